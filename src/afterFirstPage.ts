@@ -1,19 +1,19 @@
 import { watch, type App } from 'vue'
-import { clearRegistration, restoreAfterReload } from './common/script/halfDone'
+import { clearRegistration, restoreAfterReload } from './common/script/unfinishedInput'
 import { storeRecentSignIns } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
-import { findAddress } from './common/script/places'
+import { findAddress } from './common/script/addresses'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
 import { hasHub, hub } from './hazard/hub/menu'
-import { countPendingUploads } from './hazard/hub/waiting'
-import { preloadMaps } from './hazard/map/ahead'
+import { countPendingUploads } from './hazard/hub/pendingCount'
+import { preloadMaps } from './hazard/map/preloadMaps'
 import { setUpLocalTables } from './localTables'
 import { installMembers } from './members'
 import { bus } from './platform/bus'
 import { messages } from './platform/messages'
-import { enableKeyboardAnswers } from './platform/messages/keys'
+import { enableKeyboardAnswers } from './platform/messages/keyboardAnswers'
 import { emulateTouchWithMouse } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
@@ -28,15 +28,15 @@ async function resumePendingWork(): Promise<void> {
   const ready = await session.hazardReady()
   void sendOutbox()
   if (isExaminer(String(storage.get('role_name')))) {
-    const { offerToResend: offerSheets } = await import('./training/sentSheets')
+    const { offerToResend: offerSheets } = await import('./training/unconfirmedSheets')
     void offerSheets(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
   if (!ready) return
-  const { retryPendingSubmissions: sendOwed } = await import('./common/hazard/handIn')
+  const { retryPendingSubmissions: sendOwed } = await import('./common/hazard/submitPatrol')
   void sendOwed()
-  const { moveRanges } = await import('./common/hazard/newCode')
+  const { moveRanges } = await import('./common/hazard/moveRanges')
   void moveRanges()
-  const { offerToResumeDownloads: offerDownloads } = await import('./hazard/offline/leftDownloads')
+  const { offerToResumeDownloads: offerDownloads } = await import('./hazard/offline/resumeDownloads')
   void offerDownloads(messages, (route) => pages.push(route))
   const { resumeUploads: bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)
@@ -85,7 +85,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   restoreAfterReload()
   watchOtherWindows()
   // Load the code that a sign-out needs, so that an offline sign-out also clears everything for the next user.
-  import('./common/script/papers').catch(() => undefined)
+  import('./common/script/temporaryFiles').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)
   setUpLocalTables(app)
   // The app may have been closed right after a sign-in.

@@ -13,8 +13,8 @@ import { NewGuid } from '@/core/ids'
 import { landslip } from '@/hazard/forms/landslip'
 import { checkForm, checkStore } from '@/hazard/review/checkForm'
 import { decisionForm, decisionStore } from '@/hazard/review/decision'
-import { recordsForPage } from '@/hazard/survey/opening'
-import { surveyStore } from '@/hazard/survey/store'
+import { recordsForPage } from '@/hazard/survey/surveyRecords'
+import { surveyStore } from '@/hazard/survey/surveyStore'
 import {
   consultationForm,
   consultationStore,

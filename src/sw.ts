@@ -1,6 +1,6 @@
 /* Service worker: stores the build on the phone, so that the app starts offline. It serves only files of the build;
    server calls, settings and other servers pass through it unchanged. */
-import { isPageOfBuild, cacheKeyOf, findBuildFile, type BuildFile } from './platform/update/files'
+import { isPageOfBuild, cacheKeyOf, findBuildFile, type BuildFile } from './platform/update/buildFiles'
 
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 

@@ -24,7 +24,7 @@ test('a chart fits its box, reports taps and lets the user scroll the page', asy
 })
 
 test('the user can retry after the code of a chart failed to load', async ({ page }) => {
-  await page.route(/\/drawn-[^/]*\.js/, (route) => route.abort(), { times: 1 })
+  await page.route(/\/chartLibrary-[^/]*\.js/, (route) => route.abort(), { times: 1 })
   await page.goto('/tests/harness/widgets.html#/w/chart')
   await page.getByRole('button', { name: '加载失败，点击重试' }).click()
   await expect(page.getByTestId('chart').locator('canvas')).toBeVisible()

@@ -9,7 +9,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, hears, test as base, type App } from './fixture'
 import { keptValues, localRows } from './forms'
-import { makePhone, type Phone } from './killed'
+import { makePhone, type Phone } from './killablePhone'
 
 const test = base.extend<{ phone: Phone }>({
   phone: async ({ launchOptions }, use) => {

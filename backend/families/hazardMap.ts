@@ -2,7 +2,7 @@
    circle, and weather forecasts. */
 import { hour, timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
-import { withNumericPosition } from '../located'
+import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
 import { fixedRandom } from '../seed/monitoring'
 import { places } from '../seed/places'

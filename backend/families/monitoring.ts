@@ -2,7 +2,7 @@
    platform with its devices. */
 import { timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
-import { withNumericPosition } from '../located'
+import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
 import { places } from '../seed/places'

@@ -1,5 +1,5 @@
 /* Real data of the country that the sample map tiles show: positions of places and rivers, within a kilometre or two,
-   and the height and relief of the land. backend/map/ground.ts invents the rest. Longitude comes before latitude. */
+   and the height and relief of the land. backend/map/terrain.ts invents the rest. Longitude comes before latitude. */
 export type Position = [longitude: number, latitude: number]
 
 export interface Place {

@@ -16,7 +16,7 @@ import {
   villagesIn,
   withBends,
   type Area,
-} from './ground'
+} from './terrain'
 
 export type MapLook = 'map' | 'imagery' | 'labels'
 type Colour = [red: number, green: number, blue: number]

@@ -2,7 +2,7 @@
 import type { EngineResult } from './db.engine'
 import { toBindable } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
-import { createWindowLock } from './turn'
+import { createWindowLock } from './windowLock'
 import type { Database, SqlResult, Statement } from './types'
 
 export interface DatabaseSetup {

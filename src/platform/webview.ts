@@ -3,11 +3,11 @@ import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
-import { actionsOf } from './stack/acts'
+import { actionsOf } from './stack/pageActions'
 import { addLayer, onPageClosed, overlay, stack, type PageEntry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
-import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/hasCome'
+import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/isPageLoaded'
 import WebviewLayer from './webview/WebviewLayer.vue'
 
 export interface WebviewEntry {

@@ -1,5 +1,5 @@
 /* Exposes the device services to the browser tests. */
-import { findAddress } from '@/common/script/places'
+import { findAddress } from '@/common/script/addresses'
 import { apiRequest } from '@/common/script/request'
 import { device, setAddressService } from '@/platform/device'
 

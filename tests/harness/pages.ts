@@ -4,7 +4,7 @@ import App from '@/App.vue'
 import NotOffered from '@/NotOffered.vue'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
-import { enableKeyboardAnswers } from '@/platform/messages/keys'
+import { enableKeyboardAnswers } from '@/platform/messages/keyboardAnswers'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
 import '@/theme.css'
 

@@ -24,7 +24,7 @@ const {
   hasStoredPassword: knowsPassword,
   storeRecentSignIns: settleNewcomers,
 } = await import('./localUser')
-const { recentSignIns: newcomers } = await import('./newcomers')
+const { recentSignIns: newcomers } = await import('./recentSignIns')
 const { hashPassword: passwordHash, passwordMatches } = await import('./passwordHash')
 
 /** Hashes with few rounds, because the real number is slow on purpose. */

@@ -6,7 +6,7 @@ import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import type { PageActions, PageRef } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { isPublicRoute } from './outside'
+import { isPublicRoute } from './publicRoutes'
 import { session } from './session'
 import { NETWORK_ERROR } from './submit'
 

@@ -10,9 +10,9 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
-import { isFileMissing, reportMissingFiles } from './lostFiles'
+import { isFileMissing, reportMissingFiles } from './missingFiles'
 import { session } from './session'
-import { retryUntilDone } from './untilDone'
+import { retryUntilDone } from './retryUntilDone'
 
 /** A file that is stored on the phone. */
 export interface StoredFile {

@@ -1,12 +1,12 @@
 import type { Credentials, Endpoint, HazardPage, HazardResult, Listed, Refusal } from '@/common/types'
-import { convertTimes } from '@/core/times'
+import { convertTimes } from '@/core/serverTimes'
 import { encodeFields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { isPublicRoute } from './outside'
+import { isPublicRoute } from './publicRoutes'
 import { printError } from './print'
 
 type Method = HttpRequest['method']

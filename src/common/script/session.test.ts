@@ -44,7 +44,7 @@ vi.mock('@/platform/kept', () => ({
     remove: async () => undefined,
   },
 }))
-vi.mock('./papers', () => ({ clearTemporaryFiles: async () => undefined }))
+vi.mock('./temporaryFiles', () => ({ clearTemporaryFiles: async () => undefined }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 const shipped = [{ code: 'SJLY', value: '9', name: '演示' }]

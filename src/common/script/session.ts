@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
 import { jwtDecode } from '@/core/jwt'
-import { withTimeout } from '@/core/within'
+import { withTimeout } from '@/core/withTimeout'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -10,9 +10,9 @@ import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, hasServerDictionaries, storeDictionaries, loadShippedDictionaries } from './dictionary'
-import { clearUnfinishedInput } from './halfDone'
-import { recentSignIns } from './newcomers'
-import { isPublicRoute } from './outside'
+import { clearUnfinishedInput } from './unfinishedInput'
+import { recentSignIns } from './recentSignIns'
+import { isPublicRoute } from './publicRoutes'
 import { userLog } from './userLog'
 import { toHazardUser, userLogin } from './userLogin'
 
@@ -366,6 +366,6 @@ function close(): void {
   markPageOwner()
   for (const key of [LEAVING, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
   for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
-  void import('./papers').then(({ clearTemporaryFiles: forgetPapers }) => forgetPapers())
+  void import('./temporaryFiles').then(({ clearTemporaryFiles: forgetPapers }) => forgetPapers())
   bus.emit('sessionClosed')
 }

@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue'
 import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
-import { isSessionExpired, notifySessionExpired } from './cutOff'
+import { isSessionExpired, notifySessionExpired } from './sessionExpired'
 
 /** Message for a call that got no response. It says nothing more, because the result is unknown. */
 export const NETWORK_ERROR = '网络异常，请稍后重试'

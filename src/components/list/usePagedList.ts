@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 import { usePage } from '@/platform/pages'
-import { SAVE_UNCONFIRMED } from '@/common/script/cutOff'
+import { SAVE_UNCONFIRMED } from '@/common/script/sessionExpired'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 

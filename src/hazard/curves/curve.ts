@@ -1,6 +1,6 @@
 /* Converts sensor readings to curves: each value is at its own time, and a missing value is a gap. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { warnIfNoNumber } from '@/components/form/doubts'
+import { warnIfNoNumber } from '@/components/form/inputWarnings'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 

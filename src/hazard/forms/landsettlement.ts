@@ -1,6 +1,6 @@
 import { decimal, dict, heading, integer, long, many, pick, radio, star, text } from '@/record/form/table'
 import { kindOf } from '../kinds'
-import * as lists from '../lists'
+import * as lists from '../surveyOptions'
 import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
 import {
   withoutColumn,

@@ -16,7 +16,7 @@ import {
   text,
 } from '@/record/form/table'
 import { kindOf } from '../kinds'
-import * as lists from '../lists'
+import * as lists from '../surveyOptions'
 import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
 import {
   withoutColumn,

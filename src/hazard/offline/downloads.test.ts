@@ -10,7 +10,7 @@ const { database } = await import('@/platform/db')
 const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA: EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createDownloads, newDownload: itemOf, percentOf } = await import('./downloads')
-const { isUnchanged: isUntouched } = await import('./downloaded')
+const { isUnchanged: isUntouched } = await import('./downloadMarks')
 const { storeRow } = await import('./storeRow')
 
 const rows = async (sql: string): Promise<Row[]> => {

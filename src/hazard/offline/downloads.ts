@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
-import { planRows, type PlannedRow } from './dataSet'
+import { planRows, type PlannedRow } from './planRows'
 
 export interface DownloadItem {
   /** Key of the task, or code of the point. */

@@ -3,8 +3,8 @@ import { rangeMoves } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { isNotUploaded } from './beside'
-import { isUnchanged, changeTracking } from './downloaded'
+import { isNotUploaded } from './rowMetadata'
+import { isUnchanged, changeTracking } from './downloadMarks'
 
 const RANGES = 'tbl_spatialinfo_history'
 /** SQL condition on the ranges table, named `t`: the range is not uploaded yet. */

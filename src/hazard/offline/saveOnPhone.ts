@@ -5,7 +5,7 @@
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { saveMetadata, readMetadata, UNCONFIRMED_SAVES } from './beside'
+import { saveMetadata, readMetadata, UNCONFIRMED_SAVES } from './rowMetadata'
 
 export const SAVED_ON_PHONE_MESSAGE = '已保存在手机上，有网络后请上传！'
 

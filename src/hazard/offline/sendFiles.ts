@@ -1,12 +1,12 @@
 import { constructionentry } from '@/common/script/constructionentry'
-import { isFileMissing } from '@/common/script/lostFiles'
-import { fileKindOf } from '@/components/m-video/kinds'
+import { isFileMissing } from '@/common/script/missingFiles'
+import { fileKindOf } from '@/components/m-video/fileKinds'
 import { bindingOf, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { runStatements, readRows } from './beside'
-import { shrinkUploadedPhotos } from './smallCopies'
+import { runStatements, readRows } from './rowMetadata'
+import { shrinkUploadedPhotos } from './shrinkPhotos'
 import { IncompleteUpload, noResponseError } from './uploadTable'
 
 /** Returns a function that finds the server's media group for a category of the phone. */

@@ -106,10 +106,10 @@ const {
 const { localRecords, CREATE_LOCAL_EXTRA: EXTRA } = await import('@/common/script/db/localRecords')
 const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { countUploadItems: countWaiting, findPendingUploads: findWaiting } = await import('./waiting')
-const { markDownloaded } = await import('./downloaded')
-const { updateLocalPatrol: renewPatrol, updateLocalSurvey: renewSurvey } = await import('./phoneCopy')
-const { planRows: plan } = await import('./dataSet')
+const { countUploadItems: countWaiting, findPendingUploads: findWaiting } = await import('./pendingUploads')
+const { markDownloaded } = await import('./downloadMarks')
+const { updateLocalPatrol: renewPatrol, updateLocalSurvey: renewSurvey } = await import('./localCopies')
+const { planRows: plan } = await import('./planRows')
 const { storeRow } = await import('./storeRow')
 const { kindOf } = await import('../kinds')
 const { moveLocalRanges: rangesMoved } = await import('./drawnRanges')
@@ -119,7 +119,7 @@ const {
   deleteTask: deleteWork,
   deleteLocalCopy: forgetPoint,
   findPendingSurvey: unsentPoint,
-} = await import('../localPoints')
+} = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 

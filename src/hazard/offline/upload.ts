@@ -31,8 +31,8 @@ import {
   isNotUploaded,
   readMetadata,
   UNCONFIRMED_SAVES,
-} from './beside'
-import { isUnchanged, markDownloaded, setUploadStatus, changeTracking } from './downloaded'
+} from './rowMetadata'
+import { isUnchanged, markDownloaded, setUploadStatus, changeTracking } from './downloadMarks'
 import { choicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
 import { changesIn, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
 import { moveLocalRanges } from './drawnRanges'
@@ -45,7 +45,7 @@ import {
   type PendingRow,
   type UploadTable,
 } from './uploadTable'
-import { findUploadItems, type UploadItem } from './waiting'
+import { findUploadItems, type UploadItem } from './pendingUploads'
 
 /** Keys of all records that the last save of a row created or changed. The files of the row belong to each of them. */
 const SAVED_KEYS = 'sent'

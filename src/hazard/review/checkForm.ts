@@ -21,7 +21,7 @@ import {
 } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveMessages } from '@/record/form/table'
 import { isAccepted } from '@/common/script/request'
-import { updateLocalCheck } from '../offline/phoneCopy'
+import { updateLocalCheck } from '../offline/localCopies'
 import { SAVED_ON_PHONE_MESSAGE, saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'

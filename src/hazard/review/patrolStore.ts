@@ -11,7 +11,7 @@ import { CHANGED, needsDeclaration, patrolAnswers, UNCHANGED, DECLARATION_MISSIN
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
-import { matchesSent } from '@/record/form/search'
+import { matchesSent } from '@/record/form/findSent'
 import {
   outcomeOf,
   outdated,
@@ -24,7 +24,7 @@ import {
   type Outcome,
   type SaveContext,
 } from '@/record/form/store'
-import { updateLocalPatrol, taskStatusAfter } from '../offline/phoneCopy'
+import { updateLocalPatrol, taskStatusAfter } from '../offline/localCopies'
 import { saveOnPhone } from '../offline/saveOnPhone'
 import { patrolDraftKey } from './patrolForm'
 

@@ -1,7 +1,7 @@
 /* The tabs of an item under review: the record that it came from, the survey, and the range. */
 import type { Tab } from '@/record/tabs/table'
 import { kindOrSlope } from '../kinds'
-import { surveyViewOf, riskViewOf } from '../view/ofKind'
+import { surveyViewOf, riskViewOf } from '../view/viewsOfKind'
 
 /**
  * Page query that names an item under review. `origin` is its data source, and `sjly` the key of its record in that
@@ -44,7 +44,7 @@ export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
 /** The tab with the risk survey, which replaces the survey for items from risk surveys (`isRiskSurvey`). */
 export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
-  load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRisk.vue')),
+  load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),
   props: surveyProps(item),
   anew: true,
 })

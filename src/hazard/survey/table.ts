@@ -1,5 +1,5 @@
 /* Extends the form table for surveys: rows of their own, and settings in which the hazard kinds differ. */
-import { warnIfNoDegrees } from '@/components/form/doubts'
+import { warnIfNoDegrees } from '@/components/form/inputWarnings'
 import { customRow, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'

@@ -6,7 +6,7 @@ import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useForm'
-import { countyOf, withCode, withTown } from './place'
+import { countyOf, withCode, withTown } from './placeFields'
 import type { SurveyTable } from './table'
 
 const SURVEY: InjectionKey<Survey> = Symbol('survey')

@@ -1,6 +1,6 @@
 /* Rows that are the same in the risk surveys of several hazard kinds. */
 import { day, heading, plain, text } from '@/record/view/table'
-import { codeRow } from './risk'
+import { codeRow } from './riskView'
 
 /** People and property at risk from debris flows, collapses and subsidences. */
 export const exposureRows = [

@@ -13,7 +13,7 @@ import {
   type FieldValue,
   type ViewItem,
 } from '@/record/view/table'
-import * as lists from '../lists'
+import * as lists from '../surveyOptions'
 
 /** Rows for one sign of deformation. A record has up to eight. */
 export const deformationSign = (n: number): ViewItem[] => [

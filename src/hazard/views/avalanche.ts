@@ -1,8 +1,8 @@
 import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { monitoring } from '../lists'
-import type { SurveyView } from '../view/survey'
+import { monitoring } from '../surveyOptions'
+import type { SurveyView } from '../view/surveyViewStore'
 import {
   groundRows,
   inducedRows,

@@ -1,6 +1,6 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/risk'
+import { codeRow, type RiskView } from '../view/riskView'
 
 export const avalancheRisk: RiskView = {
   read: fxdcApi.GetAvalancheFormRisk,

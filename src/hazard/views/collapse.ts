@@ -2,7 +2,7 @@ import { letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import type { SurveyView } from '../view/survey'
+import type { SurveyView } from '../view/surveyViewStore'
 import { positionByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 /** Hides a group if its field was emptied, but not if the server did not send the field. */

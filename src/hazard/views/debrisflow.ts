@@ -2,7 +2,7 @@ import { letterOptions, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import type { SurveyView } from '../view/survey'
+import type { SurveyView } from '../view/surveyViewStore'
 import { positionByDigits, regionRows, titleRows } from '../view/surveyRows'
 
 const squeezing = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')

@@ -1,8 +1,8 @@
 import { dict } from '@/record/codes'
 import { attitude, each, heading, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { monitoring } from '../lists'
-import type { SurveyView } from '../view/survey'
+import { monitoring } from '../surveyOptions'
+import type { SurveyView } from '../view/surveyViewStore'
 import { positionByLetters, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 export const landcrack: SurveyView = {

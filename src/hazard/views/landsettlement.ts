@@ -1,7 +1,7 @@
 import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import type { SurveyView } from '../view/survey'
+import type { SurveyView } from '../view/surveyViewStore'
 import { divisionRows, positionByDigits } from '../view/surveyRows'
 
 export const landsettlement: SurveyView = {

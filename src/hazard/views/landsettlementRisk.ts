@@ -1,6 +1,6 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/risk'
+import { codeRow, type RiskView } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
 export const landsettlementRisk: RiskView = {

@@ -2,7 +2,7 @@ import { digitOptions, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import type { SurveyView } from '../view/survey'
+import type { SurveyView } from '../view/surveyViewStore'
 import {
   inducedRows,
   olderMonitoring,

@@ -1,6 +1,6 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { ifIs, plain, when } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/risk'
+import { codeRow, type RiskView } from '../view/riskView'
 import { closingRows, slideRows } from '../view/riskRows'
 
 export const landslipRisk: RiskView = {

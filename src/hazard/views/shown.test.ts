@@ -13,7 +13,7 @@ import type { Row } from '@/platform/types'
 import { viewLines, valueText } from '@/record/view/lines'
 import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyTable } from '../survey/table'
-import type { SurveyView } from '../view/survey'
+import type { SurveyView } from '../view/surveyViewStore'
 import { deformationSigns } from '../view/surveyRows'
 
 storeDictionaries({ Result: dictionaries })

@@ -4,7 +4,7 @@ import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
 import { recordByKey } from '../recordByKey'
-import { codeRow } from '../view/risk'
+import { codeRow } from '../view/riskView'
 
 const works = (of: string): ViewItem[] => [
   heading('完成工程治理'),

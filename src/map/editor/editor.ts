@@ -19,7 +19,7 @@ import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureLi
 import { GetTree, foldTree } from './layerTree'
 import * as markers from './markers'
 import { defaluts, type EditorOptions, type ToolType } from './options'
-import { placeControls } from './room'
+import { placeControls } from './margins'
 import * as selecting from './selecting'
 import { buildShell } from './shell'
 import { EditorState, clearPointLayer, layersByName, removeClusterMarker } from './state'

@@ -14,7 +14,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import type Transform from 'ol-ext/interaction/Transform.js'
 import { LevelTracker } from './levels'
-import type { Margins } from './room'
+import type { Margins } from './margins'
 import type { Shell } from './shell'
 import type { EditorOptions, ToolType } from './options'
 

@@ -10,7 +10,7 @@ import {
   warnColour,
   warnName,
   type MapOption,
-} from '@/core/fieldMap'
+} from '@/core/mapSymbols'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { Select } from '../list/SelectRow.vue'

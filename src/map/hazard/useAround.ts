@@ -1,11 +1,11 @@
 /* Searches the surroundings of a case for hazard points, rescue teams, experts and supplies. */
 import { computed, ref } from 'vue'
-import { positionOf } from '@/core/fieldMap'
+import { positionOf } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
 import { mapRows, type RowsPage } from '../list/rows'
 import { PAGE_SIZE, aroundRequest, aroundKinds, layerKinds } from './layers'
-import { rowLoader, type MapPage } from './shown'
+import { rowLoader, type MapPage } from './mapPage'
 
 export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
   const rowsOf = rowLoader(requests)

@@ -1,6 +1,6 @@
 /* Shows one layer of the hazard map: a list of rows with their markers, or bubbles while the map is zoomed out. */
 import { computed, ref, shallowRef, watch } from 'vue'
-import { positionOf } from '@/core/fieldMap'
+import { positionOf } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import { stateOf } from '../editor/editor'
 import { viewExtent } from '../editor/markers'
@@ -10,7 +10,7 @@ import { mapRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
 import { regionCounts } from './clusters'
 import { PAGE_SIZE, layerKinds, type LayerNumber, type Extent, type LayerKind, type FilterValues } from './layers'
-import { rowLoader, type MapPage } from './shown'
+import { rowLoader, type MapPage } from './mapPage'
 import { weatherForecast, type Forecast, type Tab } from './weather'
 
 /** `first`: number of the layer at the start. `state`: values of the filters. */

@@ -1,6 +1,6 @@
 /* Region filters of the lists beside a map. Each level offers the regions inside the one that is chosen above it. */
 import { reactive } from 'vue'
-import type { MapOption } from '@/core/fieldMap'
+import type { MapOption } from '@/core/mapSymbols'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
 import { XZQHTitle } from '../web/texts'

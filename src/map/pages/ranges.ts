@@ -1,6 +1,6 @@
 /* Reads and writes the drawn ranges of a hazard point, on the server or in the phone's own table. */
 import { NewGuid } from '@/core/ids'
-import { hazardMarker } from '@/core/fieldMap'
+import { hazardMarker } from '@/core/mapSymbols'
 import type { RangeLayer } from '@/core/ranges'
 import type { RangeRecord } from '@/core/records'
 import { statusAfterEdit } from '@/core/uploadStatus'

@@ -1,6 +1,6 @@
 /* Runs the download of map tiles: progress, stopping, and the message at its end. */
 import { onMounted, onUnmounted, ref } from 'vue'
-import type { OverlayBridge } from '../over'
+import type { OverlayBridge } from '../overlayPage'
 import { downloadSet, type DownloadProgress, type DownloadJob } from '../tiles/download'
 
 type DownloadSettings = Omit<DownloadJob, 'files' | 'isStopped' | 'onProgress'>

@@ -1,7 +1,7 @@
 /* Loads, draws and saves the range layers of a hazard point. Unsaved shapes survive a restart of the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
-import { NO_RESPONSE_TEXT } from '@/core/unheard'
+import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
 import type { FrameBridge } from '@/platform/types'
 import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'

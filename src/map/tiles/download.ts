@@ -9,7 +9,7 @@ import {
   tilesIn,
   type ServiceLayer,
   type StoredKind,
-} from './walk'
+} from './tileRange'
 
 export interface DownloadJob {
   files: Pick<Files, 'list' | 'read' | 'write'>

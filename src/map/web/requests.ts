@@ -1,5 +1,5 @@
 /* Requests to the server of the web pages. */
-import { convertTimes } from '@/core/times'
+import { convertTimes } from '@/core/serverTimes'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import { getStorage, isObj } from './common'

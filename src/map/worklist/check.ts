@@ -1,5 +1,5 @@
 /* Map list of the changes of hazard points that a user has to check on site. */
-import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import type { LoadRegions } from '../list/regions'

@@ -1,5 +1,5 @@
 /* Map list of the user's own open work: checks, approvals and patrols. */
-import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import {
   CHANGES,

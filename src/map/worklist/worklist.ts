@@ -1,5 +1,5 @@
 /* The definition of a list of open work on a map, and helpers for such definitions. */
-import { hazardMarker, type MapOption } from '@/core/fieldMap'
+import { hazardMarker, type MapOption } from '@/core/mapSymbols'
 import { checkStates } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'

@@ -1,5 +1,5 @@
 import { examiner } from '@/common/script/examiner'
-import { pageOfList } from '@/training/parts/pages'
+import { pageOfList } from '@/training/parts/listCalls'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Notices for examiners. The call uses the app's own token instead of the user's. */

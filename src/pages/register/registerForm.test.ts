@@ -1,11 +1,11 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import { md5 } from '@/common/script/digest'
-import { REGISTRATION_KEY } from '@/common/script/halfDone'
-import { submitOnce } from '@/record/fileOnce'
+import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
+import { submitOnce } from '@/record/submitOnce'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
-import { profileStore } from '@/training/profile/profile'
+import { profileStore } from '@/training/profile/profileForm'
 import { serverChecks, emptyRegistration, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))

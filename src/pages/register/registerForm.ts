@@ -1,17 +1,17 @@
 /* Registration form of a new trainee, and the server's checks before the face check. */
 import { identityError, passwordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
-import { REGISTRATION_KEY } from '@/common/script/halfDone'
+import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NETWORK_ERROR } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { unconfirmedRequest } from '@/record/fileOnce'
+import { unconfirmedRequest } from '@/record/submitOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
-import { ageField, identityFields, genders } from '@/training/profile/personal'
-import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profile'
+import { ageField, identityFields, genders } from '@/training/profile/personalFields'
+import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
   /** The server's spelling. */

@@ -1,5 +1,5 @@
 /* Writes a file on iPhones before iOS 26, where only a worker may. Posts the error message, or '' after a success. */
-import { openFolder } from './folders'
+import { openFolder } from './paths'
 
 export interface WriteOrder {
   folder: string[]

@@ -10,7 +10,7 @@ import {
 } from 'vue'
 import { appEvents, busFor } from '../bus'
 import type { Page } from '../types'
-import { actionsOf } from './acts'
+import { actionsOf } from './pageActions'
 import { pageBelow, callMissedHooks, createEntry, overlay, remember, type PageEntry, type Hook } from './stack'
 
 export const PAGE: InjectionKey<PageEntry> = Symbol('page')

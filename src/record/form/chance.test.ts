@@ -11,7 +11,7 @@ import { NewGuid } from '@/core/ids'
 import { dayText, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { createForm, type Form } from './engine'
-import type { DraftInput } from './laidOver'
+import type { DraftInput } from './applyDraft'
 import { outcomeOf, refused, type FormStore, type SaveContext, type UnconfirmedRequest } from './store'
 import { date, photos, text, type FormTable } from './table'
 

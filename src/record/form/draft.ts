@@ -12,7 +12,7 @@ import { localDate, timeText } from '@/core/dates'
 import { kept, createAutosave } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import type { Waiting } from './files'
-import type { DraftInput } from './laidOver'
+import type { DraftInput } from './applyDraft'
 import { noProgress } from './saving'
 
 export interface Draft extends DraftInput {

@@ -2,13 +2,13 @@
 import { ref, triggerRef } from 'vue'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
-import { withTimeout } from '@/core/within'
+import { withTimeout } from '@/core/withTimeout'
 import type { Row } from '@/platform/types'
 import { withFieldGroups } from '../merge'
-import { changedFields } from './changes'
-import { copy, createFormRecord, isBlank, type FormOptions } from './filling'
-import { applyDraft, type ChooseValues, type DraftInput } from './laidOver'
-import { presetTimeOf } from './ownTime'
+import { changedFields } from './changedFields'
+import { copy, createFormRecord, isBlank, type FormOptions } from './formRecord'
+import { applyDraft, type ChooseValues, type DraftInput } from './applyDraft'
+import { presetTimeOf } from './presetTime'
 import {
   saveNew,
   saveChange,

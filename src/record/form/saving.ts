@@ -2,17 +2,17 @@
  * How every save works: it keeps what colleagues have changed since the record was opened, and it never stores a record
  * twice after a lost response. Stores only send. What happens to a save without a response:
  * - Before it is sent, it is noted as an attempt. The next tap first checks whether it has arrived (`find`): this file.
- * - The user reads that the outcome is unknown. They may leave, or continue offline: formPage.ts.
- * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: typing.ts.
- * - The attempts distinguish the user's own values on the server from those of a colleague: laidOver.ts and
+ * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
+ * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: useDraft.ts.
+ * - The attempts distinguish the user's own values on the server from those of a colleague: applyDraft.ts and
  *   ../merge.ts.
  * - If the form continues on the phone, the upload gets the attempts as well: `tried` in store.ts.
  */
 import { timeText } from '@/core/dates'
-import { alreadySavedText } from '@/core/unheard'
+import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
 import { mergeForSave, withFieldGroups, type FieldGroups } from '../merge'
-import { changedFields } from './changes'
+import { changedFields } from './changedFields'
 import {
   outdated,
   refused,

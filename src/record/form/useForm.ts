@@ -1,6 +1,6 @@
 /* The form as components use it: the engine, its draft, the files of the record, and the save. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
-import { isSessionExpired } from '@/common/script/cutOff'
+import { isSessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
 import { INPUT_WARNINGS } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
@@ -8,10 +8,10 @@ import { selectStore } from '../store'
 import { draftTimeText } from './draft'
 import { createForm, type Form } from './engine'
 import { filesOf, type RecordFiles } from './files'
-import type { FormOptions } from './filling'
+import type { FormOptions } from './formRecord'
 import { refused, stopped, notSent, type FormStores, type FormStore, type Outcome, type SaveMethod } from './store'
 import { recordName, type FormTable, type SaveMessages } from './table'
-import { useDraft } from './typing'
+import { useDraft } from './useDraft'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** For a row component: the form around it. */

@@ -20,8 +20,15 @@ import {
   text,
   type FormState,
 } from '@/record/form/table'
-import { ageField, identityFields, genders, regionPickerStart, regionFields, regionText } from '../profile/personal'
-import { flatOptions, photoRow, profileTable, treeOptions } from '../profile/profile'
+import {
+  ageField,
+  identityFields,
+  genders,
+  regionPickerStart,
+  regionFields,
+  regionText,
+} from '../profile/personalFields'
+import { flatOptions, photoRow, profileTable, treeOptions } from '../profile/profileForm'
 
 const isResident = (r: Row) => sameCode(r.idType, 1)
 const lockedWhen = ({ record }: FormState) => isResident(record)

@@ -43,7 +43,7 @@ export const aboutOverlay = (map: () => Map) => ({
   lineOption,
   pieOption,
   async drawChart(elementId: string, option: EChartsCoreOption) {
-    const { createChart } = await import('@/components/chart/drawn')
+    const { createChart } = await import('@/components/chart/chartLibrary')
     const element = document.getElementById(elementId)
     // The popup may have been removed while the chart code was loading.
     if (!element) return

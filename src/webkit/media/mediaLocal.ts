@@ -1,5 +1,5 @@
 /* The files of one record in the phone database, for web pages that work offline. */
-import { displayedName } from '@/components/m-video/kinds'
+import { displayedName } from '@/components/m-video/fileKinds'
 import { host } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 

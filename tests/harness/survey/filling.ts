@@ -3,7 +3,7 @@ import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
 import { fieldsOf, knownOptions, rowsOf, type FormRow } from '@/record/form/table'
 import { kindOf } from '@/hazard/kinds'
-import { loadSurveyTable } from '@/hazard/survey/ofKind'
+import { loadSurveyTable } from '@/hazard/survey/loadSurveyTable'
 
 const tableOf = (kind: string) => loadSurveyTable(kindOf(kind)!)
 

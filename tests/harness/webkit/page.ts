@@ -1,6 +1,6 @@
 import type { Component, Plugin } from 'vue'
 import { startFrame } from '@/map/frame'
-import { storeUser } from '@/map/pages/useHandover'
+import { storeUser } from '@/map/pages/pageSetup'
 import { storage } from '@/platform/storage'
 import type { BridgeFrame } from '@/platform/types'
 

@@ -12,7 +12,7 @@ import {
   type Check,
   type FormRow,
 } from '@/record/form/table'
-import * as lists from '../../lists'
+import * as lists from '../../surveyOptions'
 import { latitudeRow, longitudeRow, townRow, unifiedCodeRow } from '../../survey/table'
 
 type DateSettings = Parameters<typeof date>[2]

@@ -4,10 +4,10 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { isAccepted } from '@/common/script/request'
 import { decisionText } from '@/core/review'
-import { alreadySavedText } from '@/core/unheard'
+import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
-import { readMetadata, UNCONFIRMED_SAVES } from '../beside'
+import { readMetadata, UNCONFIRMED_SAVES } from '../rowMetadata'
 import { deletionHint, noResponseError, UploadError, refuseIfUnsaved, type UploadTable } from '../uploadTable'
 
 export default {

@@ -6,11 +6,11 @@ import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
 import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { fieldLabelsOf } from '@/record/form/words'
+import { fieldLabelsOf } from '@/record/form/fieldLabels'
 import { formNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
 import { patrolToSend } from '../../review/patrolStore'
-import { runStatements, readRows } from '../beside'
-import { taskStatusAfter } from '../phoneCopy'
+import { runStatements, readRows } from '../rowMetadata'
+import { taskStatusAfter } from '../localCopies'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,

@@ -1,13 +1,13 @@
 /* Uploads drawn ranges: one row for each layer of a point. */
 import { textOf } from '@/common/script/db/db'
-import { moveRanges } from '@/common/hazard/newCode'
+import { moveRanges } from '@/common/hazard/moveRanges'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
 import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
-import { readRows } from '../beside'
+import { readRows } from '../rowMetadata'
 import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {

@@ -6,12 +6,12 @@ import { regionCodeApi } from '@/common/script/regionCodeApi'
 import type { Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
-import { recordToSave } from '../../survey/saving'
+import { recordToSave } from '../../survey/recordToSave'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { familyOf, findSavedRecord, serverKeyOf, readServerRecord, saveOnServer } from '../../records'
 import { nextSerial, padSerial } from '../../unifiedCode'
-import { runStatements, readRows } from '../beside'
-import { surveyFieldNames } from '../surveyWords'
+import { runStatements, readRows } from '../rowMetadata'
+import { surveyFieldNames } from '../surveyFieldNames'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,

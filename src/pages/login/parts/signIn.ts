@@ -1,7 +1,7 @@
 import { ref, watch, type Ref } from 'vue'
 import { NETWORK_ERROR } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
-import { afterPaint } from '@/core/painted'
+import { afterPaint } from '@/core/afterPaint'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
-import { profileStore } from '@/training/profile/profile'
+import { profileStore } from '@/training/profile/profileForm'
 import { blankProfile, signupBody, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))

@@ -5,8 +5,8 @@ import type { NationalCertificate, SignupProfile } from '@/common/training/train
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, text } from '@/record/form/table'
-import { genders } from '@/training/profile/personal'
-import { flatOptions, profileTable, treeOptions } from '@/training/profile/profile'
+import { genders } from '@/training/profile/personalFields'
+import { flatOptions, profileTable, treeOptions } from '@/training/profile/profileForm'
 
 /** The profile as the form edits it. */
 export type EditedProfile = SignupProfile

@@ -2,7 +2,7 @@
 import { orAll } from '@/record/list/table'
 import type { LayerKind } from '@/common/script/mapview'
 import type { FilterMenu } from '@/components/list/DropdownBar.vue'
-import { caseIcon, HAZARD_TYPES, positionOf, hazardMarker } from '@/core/fieldMap'
+import { caseIcon, HAZARD_TYPES, positionOf, hazardMarker } from '@/core/mapSymbols'
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 

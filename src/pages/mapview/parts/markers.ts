@@ -1,6 +1,6 @@
 /* Turns records into markers and lines for the map. Independent of the map library. */
 import type { TrackPoint } from '@/core/track'
-import type { Line, Marker } from '@/hazard/map/shapes'
+import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import type { Row } from '@/platform/types'
 import { recordPosition } from './layers'
 

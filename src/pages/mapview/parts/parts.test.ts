@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { LayerKind } from '@/common/script/mapview'
-import type { Marker } from '@/hazard/map/shapes'
+import type { Marker } from '@/hazard/map/nativeMapTypes'
 import { dragDirection } from './drag'
 import { layers, emptyFilter, serverQuery, sortColumn } from './layers'
 import { withHighlight, markersOf, outlinesFromWkt, trackPoints } from './markers'

@@ -2,7 +2,7 @@ import { computed, ref } from 'vue'
 import { mapview } from '@/common/script/mapview'
 import type { Division, Divisions } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
-import { splitRegionCode } from '@/core/fieldMap'
+import { splitRegionCode } from '@/core/mapSymbols'
 
 const NONE = '行政区划'
 const EMPTY_CODES = ['', '', '']

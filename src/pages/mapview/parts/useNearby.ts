@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { mapview } from '@/common/script/mapview'
 import { createPagedList } from '@/components/list/pagedList'
-import type { Centre, Circle } from '@/hazard/map/shapes'
+import type { Centre, Circle } from '@/hazard/map/nativeMapTypes'
 import { windowInfo } from '@/platform/pages'
 import type { Page, Row } from '@/platform/types'
 import { recordPosition } from './layers'

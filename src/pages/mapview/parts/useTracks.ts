@@ -11,7 +11,7 @@ import {
   type Track,
   type TrackPoint,
 } from '@/core/track'
-import type { Line, Marker } from '@/hazard/map/shapes'
+import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
 import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './markers'

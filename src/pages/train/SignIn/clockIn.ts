@@ -3,7 +3,7 @@ import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/trai
 import { serverTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
-import { addressOrCoordinates } from '@/common/script/places'
+import { addressOrCoordinates } from '@/common/script/addresses'
 import { session } from '@/common/script/session'
 import type { ApiResult } from '@/common/types'
 import { NoRecord, readTrainingRecord } from '@/components/useRecord'

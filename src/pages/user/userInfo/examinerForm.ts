@@ -19,8 +19,8 @@ import {
   regionPickerStart,
   regionFields,
   regionText,
-} from '@/training/profile/personal'
-import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/profile/profile'
+} from '@/training/profile/personalFields'
+import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/profile/profileForm'
 
 const position = flatOptions('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))

@@ -11,7 +11,7 @@ import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { outcomeOf, extractRecord, combineRecords, type FormStore, type OpenedForm } from '@/record/form/store'
 import { systemConfig } from '@/static/config/systemConfig'
-import type { DeclarationTable } from './declaration'
+import type { DeclarationTable } from './declarationForms'
 import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
 
 export interface DeclaredPoint {

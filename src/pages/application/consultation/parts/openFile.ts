@@ -1,8 +1,8 @@
 import type { ImMessage } from '@/common/script/Im'
-import { displayedName } from '@/components/m-video/kinds'
+import { displayedName } from '@/components/m-video/fileKinds'
 import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
-import { webAddressOf } from './chat'
+import { webAddressOf } from './messages'
 
 /** The file name that the sender gave, without folders. */
 export const fileName = ({ payload }: ImMessage): string =>

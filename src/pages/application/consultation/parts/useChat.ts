@@ -1,15 +1,15 @@
 /* The chat of one group: loads and receives its messages, and sends the user's own ones. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
-import { onAppHidden } from '@/common/script/typed'
+import { onAppHidden } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
-import { pickImages } from '@/components/m-video/pick'
+import { pickImages } from '@/components/m-video/pickFiles'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, unknownMessages, muteChange, mergeNewest, mergeOlder } from './chat'
+import { messageKindOf, unknownMessages, muteChange, mergeNewest, mergeOlder } from './messages'
 import { callMessaging, NOT_A_MEMBER } from './messaging'
-import { unsentInputOf, type PendingPicture } from './unsent'
+import { unsentInputOf, type PendingPicture } from './unsentInput'
 
 /** `toEnd`: scrolls to the newest message. */
 export function useChat(group: string, ended: boolean, toEnd: () => void) {

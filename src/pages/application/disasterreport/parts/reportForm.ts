@@ -3,14 +3,14 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { warnIfNoNumber } from '@/components/form/doubts'
+import { warnIfNoNumber } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { letterOptions } from '@/core/options'
-import PlaceRow from '@/hazard/map/PlaceRow.vue'
+import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, long, customRow, pick, region, readOnlyText, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
@@ -53,7 +53,7 @@ export const reportForm: FormTable = {
         text('灾险情名称', 'DANGECASETITLE', star),
         pick('灾险情类型', 'ISZAIQINGORXIANQING', letterOptions('灾情 险情'), star),
         date('发生时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        customRow(PlaceRow, '地理位置', 'HAPPENPLACE'),
+        customRow(AddressRow, '地理位置', 'HAPPENPLACE'),
         readOnlyText('经度', 'LONGITUDE'),
         readOnlyText('纬度', 'LATITUDE'),
         pointRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint),

@@ -3,7 +3,7 @@ import { dutyApi } from '@/common/hazard/dutyApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, opensPage, star, text, type FormTable } from '@/record/form/table'
 

@@ -3,7 +3,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
 import { namedOptions } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 

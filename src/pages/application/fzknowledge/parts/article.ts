@@ -1,6 +1,6 @@
 import { knowledgeApi } from '@/common/hazard/knowledgeApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 

@@ -5,7 +5,7 @@ import type { HazardResult, SaveResult } from '@/common/types'
 import { readWholeList } from '@/common/script/request'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/search'
+import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import { outcomeOf, findKey, type FindSent, type FormStore } from '@/record/form/store'
 import { multiline, readOnlyText, star, text, type FormTable, type SaveMessages } from '@/record/form/table'
 

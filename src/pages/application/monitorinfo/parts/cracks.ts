@@ -2,7 +2,7 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason, isSaved } from '@/common/script/request'
-import { readJsonText } from '@/hazard/watched/textStore'
+import { readJsonText } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import { refused, stopped, notSent, type FindSent, type Outcome, type SaveContext } from '@/record/form/store'
 import type { SendPatrol } from './patrol'

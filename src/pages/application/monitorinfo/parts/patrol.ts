@@ -11,7 +11,7 @@ import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, stopped, type FormStore, type Outcome, type SaveContext } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveMessages, type Section } from '@/record/form/table'
 

@@ -1,5 +1,5 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { readJsonText, jsonTextStore } from '@/hazard/watched/textStore'
+import { readJsonText, jsonTextStore } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 

@@ -1,7 +1,7 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import { infoDisclosure } from '@/common/script/infoDisclosure'
 import { timeText } from '@/core/dates'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 

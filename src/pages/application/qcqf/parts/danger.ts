@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numberedOptions } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/search'
+import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
 import {
   date,

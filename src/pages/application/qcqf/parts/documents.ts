@@ -3,7 +3,7 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
 import type { Row } from '@/platform/types'
-import { matchesSent, isFilled } from '@/record/form/search'
+import { matchesSent, isFilled } from '@/record/form/findSent'
 import {
   outcomeOf,
   extractRecord,

@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
-import { matchesSent } from '@/record/form/search'
+import { matchesSent } from '@/record/form/findSent'
 import { outcomeOf, extractRecord, refused, notSent, type FormStore } from '@/record/form/store'
 import {
   allRows,

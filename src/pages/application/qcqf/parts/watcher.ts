@@ -2,7 +2,7 @@
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
-import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { code, region, star, text, type FormTable } from '@/record/form/table'
 

@@ -1,4 +1,4 @@
-import { warnIfNoDegrees } from '@/components/form/doubts'
+import { warnIfNoDegrees } from '@/components/form/inputWarnings'
 import { date, long, multiline, readOnlyText, text, type FormTable } from '@/record/form/table'
 
 const editable = { placeholder: '请输入' }

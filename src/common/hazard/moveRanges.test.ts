@@ -1,0 +1,118 @@
+import 'fake-indexeddb/auto'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
+import { moveRanges, saveAndMoveRanges } from './moveRanges'
+
+/**
+ * `failsAt`: number of the call at which the network fails. `arrives`: that call reaches the server, and only its
+ * response is lost.
+ */
+const network = { calls: 0, failsAt: -1, arrives: false, isDown: false }
+const server = { codes: ['old'], ranges: [] as Row[] }
+
+const mockCall = vi.hoisted(
+  () =>
+    (act: (...given: never[]) => unknown) =>
+    (...given: unknown[]) =>
+      reply(act, given),
+)
+async function reply(act: (...given: never[]) => unknown, given: unknown[]) {
+  const fails = network.calls++ === network.failsAt
+  const resultdata = network.isDown || (fails && !network.arrives) ? undefined : act(...(given as never[]))
+  network.isDown ||= fails
+  return network.isDown ? undefined : { Success: true, Result: { type: 1, resultdata } }
+}
+vi.mock('./hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: {
+    GetEntityByUNIFIEDCODE: mockCall((_: string, code: string) =>
+      server.codes.includes(code) ? { DISASTERNAME: '白果滑坡', DISASTERTYPE: '滑坡', SJLY: '3' } : null,
+    ),
+  },
+}))
+vi.mock('./rangeApi', () => {
+  const table = (key: string) => ({
+    read: mockCall((_: string, layer: string, source: string) =>
+      server.ranges.filter(
+        (range) => key in range && range.LAYERID === layer && [range.SUBCODE, range.SJLYID].includes(source),
+      ),
+    ),
+    save: mockCall((_: string, name: string, range: Row) =>
+      Object.assign(
+        server.ranges.find((one) => one[key] === name)!,
+        range,
+      ),
+    ),
+  })
+  const [history, own] = [table('GUID'), table('SPATIALID')]
+  const [GetHistoryLayer, SaveFormSH, GetLayer, SaveEntity] = [history.read, history.save, own.read, own.save]
+  return { rangeApi: { GetHistoryLayer, SaveFormSH, GetLayer, SaveEntity } }
+})
+vi.mock('@/common/script/session', () => ({
+  session: { mode: 'online', isOpen: () => true, userId: () => 'a', hazard: () => ({ token: 'x' }) },
+}))
+vi.mock('@/platform/messages', () => ({ messages: {} }))
+
+const LAYERID = '24579016-d177-4429-b63d-97b10365a13b'
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  Object.assign(network, { calls: 0, failsAt: -1, isDown: false })
+  server.codes = ['old']
+  server.ranges = [
+    { GUID: 'drawn', LAYERID, BOUNDARY: '[1]', SUBCODE: 'old', SJLY: '3', SJLYID: 'old' },
+    { GUID: 'of a patrol', LAYERID, BOUNDARY: '[2]', SUBCODE: 'old', SJLY: '2', SJLYID: 'patrol' },
+    { SPATIALID: 'approved', LAYERID, BOUNDARY: '[3]', SUBCODE: 'old' },
+  ]
+  await kept.clear('')
+})
+afterEach(() => vi.useRealTimers())
+
+const changeCode = (from: string, to: string) =>
+  saveAndMoveRanges(from, to, async () => {
+    const answer = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
+    return answer ? { ok: true } : { ok: false, silence: 'sent' }
+  })
+const codes = () => server.ranges.map(({ SUBCODE, SJLYID }) => [SUBCODE, SJLYID])
+const expectedCodes = (code: string) => [
+  [code, code],
+  [code, 'patrol'],
+  [code, undefined],
+]
+
+test('ranges move to the new code of their point, whichever call the network fails at', async () => {
+  for (const arrives of [true, false])
+    // Call 0 saves the survey. If it doesn't arrive, the code stays, and no range has to move.
+    for (let failsAt = arrives ? 0 : 1; failsAt < 12; failsAt++) {
+      const [ranges, points] = [structuredClone(server.ranges), server.codes]
+      Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })
+      await changeCode('old', 'new')
+      await moveRanges()
+      expect(network.isDown).toBe(true)
+      network.isDown = false
+      await moveRanges()
+      expect(codes()).toEqual(expectedCodes('new'))
+      expect(await kept.keys()).toEqual([])
+      Object.assign(server, { ranges, codes: points })
+    }
+})
+
+test('ranges move to the newest code if it has changed twice', async () => {
+  Object.assign(network, { failsAt: 0, arrives: true })
+  await changeCode('old', 'new')
+  await moveRanges()
+  network.isDown = false
+  await changeCode('new', 'newest')
+  await moveRanges()
+  expect(codes()).toEqual(expectedCodes('newest'))
+})
+
+test('ranges stay if the save was refused, or if another point has the new code', async () => {
+  await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
+  await moveRanges()
+  expect(codes()).toEqual(expectedCodes('old'))
+  server.codes = ['old', 'new']
+  await saveAndMoveRanges('old', 'new', async () => ({ ok: true }))
+  await moveRanges()
+  expect(codes()).toEqual(expectedCodes('old'))
+  expect(await kept.keys()).toEqual([])
+})

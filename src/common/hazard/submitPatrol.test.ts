@@ -1,0 +1,191 @@
+import 'fake-indexeddb/auto'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
+import { hazardApi } from './hazardApi'
+import { submitPatrol, submitPatrolByKey, refusedDeclarations, retryPendingSubmissions } from './submitPatrol'
+
+/**
+ * The call at which the network fails: before the call reaches the server, or after, so that only its response is lost.
+ */
+let failure: [call: string, 'before' | 'after'] | undefined
+let isDown = false
+const fresh = {
+  ISYHDCHANGE: '2',
+  DECLAREGUID: 'd',
+  STATUS: '待巡查',
+  AUDITSTATUS: '0',
+  approvals: 0,
+  refuses: '',
+  decisions: 0,
+}
+const server = { ...fresh }
+let userId = 'a'
+
+const mockCall = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
+async function reply(call: string, act: () => object) {
+  const failsWhen = failure?.[0] === call && failure[1]
+  if (failsWhen === 'before') isDown = true
+  const answer = isDown ? undefined : act()
+  if (failsWhen) [isDown, failure] = [true, undefined]
+  return isDown ? undefined : { Success: true, Result: answer }
+}
+vi.mock('@/common/script/user', () => ({
+  user: {
+    GetDetail: mockCall('record', () => ({ ...server, TASKGUID: 't' })),
+    getTaskDataSet: mockCall('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
+  },
+}))
+vi.mock('./hazardApi', () => ({
+  hazardApi: {
+    getBuzinesGuid: mockCall('flow', () => ({ type: server.approvals && 1 })),
+    GetFlowList: mockCall('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
+  },
+}))
+/** The declaration, and the point that already has its code. */
+let declaration: Row = {}
+let knownPoint: Row | null = null
+vi.mock('./hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: mockCall('point', () => ({ resultdata: knownPoint })) },
+}))
+vi.mock('./screenApi', () => ({
+  screenApi: {
+    GetFormData: mockCall('declaration', () => ({
+      AUDITSTATUS: server.AUDITSTATUS,
+      DISASTERUNITNAME: '滑坡',
+      ...declaration,
+    })),
+    SubmitEntity: mockCall('submit', () => ({ type: (server.STATUS = '已巡查') && 1 })),
+    CommitSH: mockCall('commit', () => {
+      if (server.refuses) return { type: 0, message: server.refuses }
+      server.AUDITSTATUS = '3'
+      server.approvals++
+      return { type: 1 }
+    }),
+  },
+}))
+vi.mock('@/common/script/session', () => ({
+  session: { mode: 'online', isOpen: () => true, userId: () => userId, hazard: () => ({ token: 'x' }) },
+}))
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  Object.assign(server, fresh)
+  ;[failure, isDown, userId, declaration, knownPoint] = [undefined, false, 'a', {}, null]
+  await kept.clear('')
+})
+afterEach(() => void vi.useRealTimers())
+/** Retries as the next start of the app does once it is online. */
+async function restartOnline() {
+  await retryPendingSubmissions()
+  isDown = false
+  await retryPendingSubmissions()
+}
+
+const UNCONFIRMED = { ok: false, silence: 'sent' }
+const SENT_LATER = { ok: true, left: expect.any(String) }
+test.each([
+  ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],
+  ['a patrol that did not arrive is submitted again by the user', ['submit', 'before'], UNCONFIRMED, 0],
+  ['the declaration of a patrol that arrived without a response is sent later', ['submit', 'after'], UNCONFIRMED, 1],
+  ['a declaration that did not arrive is sent later', ['commit', 'before'], SENT_LATER, 1],
+  ['a declaration that arrived without a response is not sent twice', ['commit', 'after'], SENT_LATER, 1],
+] as const)('%s', async (_, fails, expected, approvals) => {
+  failure = fails as typeof failure
+  expect(await submitPatrol('r', 'd')).toMatchObject(expected)
+  await restartOnline()
+  expect(server.approvals).toBe(approvals)
+  if (!approvals) expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
+  expect(server.approvals).toBe(1)
+  expect(await kept.keys()).toEqual([])
+})
+
+test.each([
+  ['a pending declaration that was approved meanwhile is not sent again', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
+  ['a pending declaration that its patrol no longer names is not sent', { DECLAREGUID: '' }, 'a', 0],
+  ['a pending declaration is not sent for another user of the phone', {}, 'b', 0],
+  ['a pending declaration is sent although an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
+])('%s', async (_, change, nextUser, approvals) => {
+  failure = ['commit', 'before']
+  await submitPatrol('r', 'd')
+  await retryPendingSubmissions()
+  Object.assign(server, change)
+  userId = nextUser
+  await restartOnline()
+  expect(server.approvals).toBe(approvals)
+})
+
+test('a declaration that arrived without a response and was refused by its approval is not sent again', async () => {
+  failure = ['commit', 'after']
+  await submitPatrol('r', 'd')
+  Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
+  await restartOnline()
+  expect(server.approvals).toBe(1)
+  // A user who submits the patrol now knows of the refusal.
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
+  expect(server.approvals).toBe(2)
+})
+
+test('a declaration that never arrived is sent later, also if earlier decisions could not be read', async () => {
+  Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
+  vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
+  failure = ['commit', 'before']
+  await submitPatrol('r', 'd')
+  await restartOnline()
+  expect(server.approvals).toBe(2)
+})
+
+test('a patrol whose declaration already has an approval is not submitted again', async () => {
+  Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
+  expect(await submitPatrolByKey('r')).toEqual({ ok: true })
+  expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
+})
+
+test('a declaration that the server refused is sent again only by the user', async () => {
+  server.refuses = '没有审批人'
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
+  server.refuses = ''
+  await restartOnline()
+  expect(server.approvals).toBe(0)
+  expect(await refusedDeclarations()).toMatchObject([
+    { record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' },
+  ])
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
+  expect(await refusedDeclarations()).toEqual([])
+})
+
+test.each([
+  ['a patrol with a change is submitted with its declaration', '2', 'd', true, 1],
+  ['a patrol of a new point is submitted with its declaration, also without an answer', '0', 'd', true, 1],
+  ['a patrol without a change is submitted without its earlier declaration', '1', 'd', true, 0],
+  ['a patrol without a change is submitted without a declaration', '1', '', true, 0],
+  ['a patrol whose change is not declared yet is not submitted', '2', '', false, 0],
+  ['a patrol with a write-off is not submitted while its declaration is that of a change', '3', 'd', false, 0],
+])('from a list, %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
+  Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
+  expect(await submitPatrolByKey('r')).toMatchObject({ ok })
+  expect(server.approvals).toBe(approvals)
+})
+
+test.each([
+  ['a new point is declared', {}, null, 1],
+  [
+    'a known point is not declared, although its declaration has another name and position',
+    {},
+    { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
+    0,
+  ],
+  ['a point is not declared if its declaration is an earlier write-off', { STATETYPE: 'D' }, null, 0],
+])('from a list, without a change, %s', async (_, fields, existing, approvals) => {
+  Object.assign(server, { ISYHDCHANGE: '1' })
+  declaration = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...fields }
+  knownPoint = existing
+  await submitPatrolByKey('r')
+  expect(server.approvals).toBe(approvals)
+})
+
+test('from a list, the additional check gets the patrol and its declaration', async () => {
+  const against = async ({ ISYHDCHANGE }: Row, declared?: Row | null) => `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
+  expect(await submitPatrolByKey('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
+  expect(server.STATUS).toBe('待巡查')
+})

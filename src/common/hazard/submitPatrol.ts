@@ -1,0 +1,255 @@
+/*
+ * Submits a patrol and then sends its declaration to the approval. Once the patrol is submitted, the user can't send
+ * the declaration any more. So the phone notes the submission before it begins, and retries until the server has
+ * answered.
+ */
+import { hazardToken } from '@/common/script/hazardToken'
+import type { DeclarationRecord, PatrolRecord } from '@/core/records'
+import { needsDeclaration, UNCHANGED, DECLARATION_MISSING_TEXT, WRITTEN_OFF } from '@/core/review'
+import { declaresNewPoint, whyPatrolReadOnly } from './approval'
+import { database } from '@/platform/db'
+import { kept } from '@/platform/kept'
+import { messages } from '@/platform/messages'
+import { makeQueue } from '@/platform/queue'
+import type { Statement } from '@/platform/types'
+import { hazardApi } from './hazardApi'
+import { isAccepted, refusalReason } from '@/common/script/request'
+import { screenApi } from './screenApi'
+import { session } from '@/common/script/session'
+import { retryUntilDone } from '@/common/script/retryUntilDone'
+import { user } from '@/common/script/user'
+
+interface PendingSubmission {
+  /** Key of the patrol. */
+  record: string
+  declaration: string
+  at: number
+  /** Decisions on the declaration, as text, at the time when it was last sent (`decisionsOn`). */
+  decided?: string
+  /** Reason why the server refused the declaration. The user is asked before it is sent again. */
+  refused?: string
+}
+
+export type SubmitResult =
+  | { ok: true; /** Shown together with the success. */ left?: string }
+  | {
+      ok: false
+      message: string
+      silence?: 'unsent' | 'sent'
+      /** Shown without a text that the submission failed. */ alone?: true
+    }
+
+const SENT_LATER = '申请表会在有网络时自动送审。'
+const APPROVAL_REFUSED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
+const MISMATCH = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
+const UNSENT: SubmitResult = { ok: false, message: '', silence: 'unsent' }
+const UNCONFIRMED: SubmitResult = { ok: false, message: '', silence: 'sent' }
+/** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
+const REFUSED_STATUSES = ['2', '6']
+/** A patrol that got no response may still arrive within this time. */
+const ARRIVAL_LIMIT_MS = 10 * 60_000
+
+const storageKeyOf = (record: string) => `owed:${session.userId()}:${record}`
+
+/** Runs submissions one after the other, so that a retry never sends one that is already on its way. */
+const inTurn = makeQueue()
+
+interface SubmissionStatus {
+  /**
+   * 'open': the patrol is not submitted. 'taken': it is submitted, and its declaration is still to be sent. 'over':
+   * nothing is left to send. 'returned': the declaration had arrived without a response, and its approval has refused
+   * it.
+   */
+  stand: 'open' | 'taken' | 'over' | 'returned'
+  /** Name of the point in the declaration. */
+  name?: string
+  patrol?: PatrolRecord
+  declared?: DeclarationRecord | null
+}
+/**
+ * Returns all decisions on a declaration, of all its approvals, as text. '': the server can't say. `undefined`: no
+ * response.
+ */
+async function decisionsOn(declaration: string, token: string): Promise<string | undefined> {
+  const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
+  const reply = await hazardApi.GetFlowList(query, 1, token)
+  return reply && (reply.Success ? JSON.stringify(reply.Result?.rows ?? []) : '')
+}
+
+/**
+ * Copies the status of an approval to the phone's list of points: a user who edits the point offline is warned that the
+ * upload may be refused.
+ */
+function updateListedStatus(declared?: DeclarationRecord | null): void {
+  const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
+  if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
+}
+
+/** Asks the server how far a submission has come. `undefined`: no response. */
+async function findStatus(
+  { record, declaration, decided }: PendingSubmission,
+  token: string,
+): Promise<SubmissionStatus | undefined> {
+  const patrol = await user.GetDetail(token, record)
+  if (!patrol?.Success) return undefined
+  // The patrol was edited after it was sent: it has another declaration now, or none.
+  if (patrol.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
+  const [tasks, declared, flow] = await Promise.all([
+    user.getTaskDataSet(token, patrol.Result.TASKGUID),
+    screenApi.GetFormData(token, declaration),
+    hazardApi.getBuzinesGuid(token, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
+  ])
+  if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
+  // The data set holds open tasks; some servers add finished ones.
+  if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
+  const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
+  if (!isAccepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
+  updateListedStatus(declared.Result)
+  if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { stand: 'over', name }
+  // A refusal can come from an earlier approval, before the declaration was last sent. Only new decisions since then
+  // mean that it was refused again.
+  const decisions = decided && (await decisionsOn(declaration, token))
+  if (decided && !decisions) return undefined
+  return { stand: decisions === decided ? 'taken' : 'returned', name }
+}
+
+async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
+  const decided = await decisionsOn(pending.declaration, token)
+  if (decided === undefined) return { ok: true, left: SENT_LATER }
+  await kept.set(storageKey, { ...pending, decided } satisfies PendingSubmission)
+  const reply = await screenApi.CommitSH(token, pending.declaration)
+  if (!reply) return { ok: true, left: SENT_LATER }
+  if (isAccepted(reply)) {
+    void screenApi.GetFormData(token, pending.declaration).then((found) => updateListedStatus(found?.Result))
+    await kept.remove(storageKey)
+    return { ok: true }
+  }
+  const refused = refusalReason(reply)
+  await kept.set(storageKey, { ...pending, refused } satisfies PendingSubmission)
+  return { ok: false, message: refused }
+}
+
+/**
+ * Status of a submission that the phone has no note of: a colleague may have submitted the patrol. `undefined`: no
+ * response.
+ */
+async function statusWithoutNote(declaration: string, token: string): Promise<'open' | 'over' | undefined> {
+  const readOnlyReason = await whyPatrolReadOnly(token, declaration)
+  return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
+}
+
+async function submit(record: string, declaration: string): Promise<SubmitResult> {
+  const [storageKey, token] = [storageKeyOf(record), hazardToken()]
+  const pending: PendingSubmission = { record, declaration, at: Date.now() }
+  const earlier = declaration ? await kept.get<PendingSubmission>(storageKey) : undefined
+  const status = earlier
+    ? (await findStatus({ ...earlier, ...pending }, token))?.stand
+    : await statusWithoutNote(declaration, token)
+  if (!status) return UNSENT
+  if (status === 'returned') {
+    await kept.remove(storageKey)
+    return { ok: false, message: APPROVAL_REFUSED, alone: true }
+  }
+  if (status === 'open') {
+    if (declaration) await kept.set(storageKey, pending)
+    const reply = await screenApi.SubmitEntity(token, record)
+    if (reply && !isAccepted(reply)) {
+      await kept.remove(storageKey)
+      return { ok: false, message: refusalReason(reply) }
+    }
+    if (!reply && (!declaration || (await findStatus(pending, token))?.stand !== 'taken')) return UNCONFIRMED
+  }
+  if (declaration && status !== 'over') return sendDeclaration(storageKey, pending, token)
+  await kept.remove(storageKey)
+  return { ok: true }
+}
+
+/**
+ * Statement that marks the patrol's task as done on the phone, as on the server. Otherwise the phone's list would ask
+ * for a second patrol.
+ */
+const taskDoneStatement = (record: string): Statement => ({
+  sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
+    where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
+  values: [record],
+})
+
+/** Submits a patrol. `declaration`: key of its declaration; '' if it has none. */
+export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
+  const outcome = await inTurn(() => submit(record, declaration))
+  if (outcome.ok) void database.run(taskDoneStatement(record))
+  if (outcome.ok ? outcome.left : outcome.silence) void retrying.next()
+  return outcome
+}
+
+/** Submits a patrol of which only the key is known. `against` can return another reason not to submit it. */
+export async function submitPatrolByKey(
+  record: string,
+  against?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
+): Promise<SubmitResult> {
+  const patrol = await user.GetDetail(hazardToken(), record)
+  if (!patrol) return UNSENT
+  if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
+  const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
+  // The patrol of a new point has a declaration whatever its answer is.
+  const declaration = String(DECLAREGUID ?? '')
+  const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
+  if (declaration && !declared) return UNSENT
+  const message = await against?.(patrol.Result, declared?.Result)
+  if (message) return { ok: false, message, alone: true }
+  // Submitting the patrol would finish its task, and nobody could file the missing declaration any more.
+  if (needsDeclaration(ISYHDCHANGE) && !declaration)
+    return { ok: false, message: DECLARATION_MISSING_TEXT, alone: true }
+  if (String(ISYHDCHANGE) === UNCHANGED) {
+    const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
+    if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
+  }
+  // The user changed the answer, and only one of the two records was saved after that.
+  const writesOff = declared?.Result?.STATETYPE === 'D'
+  if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
+    return { ok: false, message: MISMATCH, alone: true }
+  return submitPatrol(record, declaration)
+}
+
+// ---- retries
+/** Retries one submission. Returns whether it needs another try. */
+async function retry(storageKey: string): Promise<boolean> {
+  const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
+  if (!pending || pending.refused !== undefined) return false
+  const token = hazardToken()
+  const { stand, name = '' } = (await findStatus(pending, token)) ?? {}
+  if (stand === 'taken') {
+    const outcome = await sendDeclaration(storageKey, pending, token)
+    if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
+    return outcome.ok && !!outcome.left
+  }
+  if (stand === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
+  // If the patrol never arrived, the user can submit it again.
+  const isOver =
+    stand === 'over' || stand === 'returned' || (stand === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
+  if (isOver) await kept.remove(storageKey)
+  return !isOver
+}
+
+const retrying = retryUntilDone(async () => {
+  if (session.mode !== 'online' || !session.isOpen()) return 'done'
+  let needsRetry = false
+  for (const storageKey of await kept.keys(storageKeyOf('')))
+    needsRetry = (await inTurn(() => retry(storageKey))) || needsRetry
+  return needsRetry ? 'left' : 'done'
+})
+export const retryPendingSubmissions = retrying.now
+
+/** Lists the declarations that the server refused and that can be sent again. */
+export async function refusedDeclarations() {
+  const refused: (PendingSubmission & SubmissionStatus)[] = []
+  if (session.mode !== 'online') return refused
+  for (const storageKey of await kept.keys(storageKeyOf('')))
+    await inTurn(async () => {
+      const pending = await kept.get<PendingSubmission>(storageKey)
+      const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
+      if (status?.stand === 'taken') refused.push({ ...pending!, ...status })
+      else if (status) await kept.remove(storageKey)
+    })
+  return refused
+}

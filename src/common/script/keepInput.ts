@@ -1,0 +1,100 @@
+/* Restores what was typed into a page after the phone has closed the app. Forms have drafts instead:
+   src/record/form/draft.ts. */
+import { onScopeDispose, watch } from 'vue'
+import { createAutosave, kept } from '@/platform/kept'
+import { usePage } from '@/platform/pages'
+import type { Page, PageRef, Route, Row } from '@/platform/types'
+import { signedInUserId, isSignInOpen } from './sessionExpired'
+import { keepForReload, INPUT_KEY_PREFIX } from './unfinishedInput'
+import { isPublicRoute } from './publicRoutes'
+import { parseRecord } from './request'
+
+/**
+ * Calls `f` when the user switches to another app, such as the camera: the phone may close this one at any time from
+ * then on.
+ */
+export function onAppHidden(f: () => void): void {
+  const changed = () => document.visibilityState === 'hidden' && f()
+  document.addEventListener('visibilitychange', changed)
+  onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
+}
+
+const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:${route}:`
+
+/** Unfinished input of the signed-in user on pages of this route. */
+export async function unfinishedInputOn<T extends Row>(
+  route: Route,
+): Promise<{ place: string; query: Row; typed: T }[]> {
+  const places = await kept.keys(keyPrefixOf(route))
+  const found = places.map(async (place) => ({
+    place,
+    query: parseRecord<Row>(place.slice(keyPrefixOf(route).length)) ?? {},
+    typed: { ...(await kept.get<T>(place)) } as T,
+  }))
+  return Promise.all(found)
+}
+
+const warnedPages = new WeakSet<PageRef>()
+/**
+ * Warns the user that input could not be stored on a full phone. Once per page, and not while another app is in front.
+ */
+export function warnStorageFull(page: Page): void {
+  if (warnedPages.has(page.ref) || document.visibilityState === 'hidden') return
+  warnedPages.add(page.ref)
+  page.toast('手机存储空间不足，没保存的内容可能丢失，请尽快保存')
+}
+
+interface Keeping {
+  /** Whether the input stays stored when the user leaves the page. */
+  stays?: () => boolean
+  /** Short input that is never saved to the server: it also fits on a full phone, and the user gets no warning. */
+  isNote?: boolean
+}
+/**
+ * Restores input after the phone has closed the app: on the same page, or on the next page with the same route and
+ * query. Leaving the page clears the input, unless `stays` returns `true`. Not for passwords.
+ */
+export function keepInput(
+  typed: { [name: string]: { value: unknown } },
+  { stays = () => false, isNote = false }: Keeping = {},
+) {
+  const page = usePage()
+  const restore = (stored: Row) => {
+    for (const name in typed) if (name in stored) typed[name]!.value = stored[name]
+  }
+  const values = () => Object.fromEntries(Object.entries(typed).map(([name, { value }]) => [name, value]))
+  const { typed: given, ...query } = page.query
+  restore(parseRecord(given) ?? {})
+  onAppHidden(() => page.remember({ typed: values() }))
+  // Before a sign-in nothing is stored: the next user of the page may be another one.
+  if (isPublicRoute(page.ref.route)) return undefined
+
+  const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
+  const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
+  // The stored copy may be newer than the page's own, which is written only when another app comes to the front.
+  const opened = JSON.stringify(values())
+  let ready = false
+  const taken = kept.get<Row>(key).then((stored) => {
+    const untouched = JSON.stringify(values()) === opened
+    if (stored && untouched) restore(stored)
+    ready = true
+    if (!untouched) writer.changed()
+  })
+  watch(values, () => ready && writer.changed(), { deep: true })
+  onAppHidden(() => ready && writer.now())
+  // The user has signed out in another window, which has cleared the stored input.
+  page.bus.on('changedHands', () => void (ready && keepForReload(key, values())))
+  // Signing in closes the open pages, but their input stays for the next page of the same route. `signingIn` is still
+  // `true` in `onUnload`: this watch runs later.
+  let signingIn = false
+  watch(isSignInOpen, (isOpen) => (signingIn = isOpen), { immediate: true })
+  // The input also stays when a link from another app has closed the page (`byAddress`).
+  page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
+  return {
+    /** Resolves when the stored input has been restored. */
+    taken,
+    /** Stores the input at once. Resolves when it is written. */
+    now: writer.now,
+    drop: writer.drop,
+  }
+}

@@ -1,0 +1,14 @@
+import { files } from '@/platform/files'
+import { clearServerThumbnails } from '@/platform/files/serverThumbnails'
+
+/* Files that pages have stored on the phone only to show them: chat attachments, admission cards, payment codes and
+   small copies of server photos. */
+
+const FOLDERS = ['_doc/chat', '_doc/download/准考证']
+const PAYMENT_CODE = /^\d+\.png$/
+
+/** Deletes nothing else: the same folder holds pending photos, the phone database and the maps. */
+export async function clearTemporaryFiles(): Promise<void> {
+  const codes = (await files.list('_doc')).filter((name) => PAYMENT_CODE.test(name)).map((name) => `_doc/${name}`)
+  await Promise.all([clearServerThumbnails(), ...[...FOLDERS, ...codes].map((path) => files.remove(path))])
+}

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { keepCode, keepDecimal, keepDigits, keepPhone } from './inputFilters'
+
+test.each([
+  [keepDecimal, '12.3.4a', '12.34'],
+  [keepDecimal, '12。5', '12.5'],
+  [keepDecimal, '１２．５', '12.5'],
+  [keepDigits, '１２ 户', '12'],
+  [keepPhone, '+86 138-1234-5678', '13812345678'],
+  [keepCode, ' 5101 0219 900x', '51010219900x'],
+])('%o filters %j to %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))

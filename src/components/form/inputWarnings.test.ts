@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { warnIfNoDate, warnIfNoDegrees, warnIfNoNumber } from './inputWarnings'
+
+test.each([
+  ['2024-3-5', false],
+  ['2024/03/05 08:09:10', false],
+  ['', false],
+  ['昨天', true],
+  ['12', true],
+  ['2024-02-30', true],
+])('a date field warns about %j: %s', (text, doubted) => expect(!!warnIfNoDate(text)).toBe(doubted))
+
+test.each([
+  ['12.5', false],
+  [' ', false],
+  ['30-40', true],
+  ['12,5', true],
+])('a number field warns about %j: %s', (text, doubted) => expect(!!warnIfNoNumber('')(text)).toBe(doubted))
+
+test.each([
+  ['31.06', 90, false],
+  ['北纬31°3′36″', 90, false],
+  ['３１．０６', 90, false],
+  ['', 90, false],
+  ['103.675571', 90, true],
+  ['103.675571', 180, false],
+  ['31.06, 103.675571', 180, true],
+  // Maps read 0 as "no coordinate".
+  ['0', 180, true],
+] as const)('a coordinate field warns about %j, with a limit of %d degrees: %s', (text, most, doubted) =>
+  expect(!!warnIfNoDegrees(most)(text)).toBe(doubted),
+)

@@ -1,0 +1,44 @@
+/* Let the user choose photos or a video. Unusable files are refused with a message. */
+import { withTimeout } from '@/core/withTimeout'
+import { files } from '@/platform/files'
+import type { LocalFile, Messages } from '@/platform/types'
+
+const VIDEO_SECONDS = 60
+
+type Notifier = Pick<Messages, 'toast' | 'loading'>
+
+/**
+ * Refuses empty files. They come from a full memory card, or from a cloud album that has not downloaded the picture
+ * yet.
+ */
+function refuseEmpty(page: Notifier, chosen: LocalFile[]): LocalFile[] {
+  const empty = chosen.find((f) => f.size === 0)
+  if (empty) page.toast(`文件是空的，请重新选择：${empty.name}`)
+  return chosen.filter((f) => f.size > 0)
+}
+
+/** `compressed`: false for photos that stay on the phone at their full size. */
+export const pickImages = async (page: Notifier, max: number, compressed = true, from?: 'camera' | 'album') =>
+  refuseEmpty(page, await files.images({ max, compressed, from }))
+
+async function secondsOf(video: LocalFile): Promise<number> {
+  const el = document.createElement('video')
+  el.preload = 'metadata'
+  el.src = await files.url(video.path)
+  return new Promise((done) => {
+    el.onloadedmetadata = () => done(el.duration)
+    el.onerror = () => done(0) // accept it: other devices may be able to play this format
+  })
+}
+
+export async function pickVideo(page: Notifier): Promise<LocalFile[]> {
+  const [video] = refuseEmpty(page, await files.video())
+  if (!video) return []
+  const done = page.loading('加载中...', true)
+  const seconds = (await withTimeout(5000, secondsOf(video)).finally(done)) ?? 0
+  if (Number.isFinite(seconds) && seconds >= VIDEO_SECONDS + 1) {
+    page.toast(`视频不能超过${VIDEO_SECONDS}秒`)
+    return []
+  }
+  return [video]
+}

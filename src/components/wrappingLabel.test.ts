@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest'
+import { splitWords } from './wrappingLabel'
+
+it.each([
+  ['地裂缝特征', '地裂缝|特征'],
+  ['直接损失(万元)', '直接|损失|(万元)'],
+  ['承灾体调查', '承灾体|调查'],
+  ['通讯(小时)', '通讯|(小时)'],
+  ['', ''],
+])('%s may break only between words', (text, words) => expect(splitWords(text).join('|')).toBe(words))

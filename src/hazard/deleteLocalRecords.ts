@@ -1,0 +1,107 @@
+/* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
+import { isEditable } from '@/common/hazard/approval'
+import { textOf } from '@/common/script/db/db'
+import { AUTHOR_MARK } from '@/common/script/db/localRecords'
+import { session } from '@/common/script/session'
+import { deleteMediaOf } from '@/components/m-video/localMedia'
+import { database } from '@/platform/db'
+import type { Page, Row, Statement } from '@/platform/types'
+import { deleteStoredDraft, draftsByPrefix } from '@/record/form/draft'
+import { kindOf } from './kinds'
+import { isNotUploaded } from './offline/rowMetadata'
+import { changeTracking } from './offline/downloadMarks'
+
+const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
+  sql: `delete from ${table} where ${column} = ?`,
+  values: [textOf(value)],
+})
+
+/** Runs the statements that delete rows. Also deletes the metadata and the files of the records with these keys. */
+async function deleteWithFiles(keys: string[], statements: Statement[]): Promise<boolean> {
+  const done = await database.batch([
+    ...statements,
+    ...keys.map((guid) => deleteStatement('local_extra', 'guid', guid)),
+  ])
+  if (done.ok) for (const guid of keys) await deleteMediaOf(guid)
+  return done.ok
+}
+
+/** Keys of the records with this value in a column. `undefined`: the phone database can't be read. */
+async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
+  const selected = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
+  return selected.ok ? selected.rows.map((row) => row.GUID) : undefined
+}
+
+/**
+ * Warns the user if a point is under approval, because the server will refuse the upload. Returns whether they want to
+ * edit it.
+ */
+export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
+  const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
+  return isEditable(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
+}
+
+/**
+ * Finds a pending survey that would be lost if its point was deleted: one that exists only on this phone, or that
+ * another user changed. `author`: name of that user. `undefined`: nothing would be lost.
+ */
+export async function findPendingSurvey({
+  GUID,
+  UNIFIEDCODE,
+  DISASTERTYPE,
+}: Row): Promise<{ author?: string } | undefined> {
+  const table = kindOf(DISASTERTYPE)?.localTable
+  if (!table) return undefined
+  await database.batch(changeTracking(table))
+  const selected = await database.run({
+    sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
+        (select json from local_extra where tbl = ? and guid = t.GUID) as author
+      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${isNotUploaded}`,
+    values: [table, AUTHOR_MARK, textOf(UNIFIEDCODE || GUID)],
+  })
+  const [survey] = selected.ok ? selected.rows : []
+  const { id, name } = JSON.parse(survey?.author ?? '{}')
+  const isByOther = id && id !== session.userId()
+  return survey && (isByOther || !survey.known) ? { author: isByOther ? name : undefined } : undefined
+}
+
+/**
+ * Deletes a point from the phone, with its survey, ranges and files. Returns whether that worked; otherwise nothing is
+ * deleted.
+ */
+export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
+  // Only the code connects a point with its ranges and its survey. Without one, find the rows by their key.
+  const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
+  const table = kindOf(DISASTERTYPE)?.localTable
+  const keys = table ? await keysOf(table, column, value) : []
+  if (!keys) return false
+  return deleteWithFiles(keys, [
+    deleteStatement('tbl_hazardbasicinfo_history', column, value),
+    ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
+    ...(table ? [deleteStatement(table, column, value)] : []),
+  ])
+}
+
+/**
+ * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
+ */
+export async function deleteLocalCopy(point: Row): Promise<void> {
+  const { findPendingUploads: findWaiting } = await import('./offline/pendingUploads')
+  if (!(await findWaiting()).has(point.UNIFIEDCODE)) await deletePoint(point)
+}
+
+/** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
+export async function deleteTask(table: string, GUID: string): Promise<boolean> {
+  const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
+  if (!patrols) return false
+  const { hasPendingUpload: isUnsent } = await import('./offline/pendingUploads')
+  const isPending = await isUnsent('tbl_xc_record', GUID)
+  const done = await deleteWithFiles(
+    [GUID, ...patrols],
+    [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
+  )
+  // Also delete the drafts of a patrol that was not uploaded, with its changes of the survey. After an upload the
+  // drafts stay, because the user still has to file the declaration.
+  if (done && isPending) await Promise.all((await draftsByPrefix(GUID)).map((left) => deleteStoredDraft(left)))
+  return done
+}

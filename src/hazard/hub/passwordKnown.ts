@@ -1,0 +1,17 @@
+/*
+ * Finds users who can't sign in offline: they have always signed in by SMS code, so the phone doesn't know their
+ * password.
+ */
+import { hasStoredPassword } from '@/common/script/localUser'
+import { session } from '@/common/script/session'
+import { withTimeout } from '@/core/withTimeout'
+import { storage } from '@/platform/storage'
+
+export const PASSWORD_UNKNOWN_MESSAGE = '这部手机还不知道您的密码，没有网络时无法登录。请先用密码登录一次。'
+
+/** Whether the phone doesn't know the user's password. `false` also if that takes longer than `timeoutMs`. */
+export async function isPasswordUnknown(timeoutMs: number): Promise<boolean> {
+  // A user who signed in without a code has typed their password on this phone.
+  if (session.mode !== 'online' || !storage.get('byCode')) return false
+  return (await withTimeout(timeoutMs, hasStoredPassword(storage.get('user_id')))) === false
+}

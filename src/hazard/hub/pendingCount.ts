@@ -1,0 +1,14 @@
+/* The number of pending uploads, for the pages that show it. */
+import { ref } from 'vue'
+
+export const pendingCount = ref(0)
+
+let lastCount = 0
+/** Counts the pending uploads. The first call loads much code. */
+export async function countPendingUploads(): Promise<number> {
+  const thisCount = ++lastCount
+  const uploads = await import('@/hazard/offline/pendingUploads').catch(() => undefined)
+  const counted = (await uploads?.countUploadItems()) ?? pendingCount.value
+  if (thisCount === lastCount) pendingCount.value = counted
+  return counted
+}

@@ -1,0 +1,45 @@
+/* Copies an open record to the phone when the network is lost, as a download would have stored it. */
+import { listRowOf, localRecords } from '@/common/script/db/localRecords'
+import type { Row } from '@/platform/types'
+import type { HazardKind } from '../kinds'
+import { familyOf, type RecordSource } from '../records'
+import { planRows } from './planRows'
+import { updateLocalSurvey } from './localCopies'
+import { storeRow } from './storeRow'
+
+/**
+ * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
+ * phone database fails.
+ */
+export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
+  const store = storeRow(async (_, loses) => !loses)
+  const withLocalKeys = await Promise.all(
+    ranges.map(async (range) => {
+      // A range that was drawn on this phone has kept its local GUID.
+      const local = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
+      return { ...range, GUID: local?.GUID ?? range.GUID }
+    }),
+  )
+  for (const row of planRows({ 灾害点范围: withLocalKeys })) {
+    const outcome = await store(row)
+    if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
+  }
+  return true
+}
+
+/**
+ * Copies a survey to the phone. `record`: as the server sent it; `read` and `save`: the source it was read from and the
+ * one it would be saved to. Returns `false` if the form can't continue offline.
+ */
+export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
+  // This form would save to another record than it has read. An upload can't do that: it changes the record that was read.
+  if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
+  const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
+  const store = storeRow(async () => false)
+  for (const row of planRows({ 基本信息: [listRowOf(survey, kind.name, true)], [kind.name]: [survey] })) {
+    const outcome = await store(row)
+    if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
+  }
+  await updateLocalSurvey(kind, String(survey.UNIFIEDCODE ?? ''), survey)
+  return true
+}

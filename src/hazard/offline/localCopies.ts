@@ -1,0 +1,94 @@
+/*
+ * Updates the phone's local copy of a record that was saved or read online, as a new download would. A local copy with
+ * pending changes stays as it is.
+ */
+import { inWriteQueue, localRecords, planOverwrite } from '@/common/script/db/localRecords'
+import type { DataSet } from '@/common/hazard/downloadApi'
+import { completesTask } from '@/core/review'
+import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
+import type { HazardKind } from '../kinds'
+import { familyOf, serverKeyOf } from '../records'
+import { BASE_VERSION, saveMetadata } from './rowMetadata'
+import { planRows } from './planRows'
+import { hasPendingChanges, markDownloaded, setUploadStatus, type TableLinks } from './downloadMarks'
+import { storeRow } from './storeRow'
+
+const LISTED = 'tbl_hazardbasicinfo_history'
+
+async function storeNew(set: DataSet): Promise<void> {
+  for (const row of planRows(set)) await storeRow(async () => false)(row)
+}
+async function updateRow(place: TableLinks, local: Row, record: Row): Promise<void> {
+  const now = { ...local, ...record, GUID: local.GUID }
+  await database.batch([
+    ...planOverwrite(place.table, now, local),
+    saveMetadata(BASE_VERSION, now.GUID, now),
+    markDownloaded(place.table, now.GUID),
+    ...setUploadStatus(place, now, '2'),
+  ])
+}
+
+const surveyPlace = (kind: HazardKind): TableLinks => ({
+  table: kind.localTable,
+  of: 'UNIFIEDCODE',
+  listed: { table: LISTED, by: 'UNIFIEDCODE' },
+})
+/**
+ * Updates the survey of a point. `code`: the code of the point before the save. The phone has one survey for each
+ * point, the server has one for each source: records from another source are ignored.
+ */
+export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
+  inWriteQueue(async () => {
+    const place = surveyPlace(kind)
+    const local = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
+    if (!local || familyOf(local.SJLY) !== familyOf(record.SJLY) || serverKeyOf(local) !== serverKeyOf(record)) return
+    if (!(await hasPendingChanges(place.table, local)))
+      await updateRow(place, local, planRows({ [kind.name]: [record] })[0]!.came)
+  })
+
+const RANGES = { table: 'tbl_spatialinfo_history', of: 'SUBCODE' }
+/** Updates the ranges of one layer of a point. Ranges that the phone lacks are added if it has the point. */
+export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
+  inWriteQueue(async () => {
+    const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
+    const sql = `select * from ${RANGES.table} where SUBCODE = ? and SPATIALNAME = ?`
+    const layer = await database.run({ sql, values: [SUBCODE, SPATIALNAME] })
+    if (!SUBCODE || !layer.ok) return
+    let hasPending = false
+    for (const local of layer.rows) {
+      const now = ranges.find(({ GUID }) => [local.GUID, local.SPATIALID].includes(GUID))
+      if (await hasPendingChanges(RANGES.table, local)) hasPending = true
+      else if (now && local.BOUNDARY !== now.BOUNDARY) await updateRow(RANGES, local, { BOUNDARY: now.BOUNDARY })
+    }
+    // A pending range may be one of the missing ones: its upload may have arrived without a response.
+    if (hasPending || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
+    const isOnPhone = ({ GUID }: Row) => layer.rows.some((row) => [row.GUID, row.SPATIALID].includes(GUID))
+    await storeNew({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })
+  })
+
+const CHECKS = { table: 'tbl_hc', of: 'GUID' }
+export const updateLocalCheck = (result: Row): Promise<void> =>
+  inWriteQueue(async () => {
+    const local = await localRecords.find(CHECKS.table, 'GUID', result.GUID)
+    if (local && !(await hasPendingChanges(CHECKS.table, local))) await updateRow(CHECKS, local, result)
+  })
+
+const PATROLS = { table: 'tbl_xc_record', of: 'TASKGUID' }
+const TASKS = { table: 'tbl_task_assignment', of: 'GUID' }
+/** Status of a task in the phone's lists after this patrol. */
+export const taskStatusAfter = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
+
+/** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */
+export const updateLocalPatrol = (record: Row): Promise<void> =>
+  inWriteQueue(async () => {
+    const { GUID, TASKGUID } = record
+    const task = TASKGUID && (await localRecords.find(TASKS.table, 'GUID', TASKGUID))
+    const local =
+      (await localRecords.find(PATROLS.table, 'GUID', GUID)) ??
+      (task && (await localRecords.find(PATROLS.table, 'TASKGUID', TASKGUID)))
+    if (local ? local.GUID !== GUID || (await hasPendingChanges(PATROLS.table, local)) : !task) return
+    if (local) await updateRow(PATROLS, local, record)
+    else await storeNew({ 巡查记录表: [record] })
+    if (task) await updateRow(TASKS, task, { STATUS: taskStatusAfter(record) })
+  })

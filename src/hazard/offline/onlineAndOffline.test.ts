@@ -1,0 +1,282 @@
+/*
+ * Compares the two ways in which an edit reaches the server: saved online at once, or saved on the phone and uploaded
+ * later. Each edit is made both ways through the app's own forms, stores and upload. Afterwards the stand-in and the
+ * phone have to hold the same data, files included. No expected result is written down, so a fault of both ways stays
+ * unseen.
+ *
+ * A new table or form with offline saves needs one more entry in `edits`.
+ */
+import 'fake-indexeddb/auto'
+import { afterAll, expect, test, vi } from 'vitest'
+import { downloadApi } from '@/common/hazard/downloadApi'
+import { hazardFormApi } from '@/common/hazard/hazardFormApi'
+import { moveRanges } from '@/common/hazard/moveRanges'
+import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
+import { createStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
+import { apiRequest } from '@/common/script/request'
+import { bindPendingAttachments } from '@/components/m-video/attachments'
+import { MEDIA_CATEGORIES, mediaInsert, ensureMediaTable, SURVEY_MEDIA_TYPE } from '@/components/m-video/localMedia'
+import { patrolAnswers } from '@/core/review'
+import { rangeLayers } from '@/core/ranges'
+import { toPhoneRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
+import { mapSettings } from '@/map/web/settings'
+import { database } from '@/platform/db'
+import { kept } from '@/platform/kept'
+import type { Messages, Query, Row } from '@/platform/types'
+import { createForm } from '@/record/form/engine'
+import { allRows, fieldsOf } from '@/record/form/table'
+import { hazardKinds } from '../kinds'
+import { checkForm, checkStore } from '../review/checkForm'
+import { patrolForm } from '../review/patrolForm'
+import { patrolStore } from '../review/patrolStore'
+import { loadSurveyTable } from '../survey/loadSurveyTable'
+import { recordsForPage } from '../survey/surveyRecords'
+import { surveyStore } from '../survey/surveyStore'
+import type { SurveyTable } from '../survey/table'
+import { planRows } from './planRows'
+import { updateLocalRanges } from './localCopies'
+import { storeRow } from './storeRow'
+import { createUpload } from './upload'
+import type { UploadTable } from './uploadTable'
+import { findUploadItems } from './pendingUploads'
+
+const { server, user } = await vi.hoisted(async () => {
+  const server = await (await import('../../../backend/server')).createServer()
+  const { openSession } = await import('../../../backend/client')
+  return { server, user: (await openSession(server.origin, 'diaocha', 'demo@2024')).userInfo as Row }
+})
+const session = vi.hoisted(() => ({
+  mode: 'online',
+  isOpen: () => true,
+  userId: () => user.userId,
+  user: () => user,
+  hazard: () => ({ token: user.token }),
+}))
+vi.mock('@/common/script/session', () => ({ session }))
+vi.mock('@/static/config/systemConfig', () => ({
+  systemConfig: { baseUrl: server.origin, mediaUrl: `${server.origin}/media`, nisjbrhc: 'hazard' },
+  settingsReady: async () => true,
+}))
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+const stored: Row = { 'app:userInfo': JSON.stringify(user), MD5Token: user.token }
+vi.stubGlobal('localStorage', { getItem: (key: string) => stored[key] ?? null, setItem() {}, removeItem() {} })
+mapSettings.domain = server.origin
+apiRequest.initRequest()
+afterAll(() => server.close())
+
+// ---- Both ways
+type Tables = { [table: string]: Row[] }
+const onServer = (): Tables => structuredClone(Object.fromEntries(server.store['tables']))
+const seed = onServer()
+
+async function reset() {
+  server.store.clear()
+  for (const [table, rows] of Object.entries(structuredClone(seed))) server.store.rows(table).push(...rows)
+  for (const { name, DTO } of Object.values(tableDefinitions))
+    await database.batch([{ sql: `drop table if exists ${name}` }, { sql: createStatement(name, DTO, true) }])
+  for (const name of ['local_extra', 'local_downloads', 'mediaTable'])
+    await database.run({ sql: `drop table if exists ${name}` })
+  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await ensureMediaTable()
+  await kept.clear('')
+}
+
+interface Edit {
+  /** Prepares the data on the server. */
+  there?(store: typeof server.store): unknown
+  /** What the phone downloads before the edit. */
+  takes(): ReturnType<typeof downloadApi.getTaskDataSet>
+  does(online: boolean): Promise<unknown>
+  /** The online save creates no local copy, so the phone's tables are not compared. */
+  isElsewhere?: boolean
+}
+/** Local tables that have uploaded something. */
+const compared = new Set<string>()
+async function resultOf({ there, takes, does, isElsewhere }: Edit, online: boolean): Promise<Tables> {
+  await reset()
+  there?.(server.store)
+  for (const row of planRows((await takes())?.Result ?? {})) await storeRow(async () => true)(row)
+  session.mode = online ? 'online' : 'offline'
+  await does(online)
+  session.mode = 'online'
+  const waiting = await findUploadItems()
+  for (const { from } of waiting) compared.add(from.table)
+  expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
+  const { now, run } = createUpload()
+  await run()
+  expect(now).toMatchObject({ state: 'done', troubles: [] })
+  await moveRanges()
+  const end = onServer()
+  for (const { name } of isElsewhere ? [] : Object.values(tableDefinitions)) {
+    const found = await database.run({ sql: `select * from ${name}` })
+    if (found.ok) end[name] = found.rows
+  }
+  return end
+}
+
+/** Fields that only the phone sets: who created or changed a record, when and how. */
+const PHONE_FIELDS = /^((CREATOR|UPDATE)(USERID|TIME)|UPDATEUSER|MODIFYTYPE|DATASTATUS)$/
+/**
+ * New records get keys and times of their own each time: these are not compared. The keys of the seed look different
+ * and are compared.
+ */
+const GENERATED = /^([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\d{4}-\d\d-\d\d[ T][\d:]+)$/
+function differences(online: Tables, phone: Tables): string[] {
+  const text = (value: unknown) => String(value ?? '').replace(GENERATED, 'made')
+  return Object.keys({ ...online, ...phone }).flatMap((table) => {
+    const [a = [], b = []] = [online[table], phone[table]]
+    return (a.length > b.length ? a : b).flatMap((_, at) =>
+      Object.keys({ ...a[at], ...b[at] })
+        .filter((field) => !PHONE_FIELDS.test(field) && text(a[at]?.[field]) !== text(b[at]?.[field]))
+        .map(
+          (field) => `${table}.${field}: saved online “${a[at]?.[field]}”, uploaded from the phone “${b[at]?.[field]}”`,
+        ),
+    )
+  })
+}
+
+// ---- Edits
+const says = { toast() {}, dialog: async () => 'cancel', loading: () => () => {} } as unknown as Messages
+const photo = { name: '后缘.png', ext: 'png', fileKey: 'photo' }
+
+/** Fills in a form and saves it. If the form has a place for photos, adds one that is already on the media server. */
+async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createForm>): Promise<void> {
+  server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
+  const form = createForm(table, store)
+  await form.load('made here')
+  Object.assign(form.record, typed)
+  const outcome = await form.save()
+  expect(outcome).toMatchObject({ ok: true })
+  if (!outcome.ok || !table.sections.some(({ rows }) => rows === 'media')) return
+  const { key = outcome.record?.GUID } = form.opened.value
+  if (!store.onPhone)
+    for (const owner of outcome.keys)
+      await bindPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
+  else
+    await database.run(
+      mediaInsert(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
+    )
+}
+
+const edits: { [title: string]: Edit } = {}
+
+const task = seed.TASK_ASSIGNMENT![0]!
+const takesTask = () => downloadApi.getTaskDataSet(user.token, task.GUID)
+const patrol = (typed: Row, online: boolean, answer = '') => {
+  const keys = { TASKGUID: task.GUID, XCRECORDID: '', patrol: '', answer, declareGuid: () => '' }
+  return fillIn({ XCINFO: '有裂缝', ...typed }, patrolForm, patrolStore(keys, online))
+}
+const answers = patrolAnswers.map(({ key }) => key)
+for (const ISYHDCHANGE of ['', ...answers])
+  edits[`the first patrol of a task, with the answer “${ISYHDCHANGE}”`] = {
+    takes: takesTask,
+    does: (online) => patrol({ ISYHDCHANGE }, online),
+  }
+for (const before of ['0', ...answers])
+  for (const after of answers)
+    for (const declares of ['nothing', 'a known point', 'a new point'])
+      edits[`a patrol with the answer ${before}, then ${after}, that declares ${declares}`] = {
+        there(store) {
+          const UNIFIEDCODE = declares === 'a new point' ? 'new' : task.UNIFIEDCODE
+          store.rows('DECLARE').push({ GUID: 'declared', UNIFIEDCODE, AUDITSTATUS: '0' })
+          const DECLAREGUID = declares === 'nothing' ? '' : 'declared'
+          const record = { TASKGUID: task.GUID, ISYHDCHANGE: before, DECLAREGUID }
+          store.rows('XC_RECORD').push({ ...record, GUID: 'patrol' })
+          Object.assign(store.find('TASK_ASSIGNMENT', 'GUID', task.GUID)!, { ...record, XCRECORDGUID: 'patrol' })
+        },
+        takes: takesTask,
+        async does(online) {
+          await patrol({ ISYHDCHANGE: after }, online)
+          // The comparison would not notice if both ways lost the declaration.
+          if (online && declares === 'a new point')
+            expect(server.store.find('XC_RECORD', 'GUID', 'patrol')).toMatchObject({ DECLAREGUID: 'declared' })
+        },
+      }
+
+const forms = await Promise.all(hazardKinds.map(loadSurveyTable))
+/** A point that is not under approval. */
+const pointOf = ({ kind }: SurveyTable) =>
+  seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
+function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
+  const { SJLY: sjly, SJLYID: sjlyid, UNIFIEDCODE } = pointOf(form)
+  const opened = query ?? { sjly, sjlyid, UNIFIEDCODE }
+  return {
+    isElsewhere: !!query,
+    takes: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
+    does: (online) => fillIn(typed, form, surveyStore(form, recordsForPage(opened, online), online)),
+  }
+}
+for (const form of forms) {
+  const all = Object.fromEntries(allRows(form).flatMap((row) => fieldsOf(row).map((field) => [field, '7'])))
+  const { UNIFIEDCODE } = pointOf(form)
+  edits[`a word in a survey: ${form.kind.name}`] = survey(form, { TEAM: '7' })
+  edits[`a whole survey: ${form.kind.name}`] = survey(form, { ...all, UNIFIEDCODE })
+  edits[`a new point: ${form.kind.name}`] = survey(form, all, { PROJECTID: 'p' })
+  const choices = allRows(form).filter(({ kind }) => kind === 'pick' || kind === 'group')
+  const empty = Object.fromEntries(choices.flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
+  edits[`a survey whose choices are taken back: ${form.kind.name}`] = survey(form, empty)
+}
+const landslip = forms[0]!
+edits['a photo of a survey whose save names several records'] = {
+  ...survey(landslip, {}),
+  there() {
+    const save = hazardFormApi.SaveDCXMDataFormDC
+    vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementationOnce(async (...given) => {
+      const reply = await save(...given)
+      reply!.Result!.resultdata += ',another'
+      return reply
+    })
+  },
+}
+
+const { GUID, SJLYID: sjlyid, SJLY: type } = seed.HC![0]!
+edits['a check'] = {
+  takes: () => downloadApi.getHCDataSet(user.token, GUID),
+  does: (online) =>
+    fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
+}
+
+/** Draws a range on the first layer of the landslip. */
+async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(landslip).UNIFIEDCODE): Promise<void> {
+  const { DISASTERNAME, DISASTERTYPE } = pointOf(landslip)
+  const rowData = { UNIFIEDCODE, DISASTERNAME, DISASTERTYPE }
+  const of: RangeHandover = { userInfo: user, Code: UNIFIEDCODE, Type: '3', rowData, isEdit: true, loginflag: online }
+  const store = online ? onlineStore(of, says) : localStore(of, database)
+  const [layer] = rangeLayers
+  const [there] = (await store.load(layer!))!
+  const saved = (await store.save(layer!, BOUNDARY, there)) as StoredRange
+  expect(saved).toMatchObject({ BOUNDARY })
+  if (online) await updateLocalRanges(toPhoneRows(of, layer!, [saved]))
+}
+const hasRange: Edit['there'] = (store) => {
+  const { UNIFIEDCODE: code, DISASTERNAME: DESCRIBE, DISASTERTYPE: SUBTYPE } = pointOf(landslip)
+  const of = { SUBCODE: code, SJLY: '3', SJLYID: code }
+  store
+    .rows('SPATIALINFO_HISTORY')
+    .push({ GUID: 'range', ...rangeLayers[0], DESCRIBE, SUBTYPE, BOUNDARY: '[1]', ...of })
+}
+const { takes } = survey(landslip, {})
+edits['a range'] = { takes, does: (online) => draw(online, '[1]') }
+edits['a range that is drawn on'] = { there: hasRange, takes, does: (online) => draw(online, '[1,2]') }
+edits['a range that is drawn on after its point has got another code'] = {
+  there: hasRange,
+  takes,
+  async does(online) {
+    await survey(landslip, { UNIFIEDCODE: 'new' }).does(online)
+    if (online) await moveRanges()
+    await draw(online, '[1,2]', 'new')
+    // Delay the server's move of the range to the new code, so that the upload could overtake it.
+    if (!online) server.fail('sjlyid=new', { times: 1, delay: 300 })
+    if (!online) server.fail('SaveFormSH', { times: 1, delay: 900 })
+  },
+}
+
+test.each(Object.entries(edits))('%s', async (_, edit) => {
+  expect(differences(await resultOf(edit, true), await resultOf(edit, false))).toEqual([])
+})
+
+test('every table that is uploaded from the phone is compared', () => {
+  const tables = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
+  const names = Object.values(tables).flatMap((found) => [found].flat().map(({ table }) => table))
+  expect([...compared].sort()).toEqual(names.sort())
+})

@@ -1,0 +1,135 @@
+/* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
+import { textOf } from '@/common/script/db/db'
+import { AUTHOR_MARK, FAILURE_MARK } from '@/common/script/db/localRecords'
+import { session } from '@/common/script/session'
+import { ensureMediaTable } from '@/components/m-video/localMedia'
+import { database } from '@/platform/db'
+import { isNotUploaded, readRows } from './rowMetadata'
+import { isUnchanged, changeTracking } from './downloadMarks'
+import type { Author, UploadTable } from './uploadTable'
+
+const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
+
+/** In the order of the upload: a table comes after those that its `after` names. */
+const tables: UploadTable[] = []
+for (let remaining = Object.values(modules).flat(); remaining.length;) {
+  const isFree = ({ after = [] }: UploadTable) => !remaining.some(({ table }) => after.includes(table))
+  const next = remaining.filter(isFree)
+  if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
+  tables.push(...next)
+  remaining = remaining.filter((table) => !next.includes(table))
+}
+
+/** Tables that have a list of their own on the page “离线数据”. */
+export const tablesWithList = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
+
+/**
+ * SQL condition: the row has pending files. Not correlated, so that the media table is read once and not once for each
+ * row.
+ */
+const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
+/** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
+const pendingCondition = ({ table, filesOf }: UploadTable) =>
+  `((${isNotUploaded} and not ${isUnchanged(table)}) ${filesOf ? `or ${hasPendingFiles}` : ''})`
+const watchStatements = () => tables.flatMap(({ table }) => changeTracking(table))
+const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
+const authorColumn = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
+
+/** Returns a function that finds the author of a row: `undefined` if the current user wrote it. */
+async function makeAuthorLookup() {
+  // The table `user` exists only after somebody with offline access has signed in.
+  const ran = await database.run({ sql: 'select userID as id, username as name from user' })
+  const users = ran.ok ? (ran.rows as Author[]) : []
+  return (author: string | null, writer: string | null): Author | undefined => {
+    const person: Author | undefined = author ? JSON.parse(author) : users.find(({ id }) => id === writer)
+    return person && person.id !== session.userId() ? person : undefined
+  }
+}
+
+export interface UploadItem {
+  from: UploadTable
+  guid: string
+  title: string
+  /** Point, task or check that the row belongs to: the value of its table's column `of`. */
+  of: string
+  /** The row itself is pending, not only its files. */
+  changed: boolean
+  /** Author of the row, if that is not the current user. */
+  author?: Author
+}
+export async function findUploadItems(): Promise<UploadItem[]> {
+  await ensureMediaTable()
+  const colleagueOf = await makeAuthorLookup()
+  const items: UploadItem[] = []
+  for (const from of tables) {
+    const rows = await readRows(
+      `select t.*, ${isNotUploaded} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
+      from ${from.table} t where ${pendingCondition(from)} order by t.id`,
+    )
+    for (const row of rows)
+      items.push({
+        from,
+        guid: row.GUID,
+        title: await from.title(row),
+        of: textOf(row[from.of]),
+        changed: Boolean(row.changed),
+        author: colleagueOf(row.author, row.writer),
+      })
+  }
+  return items
+}
+
+/** Number of pending rows. */
+export async function countUploadItems(): Promise<number> {
+  await ensureMediaTable()
+  const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
+  const ran = await database.batch([...watchStatements(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
+  return ran.ok ? ran.rows[0]!.number : 0
+}
+
+/**
+ * Whether the current user has saved changes of this point, task or check on the phone that are not uploaded yet. Until
+ * the upload the record has to be edited on the phone, also online: a second save on the server would conflict with the
+ * first.
+ */
+export async function hasPendingUpload(table: string, owner = ''): Promise<boolean> {
+  if (!owner) return false
+  await database.batch(changeTracking(table))
+  const found = await database.run({
+    sql: `select ${metadataOf(AUTHOR_MARK)} as author from ${table} t
+      where t.${tables.find((one) => one.table === table)!.of} = ? and ${isNotUploaded} and not ${isUnchanged(table)}`,
+    values: [owner],
+  })
+  return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
+}
+
+/** Whether the user is online and still has to edit the record on the phone because it has a pending upload. */
+export const mustEditOnPhone = async (...args: Parameters<typeof hasPendingUpload>): Promise<boolean> =>
+  session.mode === 'online' && hasPendingUpload(...args)
+
+export interface PendingUpload {
+  /** Name of the author, if that is not the current user. */
+  author?: string
+  reason?: string
+}
+/** Pending uploads for lists, by the point code, task key or check key that they belong to. */
+export async function findPendingUploads(): Promise<Map<string, PendingUpload>> {
+  await ensureMediaTable()
+  await database.batch(watchStatements())
+  const colleagueOf = await makeAuthorLookup()
+  const pending = new Map<string, PendingUpload>()
+  for (const from of tables) {
+    const ran = await database.run({
+      sql: `select t.${from.of} as of, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_MARK)} as reason
+        from ${from.table} t where ${pendingCondition(from)}`,
+    })
+    for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {
+      const earlier = pending.get(of)
+      pending.set(of, {
+        author: earlier?.author ?? colleagueOf(author, writer)?.name,
+        reason: earlier?.reason ?? (reason ? JSON.parse(reason) : undefined),
+      })
+    }
+  }
+  return pending
+}

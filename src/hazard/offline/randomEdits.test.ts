@@ -1,0 +1,1003 @@
+/*
+ * Random tests of one record that is both on the phone and on the server. The user edits it in both places, uploads on
+ * a bad connection, edits during an upload and starts a second one, while a colleague edits too. No input may get lost,
+ * and with a good connection everything is uploaded without a question about changes that nobody else made. Photos
+ * reach the record exactly once, whatever happens to its saves, the network and the app.
+ *
+ * CHANCE=<seed> runs other cases, CHANCE_RUNS=<n> more of them. A failure prints its steps: add them to `known`.
+ */
+import fc from 'fast-check'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { createRenderer, h, watch, type App } from 'vue'
+import type { LocalFile, Row } from '@/platform/types'
+import type { Form } from '@/record/form/engine'
+import type { DraftInput } from '@/record/form/applyDraft'
+import type { FormStore, OpenedForm } from '@/record/form/store'
+import type { RecordForm } from '@/record/form/useForm'
+import type { Question } from './upload'
+
+// ---- Server and connection
+/**
+ * A failing call: the request or its response is lost, the server refuses, or the phone closes the app before or after
+ * the request has arrived.
+ */
+interface Fault {
+  call: number
+  ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
+}
+const world = vi.hoisted(() => ({
+  rows: [] as Row[],
+  /** The server creates its own keys. Otherwise it keeps the phone's key of a record. */
+  ownKeys: false,
+  /** Number of keys so far. No key is used twice, because the app remembers deleted files by their key. */
+  keys: 0,
+  fault: undefined as Fault | undefined,
+  /** An action that takes place during a call. */
+  during: undefined as { call: number; act(): Promise<void> } | undefined,
+  calls: 0,
+  /** The phone closes the app at the write after this number of writes. */
+  writes: -1,
+  /** The phone has no room for drafts. */
+  isFull: false,
+  isDown: false,
+  /** The app is closed: it gets no response and writes nothing. */
+  isClosed: false,
+  /** The user works offline. */
+  isOffline: false,
+  /** Photos on the media server by their key, and their bindings to records. */
+  photos: {} as { [key: string]: string },
+  bound: {} as { [binding: string]: string },
+  /** The key-value store, which outlives the app. */
+  kept: new Map<string, string>(),
+  files: new Set<string>(),
+  /** Listeners for the moment when another app comes to the front. */
+  hidden: new Set<() => void>(),
+  /** Questions and messages that the user has seen. */
+  asked: [] as string[],
+  told: [] as string[],
+}))
+const call = vi.hoisted(
+  () =>
+    <A extends unknown[]>(act: (...a: A) => unknown, saves = false) =>
+    async (...a: A): Promise<unknown> => {
+      const at = world.calls++
+      if (at === world.during?.call) {
+        const { act } = world.during
+        world.during = undefined
+        await act()
+      }
+      const goes = at === world.fault?.call ? world.fault.ends : undefined
+      if (goes === 'refused' && saves) return { Success: true, Result: { type: 0, message: 'no' } }
+      if (goes === 'closed before') world.isClosed = true
+      if (goes === 'request lost') world.isDown = true
+      if (world.isClosed || world.isDown || world.isOffline) return undefined
+      const Result = structuredClone(act(...a) ?? null)
+      if (goes === 'closed after') world.isClosed = true
+      if (goes === 'answer lost') world.isDown = true
+      return world.isClosed || world.isDown ? undefined : { Success: true, Result }
+    },
+)
+const there = () => world.rows[0]
+const by = (name: string, key: unknown) => world.rows.find((row) => row[name] === key)
+const taken = (resultdata: unknown) => ({ type: 1, resultdata })
+/** Saves a record on the server. `name`: the field with the server's key. */
+function put(name: string, key: string, sent: Row) {
+  const old = key ? by(name, key) : world.ownKeys ? undefined : by('GUID', sent.GUID)
+  const given = old?.[name] ?? (name === 'GUID' && !world.ownKeys ? sent.GUID : `k${++world.keys}`)
+  const row = { ...sent, [name]: given, ...(name === 'F_DCXMID' && { SJLY: '3', SJLYID: given }) }
+  if (old) Object.assign(old, row)
+  else world.rows.push(row)
+  return taken(given)
+}
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
+vi.stubGlobal('reportError', () => undefined)
+vi.mock('@/platform/db', async () => {
+  const { ready, run, batch } = await (await import('@/platform/db.memory')).memoryDatabase()
+  const closed = { ok: false, error: 'closed' } as const
+  return {
+    database: {
+      ready,
+      run: async (one: Parameters<typeof run>[0]) => (world.isClosed ? closed : run(one)),
+      batch: async (all: Parameters<typeof batch>[0]) => (world.isClosed ? closed : batch(all)),
+    },
+  }
+})
+vi.mock('@/common/script/session', () => ({
+  session: {
+    get mode() {
+      return world.isOffline ? 'offline' : 'online'
+    },
+    isOpen: () => true,
+    userId: () => '12',
+    user: () => ({ RealName: '何敏' }),
+    hazard: () => ({ token: 't' }),
+  },
+}))
+vi.mock('@/common/script/user', () => ({
+  user: {
+    WorkProgressCount: call(() => ({})),
+    GetDetail: call((_, key) => by('GUID', key)),
+    GetEntityByTASKGUID: call(there),
+    SaveEntityXC: call((key: string, _, record: Row) => put('GUID', key, record), true),
+  },
+}))
+vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
+  ...(await original<object>()),
+  hazardFormApi: {
+    GetDZJson: call((_, __, key) => by('F_DCXMID', key)),
+    SaveDCXMDataFormDC: call((_, key: string, record: Row) => put('F_DCXMID', key, record), true),
+  },
+}))
+vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => taken(by('UNIFIEDCODE', code))) },
+}))
+
+// ---- Photos, and other things on the phone
+/** Videos are too large for the server. */
+const isFilm = vi.hoisted(() => (name: string) => name.startsWith('film'))
+/** Waits until the phone has written everything. */
+const allWritten = vi.hoisted(() => async () => {
+  for (let turns = 3; turns; turns--) await new Promise((over) => setImmediate(over))
+})
+const mediaCall = vi.hoisted(() => <A extends unknown[]>(act: (...a: A) => unknown) => {
+  const asked = call(act, true)
+  return async (...a: A): Promise<Row | undefined> => {
+    // No real network is faster than a write.
+    await allWritten()
+    return (await asked(...a)) as Row | undefined
+  }
+})
+vi.mock('@/platform/files', () => {
+  const uploads = mediaCall((name: string) => {
+    const key = `f${++world.keys}`
+    world.photos[key] = name
+    return [key]
+  })
+  const isThere = (path: string) => path.startsWith('tmp/') || world.files.has(path)
+  return {
+    files: {
+      async keep(photo: LocalFile, folder: string) {
+        const path = `_doc/${folder}/${photo.name}`
+        if (world.isClosed) throw new Error('closed')
+        world.files.add(path)
+        return { ...photo, path }
+      },
+      read: async (path: string) => isThere(path) || undefined,
+      compress: async (photo: LocalFile) => photo,
+      list: async (folder: string) =>
+        folder === '_doc' ? ['waiting'] : [...world.files].map((path) => path.replace(`${folder}/`, '')),
+      remove: async (path: string) => !world.isClosed && world.files.delete(path),
+      async upload(_: string, { path, name }: LocalFile) {
+        const reply = isThere(path) ? await uploads(name) : undefined
+        const statusCode = isFilm(name) ? 413 : Array.isArray(reply?.Result) ? 200 : 500
+        return reply && { statusCode, data: reply.Result }
+      },
+    },
+  }
+})
+vi.mock('@/common/script/constructionentry', () => {
+  const asks = <A extends unknown[]>(act: (...a: A) => unknown) => {
+    const asked = mediaCall(act)
+    return async (...a: A) => {
+      const reply = await asked(...a)
+      return { success: !!reply && reply.Result?.type !== 0, data: reply?.Result }
+    }
+  }
+  const groups = { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }
+  return {
+    constructionentry: {
+      getMediaNodelist: async () => (world.isOffline ? undefined : groups),
+      GetMediaInfo: asks((_, key: string) => ({ bussinessGuid: key, filename: world.photos[key], isComplete: 1 })),
+      getAddBusinessInfoAll: asks((_, bindings: Row[]) => {
+        for (const { fileinfoguid: key, belongobjectid: of } of bindings)
+          world.bound[`${key} ${of}`] = `${world.photos[key]} of ${of}`
+      }),
+      getUpdataSaveMedia: asks(() => true),
+      getremovemedia: asks(() => true),
+    },
+  }
+})
+vi.mock('@/platform/kept', () => {
+  const lives = () => {
+    if (!world.writes--) world.isClosed = true
+    return !world.isClosed
+  }
+  const kept = {
+    get: async (key: string) => JSON.parse(world.kept.get(key) ?? 'null') ?? undefined,
+    set: async (key: string, value: unknown) => !world.isFull && kept.setShort(key, value),
+    setShort: async (key: string, value: unknown) => lives() && !!world.kept.set(key, JSON.stringify(value)),
+    remove: async (key: string) => lives() && world.kept.delete(key),
+    keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
+  }
+  const keepWriting = (key: string, value: () => unknown) => {
+    let refused = false
+    async function now() {
+      const given = value()
+      refused = !(await (given === undefined ? kept.remove(key) : kept.set(key, given))) && given !== undefined
+    }
+    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => refused }
+  }
+  return { kept, createAutosave: keepWriting }
+})
+const says = vi.hoisted(() => ({
+  toast: (text: string) => void world.told.push(text),
+  loading: () => () => undefined,
+}))
+vi.mock('@/platform/messages', () => ({
+  messages: { ...says, dialog: async ({ text }: Row) => (world.asked.push(text), 'cancel') },
+}))
+vi.mock('@/platform/pages', async (original) => ({
+  ...(await original<object>()),
+  usePage: () => ({ ...says, ref: { route: 'x' }, dialog: async () => 'ok' }),
+}))
+vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
+vi.mock('@/common/script/sessionExpired', () => ({
+  isSessionExpired: () => false,
+  // The dialog of a closed app is never answered.
+  createNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
+}))
+
+const { database } = await import('@/platform/db')
+const {
+  noteAuthor: authored,
+  CREATE_LOCAL_EXTRA: EXTRA,
+  localRecords,
+} = await import('@/common/script/db/localRecords')
+const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { resumeUploads: bindLeft, useAttachments } = await import('@/components/m-video/attachments')
+const {
+  MEDIA_CATEGORIES: CATEGORIES,
+  readLocalMedia: localMedia,
+  mediaInsert: mediaRow,
+  SURVEY_MEDIA_TYPE: SURVEY,
+} = await import('@/components/m-video/localMedia')
+const { files } = await import('@/platform/files')
+const { messages } = await import('@/platform/messages')
+const { createForm } = await import('@/record/form/engine')
+const { text } = await import('@/record/form/table')
+const { useForm, useRecordForm } = await import('@/record/form/useForm')
+const { planRows: plan } = await import('@/hazard/offline/planRows')
+const { storeRow } = await import('@/hazard/offline/storeRow')
+const { copySurveyToPhone: takeAlong } = await import('@/hazard/offline/copyToPhone')
+const { createUpload } = await import('@/hazard/offline/upload')
+const { countUploadItems: countWaiting, hasPendingUpload: isUnsent } = await import('@/hazard/offline/pendingUploads')
+const { kindOf } = await import('@/hazard/kinds')
+const { patrolStore } = await import('@/hazard/review/patrolStore')
+const { recordsForPage: openedByPage } = await import('@/hazard/survey/surveyRecords')
+const { surveyStore } = await import('@/hazard/survey/surveyStore')
+
+// ---- The record
+interface Kind {
+  table: string
+  /** Name of its set in a download. */
+  set: string
+  key: string
+  fields: string[]
+  /** Column and value that find the record on the phone. The record has them from the beginning. */
+  of: [column: string, value: string]
+  store(online: boolean, isNew: boolean): FormStore
+  takeAlong?(record: Row): Promise<boolean>
+}
+const landslip = kindOf('滑坡')!
+const CODE = '510181010001'
+const rowsOf = (fields: string[]) => [{ title: '', rows: fields.map((field) => text(field, field)) }]
+const source = () => ({ sjly: '3', sjlyid: String(there()?.F_DCXMID ?? ''), UNIFIEDCODE: CODE })
+const survey: Kind = {
+  table: landslip.localTable,
+  set: landslip.name,
+  key: 'F_DCXMID',
+  // The phone has no column for the last field.
+  fields: ['TEAM', 'SURVEYHEADER', 'WHXMS'],
+  of: ['UNIFIEDCODE', CODE],
+  store: (online, isNew) =>
+    surveyStore(
+      { kind: landslip, sections: rowsOf(survey.fields), checks: [] },
+      openedByPage(isNew ? { PROJECTID: 'p' } : source(), online),
+      online,
+    ),
+  takeAlong: (record) => takeAlong(landslip, record, source(), source()),
+}
+const patrol: Kind = {
+  table: 'tbl_xc_record',
+  set: '巡查记录表',
+  key: 'GUID',
+  fields: ['XCINFO', 'STAYQUESTION', 'NOTE'],
+  of: ['TASKGUID', 't'],
+  store: (online) =>
+    patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '1', declareGuid: () => '' }, online),
+}
+
+// ---- Steps
+type Place = 'phone' | 'server'
+type Stays = 'mine' | 'theirs' | 'later'
+type Write = { does: 'writes'; field: number; value: string }
+type Step =
+  | { does: 'opens'; at: Place }
+  /** The network is lost, and the open form continues on the phone. */
+  | { does: 'goes on there' }
+  | (Write & { at: Place; fault?: Fault })
+  | { does: 'uploads'; stays: Stays; fault?: Fault; during?: { call: number; act: Write | { does: 'uploads' } } }
+  | { does: 'downloads' }
+  | { does: 'colleague writes'; field: number; value: string }
+
+const does = <D extends string, M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
+  fc.record({ does: fc.constant(does), ...more })
+const maybe = <T>(what: fc.Arbitrary<T>) => fc.option(what, { nil: undefined })
+const ends = (['request lost', 'answer lost', 'refused', 'closed before', 'closed after'] as const).slice()
+const faultIn = (calls: number) => maybe(fc.record({ call: fc.nat(calls), ends: fc.constantFrom(...ends) }))
+const fault = faultIn(6)
+const at = fc.constantFrom('phone', 'phone', 'server')
+const own = { field: fc.nat(2), value: fc.constantFrom('', 'a', 'b') }
+const during = maybe(fc.record({ call: fc.nat(6), act: fc.oneof(does('writes', own), does('uploads', {})) }))
+const stays = fc.constantFrom('mine', 'theirs', 'later')
+const step = fc.oneof(
+  { weight: 2, arbitrary: does('opens', { at }) },
+  { weight: 1, arbitrary: does('goes on there', {}) },
+  { weight: 6, arbitrary: does('writes', { at, ...own, fault }) },
+  { weight: 5, arbitrary: does('uploads', { stays, fault, during }) },
+  { weight: 1, arbitrary: does('downloads', {}) },
+  { weight: 2, arbitrary: does('colleague writes', { field: fc.nat(2), value: fc.constantFrom('x', 'y') }) },
+) as fc.Arbitrary<Step>
+
+/** The values that a field may have. */
+interface Word {
+  /** Value on the server when nothing was pending. */
+  base: string
+  /** Value that was saved on the phone and is pending. */
+  pendingValue?: string
+  /** Value of a colleague that the user has not seen yet. */
+  theirs?: string
+  /** Values that were sent online and got no response. */
+  tried: string[]
+  /** A colleague has changed this field at some time. */
+  shared?: true
+}
+const valueOf = (row: Row | undefined, field: string) => String(row?.[field] ?? '')
+
+const TABLES = ['tbl_hazardbasicinfo_history', 'tbl_task_assignment', 'mediaTable', 'local_extra', 'local_downloads']
+const goodLine = () => ({ writes: -1, fault: undefined, during: undefined, isDown: false, isClosed: false })
+async function begin(ownKeys: boolean) {
+  Object.assign(world, goodLine(), { rows: [], ownKeys, calls: 0, isOffline: false, isFull: false })
+  Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [], told: [] })
+  for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
+}
+/**
+ * Runs an action with a fault, then repairs the connection and opens the app again. `ends` runs if the app was closed.
+ */
+async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () => unknown): Promise<T> {
+  Object.assign(world, { fault, calls: 0 })
+  const outcome = await run()
+  if (world.isClosed) await ends()
+  Object.assign(world, goodLine())
+  return outcome
+}
+/** Runs an upload. An error in `answer` is thrown only after its end. */
+async function send(answer: (question: Question) => void) {
+  const { now, run } = createUpload()
+  const wrong: unknown[] = []
+  const end = watch(
+    () => now.question,
+    (question) => {
+      try {
+        if (question) answer(question)
+      } catch (error) {
+        wrong.push(error)
+        if (question && 'yes' in question) question.answer(false)
+        else question?.answer(undefined)
+      }
+    },
+    { flush: 'sync' },
+  )
+  await run()
+  end()
+  if (wrong.length) throw wrong[0]
+  return { state: now.state, troubles: now.troubles.map(({ reason }) => reason) }
+}
+const through = { state: 'done', troubles: [] }
+
+async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: readonly Step[]) {
+  const { table, fields } = kind
+  await begin(ownKeys)
+  const begins = { [kind.of[0]]: kind.of[1] }
+  const before = isKnown ? '1' : ''
+  const words = Object.fromEntries(fields.map((field): [string, Word] => [field, { base: before, tried: [] }]))
+  const nobody = (field: string) => `asked about ${field}, which no colleague has changed`
+
+  async function download() {
+    for (const row of there() ? plan({ [kind.set]: [{ ...there() }] }) : []) {
+      const end = await storeRow(async (_, loses) => !loses)(row)
+      if (typeof end === 'object') await end.answer
+    }
+  }
+  if (isKnown) {
+    put(kind.key, '', { GUID: 'g', ...begins, ...Object.fromEntries(fields.map((field) => [field, before])) })
+    await download()
+  }
+
+  // ---- Forms
+  let form: { form: Form; at: Place; shown: Row } | undefined
+  /** Unsaved input, as it is stored on the phone. */
+  let draft: { typed: string; isNew: boolean } | undefined
+  function keep() {
+    if (world.isClosed || !form) return
+    const typed = form.form.typedSoFar()
+    draft = typed && { typed: JSON.stringify(typed), isNew: !!form.form.opened.value.isNew }
+  }
+  async function open(at: Place): Promise<typeof form> {
+    const local = await localRecords.find(table, ...kind.of)
+    const isNew = draft?.isNew ?? !(local || there())
+    // A record with a pending upload is edited on the phone.
+    const isHere = local && (at === 'phone' || (await countWaiting()) > 0)
+    const place = isNew && !local ? at : isHere || !there() ? 'phone' : 'server'
+    const made = createForm({ sections: rowsOf(fields), checks: [] }, kind.store(place === 'server', isNew))
+    await made.load('g')
+    if (world.fault && made.state.value !== 'ready') return undefined
+    expect(made.state.value, 'the form opens').toBe('ready')
+    const shown = { ...made.record }
+    for (const [field, { pendingValue, theirs, base, tried }] of Object.entries(words))
+      if (place === 'phone' && local && theirs === undefined && !tried.length)
+        expect(valueOf(shown, field), `${field} on the phone`).toBe(pendingValue ?? base)
+    if (draft)
+      await made.restore(JSON.parse(draft.typed) as DraftInput, async (clashes, mine) => {
+        for (const field of clashes.flat()) expect(words[field]!.shared, nobody(field)).toBe(true)
+        return Object.fromEntries(clashes.flat().map((field) => [field, mine[field]]))
+      })
+    return { form: made, at: place, shown }
+  }
+  async function write(at: Place, field: string, value: string): Promise<void> {
+    form ??= await open(at)
+    if (!form) return
+    Object.assign(form.form.record, begins, { [field]: value })
+    keep()
+    await save(form)
+  }
+  async function save({ form: made, at, shown }: NonNullable<typeof form>): Promise<void> {
+    const typed = Object.keys(made.changed()).filter((field) => fields.includes(field))
+    const values = Object.fromEntries(fields.map((field) => [field, valueOf(made.record, field)]))
+    const outcome = await made.save({ keep: async () => keep() })
+    keep()
+    if (!outcome.ok) {
+      if (!world.fault) expect(outcome, 'with a good connection the save succeeds').toMatchObject({ ok: true })
+      if (at === 'server') for (const field of typed) words[field]!.tried.push(values[field]!)
+      return
+    }
+    for (const field of typed) {
+      const word = words[field]!
+      const value = values[field]!
+      if (at === 'server') {
+        const now = valueOf(there(), field)
+        // A colleague may have changed the value of a save that had arrived without a response.
+        expect(word.tried.length ? [value, word.theirs] : [value], `${field} is reported as saved`).toContain(now)
+        Object.assign(word, { base: now, pendingValue: undefined, theirs: undefined })
+      } else {
+        if (word.theirs === valueOf(shown, field)) word.theirs = undefined
+        word.pendingValue = value
+      }
+      word.tried = []
+    }
+    form = draft = undefined
+  }
+
+  // ---- Uploads
+  const upload = (stays: Stays) =>
+    send((question) => {
+      if ('yes' in question) throw new Error(question.text)
+      if (stays === 'later') return question.answer(undefined)
+      for (const { id } of question.choices)
+        for (const [field, mine, theirs] of JSON.parse(id) as string[][]) {
+          const word = words[field!]!
+          expect(word.theirs, nobody(field!)).toBeDefined()
+          // The question was not about what the user has typed since.
+          const pendingValue = word.pendingValue !== mine ? word.pendingValue : stays === 'mine' ? mine : theirs
+          Object.assign(word, { pendingValue, theirs: undefined })
+        }
+      question.answer(question.choices.map(() => stays))
+    })
+  const closed = () => (form = undefined)
+
+  async function check() {
+    expect(world.rows.length, 'the record is on the server once').toBeLessThanOrEqual(1)
+    if (!there() || (await countWaiting())) return
+    for (const [field, word] of Object.entries(words)) {
+      const { base, pendingValue, theirs, tried } = word
+      const now = valueOf(there(), field)
+      expect(
+        [pendingValue ?? theirs ?? base, theirs, ...tried],
+        `${field}, when nothing is pending any more`,
+      ).toContain(now)
+      Object.assign(word, { base: now, pendingValue: undefined, ...(now !== theirs && { theirs: undefined }) })
+    }
+  }
+
+  for (const step of steps) {
+    switch (step.does) {
+      case 'opens':
+        form = await open(step.at)
+        break
+      case 'goes on there': {
+        if (form?.at !== 'server' || !kind.takeAlong) break
+        const { opened, moveTo, record } = form.form
+        const { isNew, record: came } = opened.value
+        const seen = { ...record }
+        if (!isNew) expect(await kind.takeAlong(came!), 'the record is copied to the phone').toBe(true)
+        expect(await moveTo(kind.store(false, !!isNew)), 'the form continues on the phone').toBe(true)
+        const shown = { ...record }
+        for (const field of fields)
+          expect(valueOf(shown, field), `${field} in the form that continues on the phone`).toBe(valueOf(seen, field))
+        form = { ...form, at: 'phone', shown }
+        break
+      }
+      case 'writes':
+        await act(step.fault, () => write(step.at, fields[step.field]!, step.value), closed)
+        break
+      case 'uploads': {
+        const { stays, fault, during } = step
+        let second: Promise<unknown> | undefined
+        async function meanwhile(does: Write | { does: 'uploads' }) {
+          if (does.does === 'uploads') second = upload(stays)
+          // A save online would make calls of its own, and mix up the numbers of the calls.
+          else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...kind.of)))
+            await write('phone', fields[does.field]!, does.value)
+          await new Promise((go) => setTimeout(go))
+        }
+        if (during) world.during = { call: during.call, act: () => meanwhile(during.act) }
+        const uploads = async () => {
+          const end = await upload(stays)
+          await second
+          return end
+        }
+        const end = await act(fault, uploads, closed)
+        if (!fault && stays !== 'later') expect(end, 'with a good connection everything is uploaded').toEqual(through)
+        break
+      }
+      case 'downloads':
+        if (!draft?.isNew) await download()
+        break
+      case 'colleague writes': {
+        const field = fields[step.field]!
+        if (!there() || valueOf(there(), field) === step.value) break
+        there()![field] = step.value
+        Object.assign(words[field]!, { theirs: step.value, shared: true })
+      }
+    }
+    await check()
+  }
+
+  // ---- The connection is good again, and everything is finished
+  if (draft) {
+    form = await open('server')
+    await save(form!)
+  }
+  expect(await upload('mine'), 'everything is uploaded').toEqual(through)
+  expect(await countWaiting(), 'nothing is pending').toBe(0)
+  await check()
+}
+
+// ---- Photos
+type PhotoStep =
+  | { does: 'photographs'; what?: 'film'; fault?: Fault }
+  | { does: 'writes'; value: string }
+  /**
+   * `goesOn`: the user continues offline if there is no response; `writes`: the phone closes the app after this number
+   * of writes.
+   */
+  | { does: 'saves'; fault?: Fault; goesOn: boolean; writes?: number }
+  /** The network is lost or comes back while the form is open. */
+  | { does: 'network'; isThere: boolean }
+  | { does: 'leaves' | 'downloads' }
+  /** Deletes the last photo in the form that no record has yet. */
+  | { does: 'deletes a photo' }
+  /**
+   * The phone has no more room for drafts. Random tests leave this step out, because input that can't be stored may get
+   * lost.
+   */
+  | { does: 'fills up' }
+  /** The phone closes the app, and the user opens it again. `dies`: the app is not told before. */
+  | { does: 'starts'; fault?: Fault; dies?: boolean }
+  | { does: 'uploads'; fault?: Fault }
+const film = fc.constantFrom(undefined, undefined, undefined, 'film')
+const photoStep = fc.oneof(
+  { weight: 4, arbitrary: does('photographs', { what: film, fault: faultIn(1) }) },
+  { weight: 1, arbitrary: does('writes', { value: own.value }) },
+  { weight: 4, arbitrary: does('saves', { fault: faultIn(3), goesOn: fc.boolean() }) },
+  { weight: 2, arbitrary: does('network', { isThere: fc.boolean() }) },
+  { weight: 1, arbitrary: does('leaves', {}) },
+  { weight: 1, arbitrary: does('downloads', {}) },
+  { weight: 1, arbitrary: does('deletes a photo', {}) },
+  { weight: 2, arbitrary: does('starts', { fault, dies: fc.boolean() }) },
+  { weight: 2, arbitrary: does('uploads', { fault }) },
+) as fc.Arbitrary<PhotoStep>
+
+/** Waits until everything that was started has ended. Nothing in these tests waits for a clock. */
+async function settled() {
+  for (let before = -1; before !== world.calls; await allWritten()) {
+    before = world.calls
+    await allWritten()
+  }
+}
+/** Renders components as in the app, but draws nothing. */
+const { createApp } = createRenderer<Row, Row>({
+  insert: () => undefined,
+  remove: () => undefined,
+  createComment: () => ({}),
+  parentNode: () => ({}),
+  nextSibling: () => null,
+} as never)
+let photograph: (photo: LocalFile) => unknown
+/** Names of the photos that no record has yet. */
+let waitingPhotos: () => string[]
+let deletePhoto: (name: string) => Promise<unknown>
+/** The files of a form, as in its files section. */
+const Files = {
+  setup() {
+    const { mediaKey, onPhone, filesChanged, withFiles } = useForm()
+    if (onPhone()) {
+      let rows: Row[] = []
+      const load = async () => void (rows = await localMedia(mediaKey.value))
+      watch(mediaKey, load, { immediate: true })
+      const nothing = () => undefined
+      withFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      photograph = async (photo) => {
+        const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
+        await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, SURVEY, media), authored(mediaKey.value)])
+        await load()
+        filesChanged([media.path], true)
+      }
+      waitingPhotos = () => rows.flatMap(({ sent, fileName }) => (sent ? [] : [fileName]))
+      deletePhoto = async (name) => {
+        const { id, path } = rows.find(({ fileName }) => fileName === name)!
+        await database.run({ sql: 'delete from mediaTable where id = ?', values: [id] })
+        await files.remove(path)
+        await load()
+        filesChanged([path], false)
+      }
+    } else {
+      const { groups, load, add, remove, bind, waiting, resume } = useAttachments(() => filesChanged())
+      watch(mediaKey, load, { immediate: true })
+      const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
+      withFiles('', { ...list, bind: (key, only) => void bind(key, only) })
+      photograph = (photo) => add('n', [photo])
+      waitingPhotos = () => waiting().map(({ name }) => name)
+      deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
+    }
+    return () => null
+  },
+}
+
+/** Number of photos so far, for a different path each time. */
+let shots = 0
+async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
+  await begin(ownKeys)
+  const onPhone = async (record: Row) => {
+    for (const row of plan({ [patrol.set]: [record] })) await storeRow(async (_, loses) => !loses)(row)
+    return true
+  }
+  await storeRow(async () => false)(plan({ 任务下达: [{ GUID: 't' }] })[0]!)
+  if (isKnown) {
+    put('GUID', '', { GUID: 'g', TASKGUID: 't', XCINFO: '1' })
+    await onPhone({ ...there() })
+  }
+
+  let app: App<Row> | undefined
+  let form: RecordForm
+  let taken: string[] = []
+  let hasDeleted = false
+  async function open() {
+    if (app) return
+    // A record with a pending upload is edited on the phone.
+    world.isOffline ||= await isUnsent('tbl_xc_record', 't')
+    const store = (online: boolean) => ({
+      ...patrol.store(online, false),
+      ...(!online && { takeAlong: ({ record }: OpenedForm) => onPhone(record!) }),
+    })
+    app = createApp({
+      setup() {
+        form = useRecordForm({ sections: rowsOf(['XCINFO']), checks: [] }, store)
+        watch(form.choosing, (choosing) => {
+          if (choosing) world.asked.push('whose word stays')
+          choosing?.answer({})
+        })
+        return () => (form.state.value === 'ready' ? h(Files, { key: String(form.onPhone()) }) : null)
+      },
+    })
+    app.mount({})
+    await form!.load()
+    await settled()
+    expect(form!.state.value, 'the form opens').toBe('ready')
+    for (const name of waitingPhotos()) expect(taken, 'a deleted photo does not come back').toContain(name)
+  }
+  async function leave() {
+    app?.unmount()
+    app = undefined
+    world.hidden.clear()
+    await settled()
+  }
+  async function save(goesOn: boolean) {
+    let outcome = await form.Savedata()
+    if (!outcome.ok && outcome.silence && !form.onPhone() && goesOn && !world.isClosed) {
+      world.isOffline = true
+      await form.follow(false)
+      outcome = await form.Savedata()
+    }
+    if (outcome.ok) await leave()
+    return outcome
+  }
+  async function upload() {
+    const end = await send(() => {
+      throw new Error('no colleague has changed anything')
+    })
+    world.told.push(...end.troubles)
+    return end
+  }
+  /** Starts the app, which uploads the photos that are still waiting. */
+  async function start() {
+    if (world.isOffline) return
+    world.asked = []
+    await bindLeft(messages)
+    expect(world.asked.length, 'the user gets one message for each record').toBeLessThanOrEqual(1)
+  }
+  async function close(dies = false) {
+    if (!dies) for (const hears of world.hidden) hears()
+    await settled()
+    world.isClosed = true
+    await leave()
+    world.isClosed = false
+  }
+  async function acts(fault: Fault | undefined, run: () => unknown) {
+    const runs = async () => {
+      await run()
+      await settled()
+    }
+    await act(fault, runs, leave)
+    // Not checked after a deletion: the save repeats the deletion on the server, and may ask about that.
+    if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
+  }
+
+  for (const step of steps) {
+    if (['photographs', 'writes', 'saves'].includes(step.does)) await open()
+    switch (step.does) {
+      case 'photographs': {
+        const name = `${step.what ?? 'p'}${++shots}`
+        taken.push(name)
+        await acts(step.fault, () => photograph({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 }))
+        break
+      }
+      case 'writes':
+        form!.record.XCINFO = step.value
+        break
+      case 'saves':
+        world.writes = step.writes ?? -1
+        await acts(step.fault, () => save(step.goesOn))
+        break
+      case 'network':
+        if (world.isOffline !== step.isThere) break
+        world.isOffline = !step.isThere
+        await Promise.all([start(), app && form!.follow(step.isThere)])
+        await settled()
+        break
+      case 'leaves':
+        // The user stays if leaving would lose something.
+        if (app && !form!.unsaved()) await leave()
+        break
+      case 'downloads':
+        if (!app && !world.isOffline && there()) await onPhone({ ...there() })
+        break
+      case 'fills up':
+        world.isFull = true
+        break
+      case 'deletes a photo': {
+        // A photo that an upload has sent stays on the server, so the user does not delete it here.
+        const isSent = (name: string) => Object.values(world.bound).some((at) => String(at).startsWith(`${name} of`))
+        const last = app && waitingPhotos().findLast((name) => !isSent(name))
+        if (!last) break
+        await deletePhoto(last)
+        await settled()
+        taken = taken.filter((name) => name !== last)
+        hasDeleted = true
+        break
+      }
+      case 'starts':
+        await close(step.dies)
+        await acts(step.fault, start)
+        break
+      case 'uploads':
+        if (!world.isOffline) await acts(step.fault, upload)
+    }
+  }
+
+  // ---- The connection is good again, the app starts, and everything is finished
+  await close()
+  world.isOffline = false
+  world.isFull = false
+  await start()
+  if (world.kept.size) {
+    await open()
+    expect(await save(false), 'with a good connection the save succeeds').toMatchObject({ ok: true })
+    world.isOffline = false
+  }
+  const { state, troubles } = await upload()
+  expect([state, troubles.filter((text) => !text.includes('film'))], 'everything is uploaded').toEqual(['done', []])
+  for (const name of taken.filter(isFilm))
+    expect(`${world.told}`, 'the user gets a message about each video').toContain(name)
+  const arrived = taken.filter((name) => !isFilm(name)).map((name) => `${name} of ${there()?.GUID}`)
+  expect(Object.values(world.bound).sort(), 'each photo is bound to its record once').toEqual(arrived.sort())
+  expect([...world.kept.keys()], 'the key-value store is empty').toEqual([])
+  const local = await database.run({ sql: 'select path, sent from mediaTable' })
+  for (const { path, sent } of local.ok ? local.rows : []) {
+    expect(sent, 'no photo on the phone is pending').toBeTruthy()
+    world.files.delete(path)
+  }
+  expect([...world.files], 'no file is left').toEqual([])
+}
+
+beforeAll(async () => {
+  for (const { name, DTO } of Object.values(tableDefinitions)) await database.run({ sql: creationOf(name, DTO, true) })
+  await database.run({ sql: EXTRA })
+  await countWaiting()
+})
+
+/** Each case: whether the server creates its own keys, whether it has the record at the start, and the steps. */
+const known: [boolean, boolean, Step[]][] = [
+  // A form that was opened before an upload must not undo the change of a colleague.
+  [
+    false,
+    true,
+    [
+      { does: 'writes', at: 'phone', field: 0, value: 'a' },
+      { does: 'opens', at: 'phone' },
+      { does: 'colleague writes', field: 1, value: 'x' },
+      { does: 'uploads', stays: 'mine' },
+      { does: 'writes', at: 'phone', field: 0, value: 'b' },
+    ],
+  ],
+  // A form that was opened before an upload can still be saved, although its record has another key by then.
+  [
+    true,
+    false,
+    [
+      { does: 'writes', at: 'phone', field: 0, value: 'a' },
+      { does: 'opens', at: 'phone' },
+      { does: 'uploads', stays: 'mine' },
+      { does: 'writes', at: 'phone', field: 0, value: 'b' },
+    ],
+  ],
+  // A new record that arrived without a response keeps what colleagues have written into it.
+  [
+    false,
+    false,
+    [
+      { does: 'writes', at: 'server', field: 0, value: 'a', fault: { call: 0, ends: 'answer lost' } },
+      { does: 'colleague writes', field: 1, value: 'x' },
+      { does: 'writes', at: 'server', field: 0, value: 'b' },
+    ],
+  ],
+  // The values in an open form stay the same when the network is lost.
+  [
+    false,
+    true,
+    [{ does: 'colleague writes', field: 0, value: 'x' }, { does: 'opens', at: 'server' }, { does: 'goes on there' }],
+  ],
+]
+const seed = Number(process.env.CHANCE ?? 1)
+const numRuns = Number(process.env.CHANCE_RUNS ?? 100)
+test.each(Object.entries({ survey, patrol }))(
+  'whatever happens at the same time, a %s from the phone is uploaded without losing the input of anybody',
+  async (_, kind) => {
+    const steps = fc.array(step, { minLength: 2, maxLength: 8 })
+    await fc.assert(
+      fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>
+        play(kind, ownKeys, isKnown, steps),
+      ),
+      { seed, numRuns, examples: known },
+    )
+  },
+  600_000,
+)
+
+const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
+  // A photo waits for a better connection, and the next save succeeds.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs' },
+      { does: 'saves', fault: { call: 2, ends: 'request lost' }, goesOn: false },
+      { does: 'photographs' },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // A new record arrived without a response, and a photo that is added offline is stored under its local key.
+  [
+    false,
+    false,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+    ],
+  ],
+  // As before, and by then the phone has downloaded the record under the server's key.
+  [
+    true,
+    false,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+      { does: 'starts' },
+      { does: 'network', isThere: true },
+      { does: 'downloads' },
+      { does: 'network', isThere: false },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // The rest of a draft has arrived, and its photo is stored on the phone under the key of the record.
+  [
+    false,
+    true,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'request lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+    ],
+  ],
+  // Only a video that the server refuses is still pending.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', what: 'film', fault: { call: 0, ends: 'request lost' } },
+      { does: 'saves', fault: { call: 2, ends: 'request lost' }, goesOn: false },
+      { does: 'saves', goesOn: false },
+      { does: 'starts', fault: { call: 2, ends: 'request lost' } },
+    ],
+  ],
+  // A deleted photo must not come back.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs' },
+      { does: 'deletes a photo' },
+      { does: 'starts', dies: true },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // The phone has no room for a draft with the new place of the photo.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
+      { does: 'fills up' },
+      { does: 'network', isThere: false },
+    ],
+  ],
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
+      { does: 'fills up' },
+      { does: 'network', isThere: false },
+      { does: 'starts' },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // The save has succeeded, and the phone closes the app before the photo is uploaded.
+  ...[0, 1, 2, 3, 4].map((writes): (typeof knownPhotos)[number] => [
+    false,
+    false,
+    [{ does: 'photographs' }, { does: 'saves', goesOn: false, writes }],
+  ]),
+]
+test('whatever happens at the same time, each photo reaches its record exactly once', async () => {
+  const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })
+  await fc.assert(
+    fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>
+      playPhotos(ownKeys, isKnown, steps),
+    ),
+    { seed, numRuns: 3 * numRuns, examples: knownPhotos },
+  )
+}, 600_000)

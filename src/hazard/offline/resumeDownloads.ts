@@ -1,0 +1,24 @@
+import { unfinishedInputOn } from '@/common/script/keepInput'
+import { kept } from '@/platform/kept'
+import { openPages } from '@/platform/pages'
+import type { Messages, Route } from '@/platform/types'
+import type { DownloadItem } from './downloads'
+
+const DOWNLOADS = 'pages/application/downLoad/downLoad'
+let isOffered = false
+
+/**
+ * Offers to continue a download that the end of the app has interrupted. Otherwise the user would notice only offline
+ * that data is missing.
+ */
+export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
+  const [interrupted] = await unfinishedInputOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
+  const count = interrupted?.typed.rest?.length
+  // The download page, if it is open, continues by itself.
+  if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return
+  isOffered = true
+  const text = `上次的下载没有完成，还有 ${count} 项没有下载到手机上。`
+  const answer = await messages.dialog({ title: '提示', text, ok: '继续下载', cancel: '不再下载' })
+  if (answer === 'ok') open(DOWNLOADS)
+  else if (answer === 'cancel') await kept.remove(interrupted.place)
+}

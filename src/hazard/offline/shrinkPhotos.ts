@@ -1,0 +1,35 @@
+/*
+ * Replaces uploaded photos on the phone with copies as small as those of photos that are taken online. The originals of
+ * a season would fill the phone, and the server has them.
+ */
+import { fileKindOf } from '@/components/m-video/fileKinds'
+import { files } from '@/platform/files'
+import { makeQueue } from '@/platform/queue'
+import type { Row } from '@/platform/types'
+import { runStatements, readRows } from './rowMetadata'
+
+async function shrink({ id, path, ext }: Row): Promise<void> {
+  const original = { path, name: path, ext, type: '', size: 0 }
+  const small = await files.compress(original, 0.8)
+  const data = small !== original && (await files.read(small.path))
+  if (!data) return
+  await files.remove(small.path)
+  await files.write(path, data)
+  // The user has deleted the photo meanwhile.
+  if (!(await readRows('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
+}
+
+/** One photo at a time: a phone has too little memory for two. */
+const inTurn = makeQueue()
+/**
+ * Runs in the background after each uploaded photo. It also shrinks one older photo that was left over by an earlier
+ * version of the app, a full phone or a closed app. All of them at once would slow down the phone.
+ */
+export const shrinkUploadedPhotos = () =>
+  inTurn(async () => {
+    const sent = await readRows(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)
+    for (const row of sent) {
+      if (fileKindOf(row.ext) === 'picture') await shrink(row)
+      await runStatements({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
+    }
+  }).catch(() => undefined)

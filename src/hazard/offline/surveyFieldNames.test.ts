@@ -1,0 +1,36 @@
+import { expect, it, vi } from 'vitest'
+import { choicesOf } from '@/record/choices'
+import { kindOf } from '../kinds'
+import { surveyFieldNames } from './surveyFieldNames'
+
+vi.mock('@/common/script/dictionary', () => ({
+  dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
+}))
+
+const words = await surveyFieldNames(kindOf('滑坡')!)
+const { name, show, ifNew } = words
+
+it('survey fields have the names and values that their form shows', () => {
+  expect(['TEAM', 'DISASTERLEVEL', 'SURFACELENGTH2', 'SJLY'].map(name)).toEqual([
+    '组',
+    '灾情等级',
+    '控滑结构面2 长度(m)',
+    undefined,
+  ])
+  expect(show('DISASTERLEVEL', 'B')).toBe('大型')
+  expect(show('DISASTERLEVEL', '没有这个')).toBe('没有这个')
+  expect(show('GROUNDWATERTYPE', 'A,C')).toBe('孔隙水,岩溶水')
+  expect(show('TEAM', null)).toBe('')
+  expect(ifNew).toContainEqual(expect.arrayContaining(['SURFACETYPE2', 'SURFACELENGTH2']))
+})
+
+it('conflicts are sorted as in the form, and fields of the same name are told apart by their section', () => {
+  const clashes = [['EDITOR'], ['SLIPBEDLITHOLOGY'], ['LANDSLIPLITHOLOGY'], ['TEAM']]
+  const choices = choicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
+  expect(choices.map(({ section, name }) => [section, name])).toEqual([
+    ['基本信息', '组'],
+    ['滑坡特征 滑体特征', '岩性'],
+    ['滑坡特征 滑床特征', '岩性'],
+    [undefined, 'EDITOR'],
+  ])
+})

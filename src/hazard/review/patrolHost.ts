@@ -1,0 +1,49 @@
+import { submitPatrol, submitPatrolByKey, refusedDeclarations, type SubmitResult } from '@/common/hazard/submitPatrol'
+import type { PatrolHost } from '@/core/review'
+import { usePage } from '@/platform/pages'
+import { failureText } from '@/record/form/useFormPage'
+import { whyNotSubmittable } from './submitChecks'
+
+const textOf = (outcome: SubmitResult): string => {
+  if (outcome.ok) return `提交成功！${outcome.left ?? ''}`
+  return outcome.alone ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
+}
+
+/**
+ * For the host page of a local web page that lists patrols. Submits a patrol when the web page asks for it, and asks
+ * the user about declarations that the server refused.
+ */
+export function usePatrolHost(): PatrolHost {
+  const page = usePage()
+  page.onLoad(async () => {
+    for (const { record, declaration, name = '', refused, patrol, declared } of await refusedDeclarations()) {
+      const reason = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
+      // The list shows this task as done and read-only, so the user can open the patrol only from here.
+      if (patrol && (await whyNotSubmittable(patrol, declared))) {
+        const text = `${reason}手机上还有没有保存的修改，保存后再提交。`
+        const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })
+        if (answer === 'cancel') continue
+        if (answer !== 'ok') return
+        const { TASKGUID: GUID, GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = patrol
+        const { UNIFIEDCODE, DISASTERTYPE: ZHLX } = declared ?? {}
+        const point = { UNIFIEDCODE, ZHLX, DISASTERUNITNAME: name }
+        const query = { type: 'edit', GUID, XCRECORDGUID, DECLAREGUID, ISYHDCHANGE, ...point }
+        return void page.push('pages/application/Screen/tabForm/tabForm', query)
+      }
+      const answer = await page.dialog({
+        title: '提示',
+        text: `${reason}是否重新送审？`,
+        ok: '重新送审',
+        cancel: '以后再说',
+      })
+      if (answer === 'dismissed') return
+      if (answer === 'ok') page.toast(textOf(await submitPatrol(record, declaration)))
+    }
+  })
+  return {
+    async handIn(record) {
+      const outcome = await submitPatrolByKey(record, whyNotSubmittable)
+      return { ok: outcome.ok, text: textOf(outcome) }
+    },
+  }
+}

@@ -1,0 +1,71 @@
+/* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
+import { session } from '@/common/script/session'
+import { completesTask, WRITTEN_OFF } from '@/core/review'
+import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
+import { hasDraft, draftsByPrefix, type PageDraft } from '@/record/form/draft'
+import type { UnconfirmedRequest } from '@/record/form/store'
+import { findPendingUploads } from '../offline/pendingUploads'
+import { formNames, NEW_POINT_PREFIX, patrolDraftKey } from './patrolForm'
+
+const text = (value: unknown) => String(value ?? '')
+const HOW_TO_SAVE = '请在“巡排查”中编辑这条任务，保存后再提交'
+export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没有保存到服务器，${HOW_TO_SAVE}`
+const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
+
+/**
+ * Storage key of the progress note of a patrol: what the server already has of it. `name`: of the patrol
+ * (`patrolDraftKey`).
+ */
+export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
+/**
+ * A new point that the phone still has input of: its name, the patrol's record as it was sent, and the drafts (`left`).
+ */
+interface NewPointDrafts {
+  name: string
+  record?: Row
+  left: PageDraft[]
+}
+/**
+ * Finds new points that were sent without a response and turned out to be this patrol. `point`: what the patrol
+ * declares. The server may have given the patrol another key. A code alone proves nothing: if a point never arrived,
+ * the next new point gets the same code.
+ */
+export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
+  const isSent = ({ data }: UnconfirmedRequest) =>
+    !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
+  const found = await Promise.all(
+    (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
+      const name = storageKey.slice(patrolProgressKey('').length)
+      const left = (await draftsByPrefix(name)).filter((offer) => offer.name === name)
+      const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
+      const isThis = XC_RECORDGUID
+        ? XC_RECORDGUID === patrol.GUID
+        : record?.GUID === patrol.GUID || left.some(({ draft }) => draft.achieved?.tries.some(isSent))
+      return isThis ? [{ name, record, left }] : []
+    }),
+  )
+  return found.flat()
+}
+
+/**
+ * Names of the forms that the patrol needs, by its answer. A new point needs its declaration whatever the answer is.
+ */
+function neededForms(patrol: Row): string[] {
+  const { record, change, writeOff, survey } = formNames
+  if (text(patrol.ISYHDCHANGE) === WRITTEN_OFF) return [record, writeOff]
+  return completesTask(patrol) ? [record] : [record, change, survey]
+}
+
+/**
+ * Returns why the patrol can't be submitted yet; `undefined`: it can. `declared`: the declaration that goes to its
+ * approval.
+ */
+export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
+  const forms = neededForms(record).map((name) => `${name}:`)
+  const newPoints = await findNewPointDrafts(record, declared)
+  for (const name of [patrolDraftKey(record.TASKGUID, record.GUID), ...newPoints.map(({ name }) => name)])
+    if (await hasDraft(forms, name)) return UNSAVED_INPUT_MESSAGE
+  const task = text(record.TASKGUID)
+  return task && (await findPendingUploads()).has(task) ? NOT_UPLOADED : undefined
+}

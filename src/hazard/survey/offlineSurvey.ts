@@ -1,0 +1,70 @@
+/*
+ * The survey of a patrol while the phone is offline. It belongs to the declaration of the patrol, which can only be
+ * saved online. Until then its input is kept as a draft for that declaration, and its photos are stored on the phone
+ * under a key of their own, which the draft names. The phone's copy of the point stays unchanged; the form shows it
+ * with the draft applied.
+ */
+import { moveLocalMedia } from '@/components/m-video/localMedia'
+import type { Page } from '@/platform/types'
+import { restoreWithoutAsking } from '@/record/form/draft'
+import type { DraftInput } from '@/record/form/applyDraft'
+import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
+import type { RecordForm } from '@/record/form/useForm'
+
+interface Settings {
+  page: Page
+  form: RecordForm
+  /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
+  photos: string
+  /** The form was opened offline, or edits a record that is always saved on the phone. */
+  begunHere: boolean
+  /** Store of the declaration's survey. */
+  declared: () => FormStore
+  /** Asks the host page to create the form again. */
+  anew: () => void
+}
+export function useOfflineSurvey({ page, form, photos, begunHere, declared, anew }: Settings) {
+  const isOfflineSurvey = () => !!photos && form.onPhone() && !form.opened.value.isNew
+  const saveDraft = async (typed: DraftInput = { fields: {} }, saved = false): Promise<boolean> =>
+    isOfflineSurvey() && !!(await form.offerTo(declared(), typed, saved))
+
+  return {
+    /** The phone's copy of the point, with the patrol's draft applied. */
+    async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
+      if (!photos || !found?.record || found.isNew) return found
+      // A form that has switched to the phone because the network was lost already shows the input.
+      const drafts = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
+      const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
+      return { ...found, key: photos, record, stays: drafts.length > 0 }
+    },
+    photographed: () => void saveDraft(),
+    /** Saves the survey as a part of the patrol. */
+    save: (): Promise<Outcome> =>
+      form.Savedata((own) => ({
+        ...own,
+        async save(record, saving) {
+          if (!isOfflineSurvey()) return own.save(record, saving)
+          if (await saveDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
+          // If the phone has no room for the draft, the survey is saved in the phone's copy of the point.
+          await moveLocalMedia(photos, String(record.GUID))
+          return own.save(record, saving)
+        },
+      })),
+    /** Runs online, before the declaration is saved: moves the input into the declaration's survey and opens that. */
+    async toDeclaration(): Promise<void> {
+      if (!isOfflineSurvey() || !(begunHere || form.opened.value.stays)) return
+      await form.allCame()
+      if (!(await saveDraft(form.typedSoFar()))) return
+      await form.end()
+      restoreWithoutAsking(page)
+      anew()
+    },
+    async forget(all?: boolean): Promise<void> {
+      await form.forget(all)
+      // A form that has switched to the phone took a restored online draft along: that is discarded too.
+      if (isOfflineSurvey() && !begunHere && form.opened.value.stays) await form.forgetFor(declared())
+      // The photos may have been the only content of the draft.
+      await saveDraft()
+    },
+  }
+}

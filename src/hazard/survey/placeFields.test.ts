@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import type { Row } from '@/platform/types'
+import { merge, mergeForSave } from '@/record/merge'
+import { PLACE_GROUPS, withCode, withTown } from './placeFields'
+
+const fields = {
+  UNIFIEDCODE: '510181010009',
+  PROVINCE: '510000',
+  CITY: '510100',
+  COUNTY: '510181',
+  PROVINCENAME: '四川省',
+  CITYNAME: '成都市',
+  COUNTYNAME: '都江堰市',
+}
+const code = { ...fields, town: [] }
+
+test('a new code sets the region and the address of a new point', () => {
+  expect(withCode({}, code)).toEqual({
+    ...fields,
+    DISTRICTCODE: '510181',
+    LOCATION: '四川省成都市都江堰市',
+    TOWN: '',
+    TOWNNAME: '',
+  })
+})
+
+test.each([
+  [
+    'another county clears the town and the rest of the address',
+    '510182',
+    '四川省成都市彭州市龙门山镇',
+    '四川省成都市都江堰市',
+    '',
+  ],
+  [
+    'the same county keeps the rest of the address',
+    '510181',
+    '四川省成都市都江堰市龙池镇三组',
+    '四川省成都市都江堰市龙池镇三组',
+    undefined,
+  ],
+  [
+    'the region is put before an address that did not name it',
+    '510181',
+    '三组屋后',
+    '四川省成都市都江堰市三组屋后',
+    undefined,
+  ],
+  ['an address that was typed before the first code is kept', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
+])('a new code: %s', (_, COUNTYCODE, LOCATION, place, town) => {
+  const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
+  expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
+})
+
+test.each([
+  ['四川省都江堰市', '', '四川省都江堰市龙池镇'],
+  ['四川省都江堰市灌口街道', '灌口街道', '四川省都江堰市龙池镇'],
+  ['四川省都江堰市灌口街道三组', '灌口街道', '四川省都江堰市龙池镇三组'],
+  ['灌口街道三组，灌口街道小学后', '灌口街道', '龙池镇三组，灌口街道小学后'],
+  ['四川省都江堰市三组', '都江堰', '四川省都江堰市三组龙池镇'],
+  [null, null, '龙池镇'],
+  // The address contains the town already, typed by hand.
+  ['四川省都江堰市龙池镇南岳村', '', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
+  // A longer name that begins with the new one does not count, nor does a name behind the previous town.
+  ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
+  ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
+])('a new town is written into the address %j, where the previous town was %j', (LOCATION, TOWNNAME, place) =>
+  expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
+    TOWN: '1',
+    TOWNNAME: '龙池镇',
+    LOCATION: place,
+  }),
+)
+
+test('code, region and address are not mixed when two users choose different counties', () => {
+  const together = { always: PLACE_GROUPS }
+  const came: Row = {
+    ...withCode({}, code),
+    TOWN: '1',
+    TOWNNAME: '奎光塔街道',
+    LOCATION: '四川省成都市都江堰市奎光塔街道',
+  }
+  const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
+  const moved = { ...came, ...withCode(came, next) }
+  const inTown = { ...came, ...withTown(came, { key: '2', value: '灌口街道' }) }
+  expect(mergeForSave(inTown, came, moved, together)).toEqual(inTown)
+  expect(mergeForSave(moved, came, inTown, together)).toEqual(moved)
+  expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
+
+  // Two changes within the same county are both kept.
+  const recoded = { ...came, UNIFIEDCODE: '510181010010' }
+  expect(mergeForSave(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
+})

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import {
+  recordsForHost,
+  recordsForPage,
+  surveyDraftNames,
+  type HostSettings,
+  type SurveyRecords,
+} from './surveyRecords'
+
+const P = '510181010001'
+const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
+
+test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
+  [
+    'a record from the list is read from its project and saved there',
+    { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
+    true,
+    {
+      read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      preset: {},
+    },
+  ],
+  [
+    'a record of a patrol is saved to the project',
+    { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+    true,
+    {
+      read: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      preset: {},
+    },
+  ],
+  [
+    'with an empty project type a record is saved to its own source',
+    { sjly: '2', sjlyid: 's', UNIFIEDCODE: P, projectType: '' },
+    true,
+    {
+      read: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      save: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      preset: {},
+    },
+  ],
+  ['a new point from a hub entry has no project yet', {}, true, { save: { sjly: '3', UNIFIEDCODE: '' }, preset: {} }],
+  [
+    'a new point gets its project, also offline',
+    { PROJECTID: 'p', PROJECTNAME: '项目' },
+    false,
+    { save: { sjly: '3', UNIFIEDCODE: '' }, preset: project },
+  ],
+  [
+    'a new point with an empty project type belongs to no project',
+    { projectType: '', PROJECTID: 'p' },
+    true,
+    { save: { sjly: '', UNIFIEDCODE: '' }, preset: {} },
+  ],
+  [
+    'offline a record is found by its code and keeps its source',
+    { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+    false,
+    { read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
+  ],
+])('a form that is a page: %s', (_, query, online, opening) => expect(recordsForPage(query, online)).toEqual(opening))
+
+test.each<[string, HostSettings, boolean, SurveyRecords]>([
+  [
+    'the survey of a declaration is opened, whatever source is given',
+    { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
+    true,
+    {
+      read: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
+      save: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
+      preset: {},
+    },
+  ],
+  [
+    'a patrol reads the record of the point and saves one of its own',
+    { UNIFIEDCODE: P, origin: 'st' },
+    true,
+    { read: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, save: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
+  ],
+  [
+    'a check on site saves to the record that it has read',
+    { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
+    true,
+    {
+      read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      preset: {},
+    },
+  ],
+  [
+    'a new point from a patrol is saved as a record of the patrol',
+    { origin: 'st' },
+    true,
+    { read: undefined, save: { sjly: '2', UNIFIEDCODE: '' }, preset: {} },
+  ],
+  [
+    'offline the local copy is read and changed',
+    { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
+    false,
+    { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
+  ],
+])('a form in a host page: %s', (_, host, online, opening) => expect(recordsForHost(host, online)).toEqual(opening))
+
+test('a draft of a survey that was created on the phone is found again after the upload', () => {
+  const survey = { UNIFIEDCODE: P, SJLY: '3' }
+  const [typed] = surveyDraftNames(survey, { UNIFIEDCODE: P })
+  expect(surveyDraftNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
+})

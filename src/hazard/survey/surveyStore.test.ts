@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest'
+import { findSavedRecord, readServerRecord, saveOnServer } from '../records'
+import type { Row } from '@/platform/types'
+import { createForm } from '@/record/form/engine'
+import { outcomeOf } from '@/record/form/store'
+import { landslip } from '../forms/landslip'
+import { recordsForPage } from './surveyRecords'
+import { PLACE_GROUPS, withCode } from './placeFields'
+import { surveyStore } from './surveyStore'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('../records', async (original) => ({
+  ...(await original<object>()),
+  findSavedRecord: vi.fn(),
+  readServerRecord: vi.fn(),
+  saveOnServer: vi.fn(),
+}))
+
+test('a code of the wrong county that was saved without a response can be corrected', async () => {
+  const region = (COUNTY: string, COUNTYNAME: string) => ({ UNIFIEDCODE: `${COUNTY}010901`, COUNTY, COUNTYNAME })
+  const right = region('510181', '都江堰市')
+  const place = { COUNTYCODE: '510181', DISTRICTCODE: '510181', LOCATION: '都江堰市' }
+  let onServer: Row = { ...right, ...place, F_DCXMID: 'k', SJLY: '3', SJLYID: 'k' }
+  let isLost = true
+  vi.mocked(readServerRecord).mockImplementation(async () => ({ record: { ...onServer } as never, mediaKey: 'k' }))
+  vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
+    onServer = body
+    return isLost ? outcomeOf(undefined) : { ok: true, keys: ['k'] }
+  })
+  const opening = recordsForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
+  const form = createForm({ ...landslip, together: PLACE_GROUPS }, surveyStore(landslip, opening, true))
+  await form.load('')
+  Object.assign(form.record, withCode(form.record, region('510182', '彭州市')))
+  await form.save()
+  isLost = false
+  Object.assign(form.record, withCode(form.record, right))
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(onServer).toMatchObject({ ...right, ...place })
+})
+
+test.each([
+  ['', 'k'],
+  [', also if the server returned no key', ''],
+])('changes of a colleague to a new survey survive a second save from its open form%s', async (_, named) => {
+  let there: Row = {}
+  vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
+    there = { ...body, F_DCXMID: 'k' }
+    return { ok: true, keys: [named] }
+  })
+  vi.mocked(findSavedRecord).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
+  const form = createForm(landslip, surveyStore(landslip, recordsForPage({ PROJECTID: 'p' }, true), true))
+  await form.load('g')
+  Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })
+  await form.save()
+  there.TEAM = '三组'
+  form.record.VILLAGE = '二村'
+  expect(await form.save()).toMatchObject({ ok: true, added: false })
+  expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
+  // The second save changes the same record and creates no other.
+  expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
+})

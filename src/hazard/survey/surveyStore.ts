@@ -1,0 +1,144 @@
+/* Reads and saves the record of a survey form, on the server or on the phone. */
+import { definitionOf } from '@/common/script/db/tableDefinitions'
+import { localRecords } from '@/common/script/db/localRecords'
+import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
+import { changedFields } from '@/record/form/changedFields'
+import { mergeForSave } from '@/record/merge'
+import {
+  refused,
+  notSent,
+  type FindSent,
+  type Found,
+  type FormStore,
+  type OpenedForm,
+  type Outcome,
+  type SaveContext,
+} from '@/record/form/store'
+import { allRows, fieldsOf } from '@/record/form/table'
+import { moveLocalRanges } from '../offline/drawnRanges'
+import { updateLocalSurvey } from '../offline/localCopies'
+import { saveOnPhone } from '../offline/saveOnPhone'
+import { familyOf, findSavedRecord, keyFieldOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
+import type { SurveyRecords } from './surveyRecords'
+import { PLACE_GROUPS } from './placeFields'
+import { keyForSave, recordToSave, type HostKeys } from './recordToSave'
+import type { SurveyTable } from './table'
+
+const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
+const text = (value: unknown) => String(value ?? '')
+
+/** An empty record with all columns of the local table and all fields of the form. */
+function emptyRecord(form: SurveyTable): Row {
+  const columns = [...Object.keys(definitionOf(form.kind.localTable)?.DTO ?? {}), ...allRows(form).flatMap(fieldsOf)]
+  const empty = Object.fromEntries(columns.map((column) => [column, '']))
+  for (const excluded of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[excluded]
+  return empty
+}
+
+/** Creates the store of one survey. `host`: values from the host page, read again at each save. */
+export function surveyStore(
+  form: SurveyTable,
+  { read, save: target, preset }: SurveyRecords,
+  online: boolean,
+  host: () => HostKeys = () => ({}),
+): FormStore {
+  const { kind } = form
+  const family = familyOf(target.sjly)
+  const project = text(preset.F_PROJECTID)
+  const draftName = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
+
+  /** The record as it was read, with the code and key that its last save has given it. */
+  let baseVersion: Row | undefined
+  /** Unified code of the point when it was last read. */
+  let code = ''
+  async function saveOnline(record: Row, { made, sentAs }: SaveContext): Promise<Outcome> {
+    const keys = { ...host() }
+    const { DECLAREID, ZhdGuid } = keys
+    if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
+      // The server creates a survey for each new declaration, but its response does not always name it.
+      const surveyOfDeclaration = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
+      if (!surveyOfDeclaration) return notSent
+      if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
+      keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
+    }
+    const key = keyForSave(family, target, baseVersion, keys) || made
+    const body = recordToSave(record, target, keys)
+    await sentAs(changedFields(body, record))
+    const outcome = await saveOnServer(kind, family, key, body, code)
+    if (!outcome.ok) return outcome
+    const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
+    // A code that was changed in a quick report or a patrol still needs approval: the ranges keep the old one until
+    // then.
+    const moveRanges = family === 'history' ? [] : moveLocalRanges(baseVersion ?? {}, record)
+    if (moveRanges.length) void database.batch(moveRanges)
+    // Runs in the background: the user need not wait for it.
+    void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
+    baseVersion = { ...baseVersion, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
+    return { ...outcome, record: named }
+  }
+  const find: FindSent<Row, Found> = async ({ data }) => {
+    const made = await findSavedRecord(kind, data)
+    return made && (made.record ? { key: made.key, record: made.record } : false)
+  }
+
+  async function saveLocally(record: Row, { opened, tried }: SaveContext): Promise<Outcome> {
+    const loaded = opened.isNew ? undefined : opened.record
+    // An upload may have brought changes of colleagues to the phone since the form was opened.
+    const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
+    const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
+    // The phone has one survey for each point, which keeps its source. The survey of a declaration is another record.
+    const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
+    const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, tried)
+    return saved ? { ok: true, keys: [], record: saved } : refused()
+  }
+
+  async function open(GUID: string): Promise<OpenedForm | undefined> {
+    const found =
+      read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
+    if (read && !found) return undefined
+    code = text(found?.record?.UNIFIEDCODE)
+    if (found?.refused) return { refused: found.refused }
+    if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey }
+    // Show no empty form: it would create the point a second time.
+    if (read && !online) return { refused: NOT_ON_PHONE }
+    return {
+      record: { ...emptyRecord(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
+      isNew: true,
+    }
+  }
+  /**
+   * Draft key of a survey that is filled in offline within a patrol. The draft that waits for the declaration has
+   * another key.
+   */
+  const offlineDraftKey = host().patrol && `${familyOf('')}:${draftName}`
+  const begunAs: string[] = []
+  // A new point that was begun offline has no project yet, so its draft has a key without one.
+  if (project && draftName === `new ${project}`) begunAs.push(`${family}:new `)
+  if (online && family === 'history' && offlineDraftKey) begunAs.push(offlineDraftKey)
+  return {
+    keptAs: (!online && offlineDraftKey) || `${family}:${draftName}`,
+    begunAs,
+    async open(id) {
+      const opened = await open(id)
+      baseVersion = opened?.isNew ? undefined : opened?.record
+      return opened
+    },
+    /**
+     * Returns no record if the form has read one record and saves to another: colleagues can't have changed that one.
+     */
+    async again({ record = {} }) {
+      const key = baseVersion && keyForSave(family, target, baseVersion, host())
+      if (!read && online && family !== 'history') {
+        // The first save of this form has created the record, and colleagues may have changed it since.
+        const created = await findSavedRecord(kind, record)
+        // The first save may have returned no key.
+        if (created?.key && !key) baseVersion = { ...baseVersion, [keyFieldOf(family)]: created.key }
+        return created && (!key || created.key === key ? { record: created.record } : {})
+      }
+      const isSameRecord = read && familyOf(read.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
+      return isSameRecord ? open('') : {}
+    },
+    ...(online ? { save: saveOnline, find } : { save: saveLocally, onPhone: true }),
+  }
+}

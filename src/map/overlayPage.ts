@@ -1,0 +1,34 @@
+/* Opens a web page over another one, which stays open beneath it. */
+import type { BridgeFrame, FrameBridge } from '@/platform/types'
+import { isPageLoaded, LOAD_FAILED_TEXT } from '@/platform/webview/isPageLoaded'
+
+export type OverlayBridge = FrameBridge & {
+  /** Closes this page and shows the page beneath; absent if there is none beneath. */
+  close?: () => void
+}
+
+export function openOverlayPage(bridge: FrameBridge, address: string, title: string, closed: () => void): void {
+  const container = document.createElement('div')
+  container.textContent = '加载中...'
+  container.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
+  const frame = document.createElement('iframe') as BridgeFrame
+  frame.style.cssText = 'position:absolute;inset:0;width:100%;height:100%;border:0'
+  const close = () => {
+    release()
+    container.remove()
+    bridge.self.style({ over: undefined })
+    closed()
+  }
+  const release = bridge.overlay(close)
+  frame.bridge = { ...bridge, close } as OverlayBridge
+  frame.src = address
+  frame.onload = () => {
+    frame.style.background = '#fff'
+    if (isPageLoaded(frame)) return
+    close()
+    bridge.messages.toast(LOAD_FAILED_TEXT)
+  }
+  container.append(frame)
+  document.body.append(container)
+  bridge.self.style({ over: title })
+}

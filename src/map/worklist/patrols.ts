@@ -1,0 +1,146 @@
+/* Map list of the hazard points that a project hands out for patrols. */
+import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
+import { needsDeclaration } from '@/core/review'
+import type { Row } from '@/platform/types'
+import type { LocalDb } from '../web/db'
+import {
+  PAGE_SIZE,
+  visibleButtons,
+  sqlConditions,
+  openPage,
+  listRequestBody,
+  withAllOption,
+  type FilterValues,
+  type WorkList,
+} from './worklist'
+
+const [DONE, OPEN] = ['已巡查', '待巡查']
+const BOTH = `${DONE},${OPEN}`
+const states = [
+  { name: '全选', value: `${OPEN},${DONE}` },
+  { name: OPEN, value: OPEN },
+  { name: DONE, value: DONE },
+]
+const types = withAllOption(HAZARD_TYPES, '全选')
+
+export function localFilter(s: FilterValues) {
+  const filter = sqlConditions([
+    ['DISASTERTYPE = ?', s.HazardType],
+    ['instr(?, STATUS) > 0', s.UPDATETYPE],
+    ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
+    ['substr(TASKTIME, 1, 10) <= ?', s.ENDTIME],
+  ])
+  // Rows without a name do not stand for points, and are left out.
+  return { where: `AND instr(DISASTERNAME, ?) > 0 ${filter.where}`, values: [s.IDOrName ?? '', ...filter.values] }
+}
+
+const POINT = 'tbl_hazardbasicinfo_history'
+const ORDER: Record<string, string> = {
+  TASKTIME: 'TASKTIME',
+  COUNTY: `(SELECT COUNTY FROM ${POINT} p WHERE p.UNIFIEDCODE = tbl_task_assignment.UNIFIEDCODE)`,
+}
+
+/** Adds the position and the address from the hazard points: a task has only the name of its point. */
+async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
+  const codes = tasks.map((task) => task.UNIFIEDCODE)
+  const found = await db.queryAll(
+    `SELECT UNIFIEDCODE, LOCATION, LONGITUDE, LATITUDE, PROJECTNAME FROM ${POINT}
+     WHERE UNIFIEDCODE IN (${codes.map(() => '?').join()})`,
+    codes,
+  )
+  const points = new Map(found.ok ? found.rows.map((point) => [point.UNIFIEDCODE, point]) : [])
+  return tasks.map((task) => ({ ...task, ...points.get(task.UNIFIEDCODE) }))
+}
+
+export const patrolTasks: WorkList = {
+  word: '巡排查',
+  state: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
+  search: 'IDOrName',
+  selects: [
+    { title: '灾害点类型', field: 'HazardType', options: types },
+    { title: '巡查状态', field: 'UPDATETYPE', options: states },
+    {
+      title: '排序',
+      field: 'SORD',
+      options: [
+        { name: '时间', value: 'TASKTIME' },
+        { name: '行政区划', value: 'COUNTY' },
+      ],
+    },
+  ],
+  filters: [
+    { title: '灾害点类型', field: 'HazardType', options: types },
+    { title: '巡查状态', field: 'UPDATETYPE', options: states },
+  ],
+  hasRegions: false,
+  keeps: ['IDOrName', 'SORD'],
+  online: (s, { page, extras }) => ({
+    path: '/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson',
+    body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
+      TASKUSERNAME: '',
+      PROJECTGUID: extras.projectGUID ?? '',
+      STATUS: s.UPDATETYPE || BOTH,
+      DISASTERTYPE: s.HazardType,
+      DISASTERNAME: s.IDOrName,
+      TASKSTARTTIME: s.STARTTIME,
+      TASKENDTIME: s.ENDTIME,
+    }),
+  }),
+  offline: {
+    async rows(db, s, page) {
+      const { where, values } = localFilter(s)
+      const set = { pageIndex: page, pageSize: PAGE_SIZE }
+      const found = await db.queryPaging('tbl_task_assignment', where, values, set, ORDER[s.SORD!])
+      return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined
+    },
+  },
+  row(r) {
+    const form = (type: string, more: Row = {}) =>
+      openPage('pages/application/Screen/tabForm/tabForm', {
+        type,
+        GUID: r.GUID,
+        UNIFIEDCODE: r.UNIFIEDCODE,
+        ZHLX: r.DISASTERTYPE,
+        DISASTERUNITNAME: r.DISASTERNAME,
+        ...more,
+      })
+    const record = {
+      XCRECORDGUID: r.XCRECORDGUID,
+      DECLAREGUID: r.DECLAREGUID,
+      ISYHDCHANGE: r.ISYHDCHANGE,
+    }
+    const isDone = r.STATUS === DONE
+    return {
+      badge: r.STATUS,
+      icon: listIcon(r.DISASTERTYPE),
+      title: r.DISASTERNAME,
+      lines: [
+        ['项目名称：', r.PROJECTNAME === 'null' ? '' : r.PROJECTNAME],
+        ['地理位置：', r.LOCATION],
+        ['灾害类型：', r.DISASTERTYPE],
+        ['状态：', r.STATUS],
+        ['下发时间：', r.TASKTIME],
+      ],
+      main: !r.XCRECORDGUID ? '巡查' : needsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
+      buttons: visibleButtons(
+        [
+          true,
+          '详情',
+          openPage('pages/application/AuditList/common/detail/detail', {
+            sjly: r.DECLAREGUID,
+            type: r.DISASTERTYPE,
+            origin: 'st',
+            GUID: r.GUID,
+            UNIFIEDCODE: r.UNIFIEDCODE,
+            DISASTERNAME: r.DISASTERNAME,
+          }),
+        ],
+        [!isDone && !r.XCRECORDGUID, '巡查', form('xpc')],
+        [!isDone && r.XCRECORDGUID, '提交', { submit: r.XCRECORDGUID, ok: '确定' }],
+        [isDone, '巡查记录', form('browse', record)],
+        [!isDone && r.XCRECORDGUID, '编辑', form('edit', record)],
+      ),
+    }
+  },
+  place: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
+}

@@ -1,0 +1,163 @@
+/* Form tables of the two declarations that a patrol can make: a hazard point has changed, or is to be written off. */
+import { dictionary } from '@/common/script/dictionary'
+import { storedByName, type Option } from '@/core/options'
+import { threatenedObjects } from '@/hazard/surveyOptions'
+import { formNames } from '@/hazard/review/patrolForm'
+import { changeTypes } from '@/hazard/review/records'
+import { PLACE_GROUPS } from '@/hazard/survey/placeFields'
+import type { Row } from '@/platform/types'
+import {
+  date,
+  dict,
+  heading,
+  many,
+  customRow,
+  pick,
+  region,
+  star,
+  text,
+  type Check,
+  type FormRow,
+} from '@/record/form/table'
+import type { FormTable, RegionRowTable } from '@/record/form/table'
+import { extractRecord } from '@/record/form/store'
+import CodeRow from './CodeRow.vue'
+import { DFM_to_D } from './degrees'
+import PositionRow from './PositionRow.vue'
+
+export interface DeclarationTable extends FormTable {
+  /** `STATETYPE` of the declaration, for a point that the server knows: "U" changes it, "D" writes it off. */
+  declares: string
+  /** Whether input in this form is copied into the survey form of the same page. */
+  leads?: true
+}
+
+/** Hazard kinds as options. The record stores the name of the kind, not its code. */
+const kinds = (): Option[] => storedByName(dictionary.options('HazardType'))
+
+/** Fields that follow from the chosen region. */
+const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {
+  const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
+  const LOCATION = Object.values(levels)
+    .map((one) => one?.F_AreaName ?? '')
+    .join('')
+  const regions = Object.entries(levels).flatMap(([field, one]) => [
+    [field, one?.F_AreaId ?? ''],
+    [`${field}NAME`, one?.F_AreaName ?? ''],
+  ])
+  return { place: LOCATION, LOCATION, ...Object.fromEntries(regions), DISTRICTCODE: area?.F_AreaId ?? '' }
+}
+
+const numeric = { keyboard: 'decimal' } as const
+const pointRows = (when: { disabled?: boolean }): FormRow[] => [
+  pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
+  pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
+  customRow(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
+  region('地理位置', 'place', regionFields, {
+    ...star,
+    hazard: true,
+    at: ({ record }) => record.TOWN || record.COUNTY,
+  }),
+  date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
+  customRow(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
+  customRow(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),
+  heading('威胁人数财产'),
+  text('户', 'WXHS', { ...star, ...numeric }),
+  text('人', 'THREATENPEOPLE', { ...star, ...numeric }),
+  text('万元', 'THREATENASSETS', { ...star, ...numeric }),
+  text('规模(m3/m2)', 'SCALE'),
+]
+const applicantRows: FormRow[] = [
+  text('申报单位意见', 'SBDWYJ'),
+  text('联系人', 'LXR'),
+  text('联系人电话', 'LXRDH', { keyboard: 'tel' }),
+  date('申报日期', 'SBDATE'),
+  text('申报人', 'EDITOR'),
+]
+
+/** A new point needs valid degrees: without them it would stay at the centre of the map, its initial position. */
+const positionCheck = (name: string, degreesField: string, most: 180 | 90, message: string): Check => ({
+  field: degreesField,
+  message,
+  refuse: (record, { mode }) =>
+    (mode === 'add' || !record[name]) && !DFM_to_D(extractRecord(record, degreesField), most),
+})
+const checks: Check[] = [
+  { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
+  { field: 'DISASTERLEVEL', message: '请选择灾害等级！' },
+  { field: 'DISASTERTYPE', message: '请选择隐患点类型！' },
+  { field: 'UNIFIEDCODE', message: '请选择隐患点编号！' },
+  { field: 'place', message: '请选择地理位置！' },
+  positionCheck('LONGITUDE', 'orzLongitude', 180, '请输入经度！'),
+  positionCheck('LATITUDE', 'orzLatitude', 90, '请输入纬度！'),
+  { field: 'WXHS', message: '请输入威胁户数！' },
+  { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
+  { field: 'THREATENASSETS', message: '请输入威胁财产！' },
+]
+/** All fields of the position, in decimal degrees and as typed. They belong together in a conflict. */
+const POSITION_FIELDS = [
+  ...['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
+  ...['orzLongitude', 'orzLatitude'].flatMap((name) => ['degree', 'minute', 'second'].map((part) => `${name}.${part}`)),
+]
+const shared = {
+  layout: 'cards',
+  browse: 'all',
+  checks,
+  together: [POSITION_FIELDS, ...PLACE_GROUPS],
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+} satisfies Partial<FormTable>
+
+export const bgScreen: DeclarationTable = {
+  ...shared,
+  name: formNames.change,
+  declares: 'U',
+  leads: true,
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('隐患点名称', 'DISASTERUNITNAME', star),
+        ...pointRows({ disabled: true }),
+        many('威胁对象', 'WXDX', threatenedObjects),
+        text('威胁对象详情', 'WXDXXQ'),
+        pick('申报类型', 'STATETYPE', changeTypes, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
+        text('基本信息', 'JBXX'),
+        text('相关材料', 'XGCL'),
+        ...applicantRows,
+      ],
+    },
+    { title: '', rows: 'media' },
+  ],
+}
+
+export const hxScreen: DeclarationTable = {
+  ...shared,
+  name: formNames.writeOff,
+  declares: 'D',
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('隐患点名称:', 'DISASTERUNITNAME', star),
+        ...pointRows({}),
+        text('核销说明', 'HXSM', star),
+        pick('符合核销条件', 'FHHXTJ', dict('FHHXTJ')),
+        date('搬迁时间', 'BQSJ'),
+        text('搬迁户数', 'BQHS', numeric),
+        text('搬迁人', 'BQRS', numeric),
+        pick('房屋现状', 'FWXZ', dict('FWXZ')),
+        text('资料清单', 'XGCL'),
+        ...applicantRows,
+      ],
+    },
+    { title: '', rows: 'media' },
+  ],
+}
+
+/** Fields of the declaration that the survey form copies, each with the event that sends the value there. */
+export const SURVEY_EVENTS: Row = {
+  DISASTERUNITNAME: 'setName',
+  WXHS: 'setHOME',
+  THREATENPEOPLE: 'setPEO',
+  THREATENASSETS: 'setMoney',
+}

@@ -1,0 +1,38 @@
+import 'fake-indexeddb/auto'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { CHANGED, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { patrolForm } from '@/hazard/review/patrolForm'
+import { whyNotSubmittable } from '@/hazard/review/submitChecks'
+import { kept } from '@/platform/kept'
+import { bgScreen, hxScreen } from './declarationForms'
+import { moveNewPointDrafts } from './patrolProgress'
+
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+beforeEach(() => kept.clear(''))
+
+const FORM = 'draft:1:declaration:change:'
+const sentPoint = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
+const tries = [{ data: sentPoint, typed: {}, at: '2026-03-16 08:00:00' }]
+
+// A code alone proves nothing: if a new point never arrived, the server gives its code to the next one.
+test.each([
+  ['move to a task with the same code and name', { tries }, 'k1', '青龙嘴', true],
+  ["stay away from a colleague's point that got the same code", { tries }, 'k1', '大坪', false],
+  ['stay away from another point when their own was refused', undefined, 'k1', '青龙嘴', false],
+  ['move to a task whose record has the same key, even under another name', { tries }, 'x', '大坪', true],
+])('the drafts of a new point %s', async (_, achieved, GUID, name, moves) => {
+  await kept.set('filed:1:new p 滑坡 1', { XC_RECORDGUID: '', record: { GUID: 'x' } })
+  await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sentPoint, WXHS: '7' }, achieved })
+  await moveNewPointDrafts('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
+  expect(await kept.keys(FORM)).toEqual([`${FORM}${moves ? 't' : 'new p 滑坡 1'}:new:y`])
+})
+
+test.each([
+  [patrolForm, UNCHANGED],
+  [bgScreen, CHANGED],
+  [hxScreen, WRITTEN_OFF],
+])("a patrol can't be submitted while the phone has unsaved input of its form $name", async ({ name }, ISYHDCHANGE) => {
+  await kept.set(`draft:1:${name}:t`, { fields: { WXHS: '7' } })
+  expect(await whyNotSubmittable({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
+})

@@ -1,0 +1,158 @@
+/*
+ * Saves all parts of a patrol in the order in which they depend on each other: the declaration, the record that refers
+ * to it, the survey of the point. What the server has stored is noted at once, so that a retry continues from there.
+ */
+import { submitPatrol } from '@/common/hazard/submitPatrol'
+import { isAccepted } from '@/common/script/request'
+import { screenApi } from '@/common/hazard/screenApi'
+import { hazardToken } from '@/common/script/hazardToken'
+import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
+import type { PatrolRecord } from '@/core/records'
+import { positionTextOf } from '@/hazard/records'
+import type { Row } from '@/platform/types'
+import { findKeyInPages } from '@/record/form/findSent'
+import { outcomeOf, notSent, type Found, type Outcome, type SaveMethod } from '@/record/form/store'
+import { declarationToSave, positionFromDegrees } from './declarationStore'
+
+/** Keys of the parts that the server has stored, of a patrol that is not completely saved yet. */
+export interface PatrolProgress {
+  XC_RECORDGUID: string
+  DECLAREGUID: string
+  /** Key of the survey record that the server created for the declaration. */
+  ZhdGuid: string
+  /** Only for a new point: the patrol's record as it was last sent. */
+  record?: Row
+}
+
+/** A form of the page, as far as the save needs it. */
+export interface SavableForm {
+  isSaved(): boolean
+  Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome>
+}
+
+export interface PatrolForms {
+  record: SavableForm & {
+    /** Asks the server for a reason not to save the patrol, such as a running approval. `undefined`: there is none. */
+    against?(): Promise<Outcome | undefined>
+  }
+  /** Declaration of a change or a write-off. `undefined`: the patrol declares nothing. */
+  declaration?: SavableForm
+  survey?: SavableForm
+  /** Only for a new point: the server creates its record and its declaration in one call. */
+  application?: { PROJECTGUID: string }
+  /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
+  submits: boolean
+  filed: PatrolProgress
+  /** Writes the keys of a stored part into `filed`. */
+  reached(now: Partial<PatrolProgress>): void
+}
+
+/** The task that the server created for a new point. `false`: there is none. `undefined`: no response. */
+async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+  const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declared
+  let task: Row = {}
+  const found = await findKeyInPages<Row>(
+    (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
+    (row) => row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME && !!(task = row),
+  )
+  return typeof found === 'string' ? task : found
+}
+/**
+ * Whether a colleague saved the patrol of that task. Two users at one landslide may give it the same code and name, and
+ * where neither has typed a position, the same position. `undefined`: no response.
+ */
+async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
+  const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
+  const serverRecord: Row = reply?.Result ?? {}
+  const people = String(serverRecord.XCPEOPLE ?? '')
+  const { RealName, userName } = session.user()
+  return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
+}
+/**
+ * Creates declaration and record of a new point in one call. If an earlier save has done so, each form updates its own.
+ */
+const createBoth =
+  ({ record, application, filed, reached }: PatrolForms) =>
+  (own: SaveMethod): SaveMethod => ({
+    async find(sent) {
+      const { data } = sent
+      const ownRecord = await own.find!(sent)
+      if (ownRecord !== false) return ownRecord
+      // The server may have replaced the keys that were sent: search by the new point's task.
+      const task = await taskOf(data, application!)
+      const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
+      if (!task || !found) return task && found
+      // The code proves nothing: until a point is approved, the server may give its code to another new point as well.
+      if (positionTextOf((found as Found).record) !== positionTextOf({ ...data, ...positionFromDegrees(data, true) }))
+        return false
+      const isTheirs = await isColleagues(task, filed.record)
+      if (isTheirs !== false) return isTheirs && false
+      reached({ XC_RECORDGUID: task.XCRECORDGUID })
+      return found
+    },
+    async save(declared, saving) {
+      if (saving.made) return own.save(declared, saving)
+      const placed = positionFromDegrees(declared, true)
+      await saving.sentAs(placed)
+      let DECLAREGUID = ''
+      const outcome = await record.Savedata((alone) => ({
+        ...alone,
+        async save(XCRecordDto, { made }) {
+          // An earlier save of the record arrived after `find` had looked for it: stop, and let the next save update
+          // it.
+          if (made) return notSent
+          const body = {
+            XCRecordDto: XCRecordDto as PatrolRecord,
+            ...application!,
+            DeclareDto: declarationToSave({ ...declared, ...placed }),
+          }
+          const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
+          return outcomeOf(
+            reply,
+            ({ Result }) => {
+              const { XC_RECORDGUID } = Result.resultdata
+              DECLAREGUID = Result.resultdata.DECLAREGUID
+              reached({ XC_RECORDGUID, DECLAREGUID })
+              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
+            },
+            isAccepted(reply),
+          )
+        },
+      }))
+      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...placed } } : outcome
+    },
+  })
+
+/** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
+export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
+  const { record, declaration, survey, application, submits, filed, reached } = patrol
+  const parts = [declaration, record, survey]
+  const isUnsaved = (part: SavableForm | undefined): part is SavableForm => !!part && !part.isSaved()
+  // The record's own save asks this too, but another part may be sent before it.
+  const first = parts.find(isUnsaved)
+  const reasonAgainst = first && first !== record && (await record.against?.())
+  if (reasonAgainst) return reasonAgainst
+  /** Saves the record of a new point under the key that the server gave it, always with the key of its declaration. */
+  const withServerKeys = (own: SaveMethod): SaveMethod => ({
+    ...own,
+    async find({ data, at }) {
+      const found = await own.find!({ data: { ...data, GUID: filed.XC_RECORDGUID || data.GUID }, at })
+      const { key, record } = (found || {}) as Found
+      return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
+    },
+    save: (toSave, saving) => own.save({ ...toSave, DECLAREGUID: filed.DECLAREGUID }, saving),
+  })
+  for (const part of parts) {
+    if (!isUnsaved(part)) continue
+    const isFirstSave = part === declaration && !filed.DECLAREGUID
+    const way = isFirstSave ? createBoth(patrol) : part === record ? withServerKeys : undefined
+    const outcome = await part.Savedata(application && way)
+    if (!outcome.ok) return outcome
+    if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
+  }
+
+  // Submit last: once an approval has the patrol, nothing of it can be changed.
+  const submitted = submits ? await submitPatrol(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
+  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], left: submitted?.left }
+}

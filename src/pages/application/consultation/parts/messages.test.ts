@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import type { ImMessage } from '@/common/script/Im'
+import {
+  webAddressOf,
+  messageKindOf,
+  unknownMessages,
+  muteChange,
+  timeToShow,
+  mergeNewest,
+  mergeOlder,
+} from './messages'
+
+const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
+  ID,
+  from: '1',
+  to: 'g',
+  nick: '',
+  time,
+  payload,
+})
+
+test.each<[ImMessage['payload'], string | undefined]>([
+  [{ imageInfoArray: [{ url: 'a' }], text: 'b' }, 'picture'],
+  [{ imageInfoArray: [], fileUrl: 'a', text: 'b' }, 'file'],
+  [{ text: ' ' }, 'text'],
+  [{ text: '' }, undefined],
+  [{}, undefined],
+])('%o is drawn as %s', (payload, kind) => expect(messageKindOf(at(1, payload))).toBe(kind))
+
+test('a message shows its time if the one before is more than three minutes older', () => {
+  const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000
+  expect(timeToShow(at(morning))).toBe('2021-3-5 09:07')
+  expect(timeToShow(at(morning), at(morning - 180))).toBeUndefined()
+  expect(timeToShow(at(morning), at(morning - 181))).toBe('2021-3-5 09:07')
+  expect(timeToShow(at(0))).toBe('')
+})
+
+test.each([
+  ['刘芳(7)被禁言', true],
+  ['刘芳(7)被解除禁言', false],
+  ['刘芳(8)被禁言', undefined],
+  ['刘芳被禁言', undefined],
+  ['(7)', undefined],
+])('the notice "%s" mutes user 7: %s', (text, silent) => expect(muteChange(at(1, { text }), '7')).toBe(silent))
+
+test('only web addresses of files are opened', () => {
+  expect(webAddressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
+  for (const address of ['javascript:alert("http")', 'data:text/html,http', 'file:///http', undefined])
+    expect(webAddressOf(address)).toBe('')
+})
+
+test('the newest page of messages is merged into the list', () => {
+  const times = (list: ImMessage[]) => list.map(({ time }) => time)
+  const joined = (known: number[], page: number[]) => {
+    const { list, gap } = mergeNewest(
+      known.map((time) => at(time)),
+      page.map((time) => at(time)),
+    )
+    return [times(list), gap]
+  }
+  expect(joined([], [1, 2])).toEqual([[1, 2], true])
+  expect(joined([1, 2, 3], [2, 3, 4])).toEqual([[1, 2, 3, 4], false])
+  // Message 3 or 4 was received while the page was being loaded.
+  expect(joined([3], [1, 2])).toEqual([[1, 2, 3], true])
+  expect(joined([1, 2, 4], [2, 3])).toEqual([[1, 2, 3, 4], false])
+  // There are more new messages than one page holds.
+  expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
+  expect(joined([1], [])).toEqual([[1], true])
+  expect(times(unknownMessages([at(1)], [at(1), at(2)]))).toEqual([2])
+})
+
+test.each([
+  ['between known messages', [1, 2, 5, 6], [2, 3, 5], [1, 2, 3, 5, 6]],
+  ['before the known messages of the page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
+  ['where no message of the page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
+  ['after all known messages', [1], [2], [1, 2]],
+])('an older page adds missing messages %s', (_, known, page, all) => {
+  const list = mergeOlder(
+    known.map((time) => at(time)),
+    page.map((time) => at(time)),
+  )
+  expect(list.map(({ time }) => time)).toEqual(all)
+})

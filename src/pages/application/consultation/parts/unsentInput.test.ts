@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest'
+import type { ImMessage } from '@/common/script/Im'
+import { unsentInputOf } from './unsentInput'
+
+const disk = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('@/common/script/session', () => ({ session: { userId: () => 'me' } }))
+vi.mock('@/platform/files', () => ({ files: {} }))
+vi.mock('@/platform/kept', () => ({
+  kept: { get: async (place: string) => disk.get(place) },
+  createAutosave: () => ({ changed() {}, now: async () => {} }),
+}))
+
+let chats = 0
+/** Sends `sent`, changes the input to `then`, and lets the message arrive. Returns what is left in the input. */
+async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
+  const group = `chat ${chats++}`
+  if (meanwhile === 'closed')
+    disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
+  const unsent = unsentInputOf(group)
+  await unsent.keepNow()
+  if (meanwhile !== 'closed') unsent.text.value = sent
+  const key = meanwhile === 'closed' ? 'a' : unsent.keyOf(sent, 5)
+  if (meanwhile === 'cleared') unsent.text.value = ''
+  unsent.text.value = then
+  if (meanwhile === 'lost') unsent.lost()
+  expect(await unsent.since()).toBe(sent === then ? 5 : undefined)
+  unsent.arrived([{ key } as ImMessage])
+  expect(await unsent.since()).toBeUndefined()
+  return unsent.text.value
+}
+
+test.each([
+  ['33', '33', undefined, ''],
+  ['33', '33 毫米', undefined, ' 毫米'],
+  ['33', '34', undefined, '34'],
+  ['33', '33', 'lost', ''],
+  ['33', '33.5 毫米', 'lost', '33.5 毫米'],
+  ['好', '好的，马上到', 'cleared', '好的，马上到'],
+  ['33', '33', 'closed', ''],
+  ['33', '33.5 毫米', 'closed', '33.5 毫米'],
+] as const)(
+  '%j was sent, the input is now %j (%s): once the message has arrived, %j is left',
+  async (sent, then, meanwhile, left) => expect(await inputAfterArrival(sent, then, meanwhile)).toBe(left),
+)
+
+test('the same text typed again is a retry, until its message has arrived and the input has changed', async () => {
+  const unsent = unsentInputOf('again')
+  await unsent.keepNow()
+  const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
+  write('好')
+  const key = unsent.keyOf('好', 5)
+  write('好')
+  unsent.lost()
+  unsent.arrived([{ key } as ImMessage])
+  expect(unsent.text.value).toBe('好')
+  expect(await unsent.since()).toBeUndefined()
+  expect(unsent.keyOf('好', 6)).toBe(key)
+  unsent.arrived([{ key } as ImMessage])
+  expect(unsent.text.value).toBe('')
+  write('好')
+  expect(unsent.keyOf('好', 7)).not.toBe(key)
+})
+
+test('the same text typed again is a new message if the first one arrived while an input method was composing', async () => {
+  const unsent = unsentInputOf('composed')
+  await unsent.keepNow()
+  unsent.text.value = '好'
+  const key = unsent.keyOf('好', 5)
+  unsent.composes(true)
+  for (const now of ['', 'hao']) unsent.text.value = now
+  unsent.arrived([{ key } as ImMessage])
+  unsent.text.value = '好'
+  unsent.composes(false)
+  expect(unsent.text.value).toBe('好')
+  expect(unsent.keyOf('好', 6)).not.toBe(key)
+})

@@ -1,0 +1,39 @@
+/* Decides which buttons an examination offers to a trainee. */
+import type { Examine } from '@/common/training/trainingRecords'
+import { serverTime } from '@/core/dates'
+import { isOneOf } from '@/training/parts/codeNames'
+
+export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
+
+/** Whether the examination has a practical part. */
+export const hasPracticalPart = (e: Examine) => isOneOf(e.examSubject, 1, 2)
+
+/** The actions that are possible now, in the order of their buttons. */
+export function possibleActions(e: Examine): Action[] {
+  const entrusted = isOneOf(e.entrustPay, 1)
+  const due = isOneOf(e.auditstatus, 4)
+  const passed = Number(e.theoryScore) > 79 || Number(e.theoryMakeupScore) > 79
+  const practiceDue = passed && !isOneOf(e.scPayStatus, 1) && hasPracticalPart(e) && !entrusted
+  return [
+    ...(due && !entrusted ? (['checkTheory', 'payTheory', 'entrust'] as const) : []),
+    ...(due && entrusted ? (['takeBack'] as const) : []),
+    ...(practiceDue ? (['payPractice', 'checkPractice'] as const) : []),
+    ...(isOneOf(e.llPayStatus, 1) ? (['card'] as const) : []),
+  ]
+}
+
+/** The action that the trainee needs next. `undefined`: they can only wait. */
+export function nextAction(e: Examine): Action | undefined {
+  const actions = possibleActions(e)
+  // The admission card is no longer needed once there are marks.
+  const over = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
+  return (['payTheory', 'payPractice', ...(over ? [] : ['card' as const])] as const).find((one) =>
+    actions.includes(one),
+  )
+}
+
+/** Payment ends one hour before the theory examination. With an unreadable time it stays possible. */
+export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
+  const start = serverTime(examTheoryTime)
+  return start !== undefined && now > start.getTime() - 3_600_000
+}

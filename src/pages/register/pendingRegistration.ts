@@ -1,0 +1,27 @@
+/* Passes the input of the registration form to the face check, the last step of a registration. */
+import { clearRegistration, REGISTRATION_KEY } from '@/common/script/unfinishedInput'
+import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
+
+/** `registerData`: the request body. */
+export interface Registration {
+  registerData: { smsCode: string; temuserinfo: Row }
+  idCard: string
+  fullName: string
+}
+
+export const REGISTERED_MESSAGE = '注册成功'
+
+/** The registration in memory. The copy on the phone is only read if the phone has closed the app meanwhile. */
+let current: Registration | undefined
+
+export function storeRegistration(registration: Registration): void {
+  current = registration
+  void kept.set(REGISTRATION_KEY, registration)
+}
+export const storedRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION_KEY))
+/** Deletes the registration: identity data and encrypted password must not stay on the phone. */
+export function deleteRegistration(): void {
+  current = undefined
+  void clearRegistration()
+}

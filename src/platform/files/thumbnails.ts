@@ -1,0 +1,87 @@
+/*
+ * Thumbnails of photos on the phone, for lists. Drawing an original from a phone's camera takes 48 MB of memory, and a
+ * cheap phone closes an app that shows thirty of them.
+ */
+import { makeQueue } from '../queue'
+import { openFolder, parsePath } from './paths'
+import { compressPhoto } from './compressPhoto'
+
+const LONGEST_SIDE = 400
+const SHORTEST_SIDE = 300
+/**
+ * A folder next to `_doc`, with the same paths below it, so that listing the app's files doesn't show the thumbnails.
+ */
+const FOLDER = 'small'
+
+interface Thumbnail {
+  address: Promise<string>
+}
+const thumbnails = new Map<string, Thumbnail>()
+/** One at a time: a phone lacks the memory to decode thirty originals at once. */
+const enqueue = makeQueue()
+export const makeThumbnail = (original: Blob, isNeeded = () => true) =>
+  enqueue(() => (isNeeded() ? compressPhoto(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
+
+async function readStored(path: string, since: number): Promise<Blob | undefined> {
+  const { folder, name } = parsePath(path)!
+  try {
+    const copy = await (await (await openFolder([FOLDER, ...folder])).getFileHandle(name)).getFile()
+    // A thumbnail older than its original shows an earlier file of the same path.
+    return copy.size && copy.lastModified >= since ? copy : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Object URL of the thumbnail, which is made at the first call; '' if it would not be smaller than the original. */
+export function thumbnailUrl(
+  path: string,
+  read: (path: string) => Promise<File | undefined>,
+  store: (folder: string[], name: string, data: Blob) => Promise<void>,
+): Promise<string> {
+  const existing = thumbnails.get(path)
+  if (existing) return existing.address
+  const isNeeded = () => thumbnails.get(path) === copy
+  const find = async () => {
+    const original = await read(path)
+    if (!original) return undefined
+    const isPermanent = path.startsWith('_doc/')
+    const storedCopy = isPermanent ? await readStored(path, original.lastModified) : undefined
+    if (storedCopy) return storedCopy
+    const small = await makeThumbnail(original, isNeeded)
+    const { folder, name } = parsePath(path)!
+    // When the phone is full, the thumbnail is shown without being stored, and made again next time.
+    if (small && isPermanent && isNeeded()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
+    // The photo was removed meanwhile.
+    if (isPermanent && !thumbnails.has(path)) await deleteThumbnail(path)
+    return small
+  }
+  const copy: Thumbnail = {
+    address: Promise.resolve()
+      .then(find)
+      .then(
+        (small) => (small && isNeeded() ? URL.createObjectURL(small) : ''),
+        () => '',
+      ),
+  }
+  thumbnails.set(path, copy)
+  return copy.address
+}
+
+/** Drops the thumbnail of a file that was replaced or removed; for a folder, those of all its files. */
+export function dropThumbnail(path: string): void {
+  for (const [key, { address }] of thumbnails)
+    if (key === path || key.startsWith(`${path}/`)) {
+      thumbnails.delete(key)
+      void address.then((url) => url && URL.revokeObjectURL(url))
+    }
+}
+
+export async function deleteThumbnail(path: string): Promise<void> {
+  dropThumbnail(path)
+  const { folder, name } = parsePath(path)!
+  if (folder[0] === 'tmp') return
+  await openFolder([FOLDER, ...folder])
+    .then((at) => at.removeEntry(name, { recursive: true }))
+    .catch(() => undefined)
+}

@@ -1,0 +1,24 @@
+/* The conflict dialog for drafts: when a colleague has changed the same fields since, the user chooses whose values
+   stay. */
+import { shallowRef } from 'vue'
+import { choicesOf, type Choice, type Chosen } from '../choices'
+import type { ChooseValues } from './applyDraft'
+import type { FormTable } from './table'
+import { fieldLabelsOf } from './fieldLabels'
+
+interface Choosing {
+  choices: Choice[]
+  answer(chosen: Chosen): void
+}
+
+export function useConflictDialog(table: FormTable) {
+  const choosing = shallowRef<Choosing>()
+  const choose: ChooseValues = async (clashes, mine, serverVersion, baseVersion) => {
+    const choices = choicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
+    const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
+    choosing.value = undefined
+    const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)
+    return Object.fromEntries(kept.map((field) => [field, mine[field]]))
+  }
+  return { choosing, choose }
+}

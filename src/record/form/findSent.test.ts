@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest'
+import { matchesSent, findKeyInPages } from './findSent'
+
+/** One row for each hour, the newest first. */
+const rows = Array.from({ length: 120 }, (_, n) => ({
+  GUID: `row ${n}`,
+  TIME: new Date(Date.UTC(2026, 2, 17) - n * 3_600_000).toISOString().slice(0, 19).replace('T', ' '),
+}))
+const readerOf = (lost = 0) =>
+  vi.fn(async (page: number, size: number) =>
+    page === lost
+      ? undefined
+      : { Success: true, Result: { rows: rows.slice((page - 1) * size, page * size), records: 120, page, total: 3 } },
+  )
+
+test.each([
+  ['on the third page', 'row 110', 110, 0, 'row 110', 3],
+  ['missing, so older pages are not read', 'none', 60, 0, false, 2],
+  ['missing, although all pages are newer', 'none', 400, 0, false, 3],
+  ['after a page without a response', 'row 110', 110, 2, undefined, 2],
+] as const)('keyInPages looks for a row that is %s', async (_, key, hours, lost, found, pages) => {
+  const read = readerOf(lost)
+  const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
+  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
+  expect(read).toHaveBeenCalledTimes(pages)
+})
+
+test.each([
+  ['2026-03-16T08:00:07', true],
+  ['2026/3/16 8:00:07', true],
+  ['2026-03-16T08:00:07.000', true],
+  ['2026-03-16 08:00', true],
+  ['2026-03-16 08:01', false],
+  ['2026-03-16 08:00:00', false],
+  ['2026-03-16', false],
+  ['2026-03-16 08:00:07 (裂缝加宽)', false],
+  [null, false],
+])('a server record with the time %j matches one that was sent at 08:00:07: %s', (TIME, isThere) => {
+  expect(
+    matchesSent({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' }),
+  ).toBe(isThere)
+})

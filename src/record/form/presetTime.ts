@@ -1,0 +1,45 @@
+/* Times that a form sets itself in a new record: the time of its first opening, until the form becomes another
+   record. */
+import { dayText, localDate, timeText } from '@/core/dates'
+import type { Row } from '@/platform/types'
+import { isBlank, type FormRecord } from './formRecord'
+import { allRows, type FormTable } from './table'
+
+export function presetTimeOf(table: FormTable, filling: FormRecord) {
+  const { record, opened } = filling
+  const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
+  const fields = [...stamped, ...(table.time ? [table.time] : [])]
+  /** Whether the form has set this time, and the user has not changed it. */
+  const isOwn = (field: string) => !isBlank(filling.base[field]) && filling.base[field] === record[field]
+
+  return {
+    /** Returns the filled time fields of a record. */
+    in: (of: Row): Row =>
+      Object.fromEntries(fields.flatMap((field) => (isBlank(of[field]) ? [] : [[field, of[field]]]))),
+    /**
+     * Makes the time later than that of earlier records. Records are told apart by it, so no two may have the same
+     * second.
+     */
+    comeAfter(earlier: Row[]): void {
+      for (const field of fields) {
+        const sets = isOwn(field)
+        while (String(record[field]).length > 10 && earlier.some((one) => one[field] === record[field]))
+          record[field] = timeText(new Date(+localDate(record[field])! + 1000))
+        if (sets) filling.base[field] = record[field]
+      }
+    },
+    /** Sets the current time, because the form has become another record. */
+    renew(): void {
+      for (const field of fields)
+        if (isOwn(field)) filling.setBack({ [field]: String(filling.base[field]).length > 10 ? timeText() : dayText() })
+    },
+    /** Returns when a new record was started, if that was on an earlier day: it may still be of today. */
+    begunEarlier(): string | undefined {
+      const { time } = table
+      const asks = time && opened.value.isNew && isOwn(time) && dayText(record[time]) !== dayText()
+      return asks ? record[time] : undefined
+    },
+    /** Keeps the time and counts it as input, so that the user is asked only once. */
+    stands: () => void (filling.base[table.time!] = ''),
+  }
+}

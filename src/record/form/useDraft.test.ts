@@ -1,0 +1,437 @@
+/*
+ * Saves that the user does not wait for: they leave during a save or after it, fill in the next record or edit one from
+ * the list. The response to the first save comes late, never, or after the phone has closed the app. Each record must
+ * be stored once, and the user must not be asked about conflicts that nobody has caused. Steps are played at random, as
+ * in chance.test.ts.
+ */
+import fc from 'fast-check'
+import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
+import type { PendingAttachment } from '@/components/m-video/attachments'
+import type { Page, Row } from '@/platform/types'
+import { createForm } from './engine'
+import { filesOf } from './files'
+import type { Choice, Chosen } from '../choices'
+import { outcomeOf, refused, type FormStore, type OpenedForm, type Outcome } from './store'
+import { text, type FormTable } from './table'
+import { useDraft } from './useDraft'
+
+vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () => {} }))
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
+vi.mock('@/common/script/keepInput', () => ({ onAppHidden: () => {}, keepInput: () => {} }))
+/** Photos on the phone, by the key of their record. */
+const photos = vi.hoisted(() => new Map<string, object[]>())
+vi.mock('@/components/m-video/localMedia', () => {
+  const forget = async (rows: object[]) =>
+    photos.forEach((all, owner) =>
+      photos.set(
+        owner,
+        all.filter((one) => !rows.includes(one)),
+      ),
+    )
+  return {
+    fileLocation: ({ kept, path = kept }: Row) => path,
+    unsentFiles: async (places: string[] = []) =>
+      [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
+    assignFiles: async () => {},
+    deletePendingAttachments: async () => {},
+    deleteMediaRows: forget,
+    deleteMedia: forget,
+    toPendingAttachment: ({ path }: Row) => ({ kept: path }),
+  }
+})
+const disk = vi.hoisted(() => new Map<string, string>())
+vi.mock('@/platform/kept', () => {
+  const kept = {
+    get: async (key: string) => disk.has(key) && JSON.parse(disk.get(key)!),
+    set: async (key: string, value: unknown) => Boolean(disk.set(key, JSON.stringify(value))),
+    remove: async (key: string) => disk.delete(key),
+    keys: async (prefix: string) => [...disk.keys()].filter((key) => key.startsWith(prefix)),
+  }
+  const keepWriting = (key: string, value: () => unknown) => ({
+    changed: () => {},
+    now: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
+    drop: () => kept.remove(key),
+    isRefused: () => false,
+  })
+  return { kept, createAutosave: keepWriting }
+})
+
+const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
+type Ends = 'well' | 'request lost' | 'answer lost' | 'refused'
+type Step =
+  | { does: 'opens the next'; restores: boolean }
+  | { does: 'edits the last'; restores: boolean }
+  | { does: 'types' | 'saves' | 'leaves' | 'closes the app' }
+  | { does: 'answer comes' | 'saves and waits'; ends: Ends }
+const only = (...does: ('types' | 'saves' | 'leaves' | 'closes the app')[]) =>
+  fc.record({ does: fc.constantFrom(...does) })
+const step: fc.Arbitrary<Step> = fc.oneof(
+  fc.record({ does: fc.constant('opens the next' as const), restores: fc.boolean() }),
+  fc.record({ does: fc.constant('edits the last' as const), restores: fc.boolean() }),
+  only('types'),
+  only('saves'),
+  only('saves', 'leaves'),
+  only('leaves', 'leaves', 'leaves', 'closes the app'),
+  ...(['answer comes', 'saves and waits'] as const).map((does) =>
+    fc.record({
+      does: fc.constant(does),
+      ends: fc.constantFrom<Ends>('well', 'request lost', 'answer lost', 'answer lost', 'refused'),
+    }),
+  ),
+)
+
+/** `ownKeys`: the server gives a new record a key of its own. `by`: the field by which a record is found again. */
+async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
+  disk.clear()
+  let keys = 0
+  const rows = new Map<string, Row>()
+  const madeFrom = (sent: Row) => [...rows].find(([, row]) => row[by] === sent[by])
+  /** Latest names of the records that must be stored. Records that were discarded may be stored or not. */
+  const wanted = new Set<string>()
+  const discarded = new Set<string>()
+  /** By name: the name that stood there before. It may have been sent. */
+  const previousNames = new Map<string, string>()
+  let nameCount = 0
+  let pendingSaves: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
+  let restores = true
+
+  /** `key`: of an existing record; '' for a new one. */
+  function makeForm(key = '') {
+    let end: ((ends: Ends) => void) | undefined
+    const store: FormStore = {
+      keptAs: key || 'new',
+      open: async (GUID) =>
+        key ? { record: { ...rows.get(key) }, key } : { record: { GUID, CODE: GUID, NAME: '' }, isNew: true },
+      async save({ GUID, CODE, NAME }, { made }): Promise<Outcome> {
+        const ends = await new Promise<Ends>((now) => (end = now))
+        if (ends === 'refused') return refused('no')
+        const of = key || made || (ownKeys ? `k${++keys}` : GUID)
+        if (ends !== 'request lost') rows.set(of, { GUID: of, CODE, NAME })
+        return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : outcomeOf(undefined)
+      },
+      async find({ data }) {
+        const [key, record] = madeFrom(data) ?? []
+        return !!key && { key, record: { ...record } }
+      },
+    }
+    const form = createForm(table, store)
+    const dialog = async ({ ok }: { ok?: string }) => {
+      if (ok === '恢复') return restores ? 'ok' : 'cancel'
+      // The question about deleting a draft does not show its input, so the test checks what is deleted.
+      return 'ok'
+    }
+    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const files = filesOf(table, form.record)
+    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
+    watch(typing.choosing, (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(), {
+      flush: 'sync',
+    })
+    return {
+      key,
+      form,
+      typing,
+      async save() {
+        end = undefined
+        const over = typing.during(
+          form.save({ keep: typing.now }).then((outcome) => {
+            if (outcome.ok) typing.end()
+            return outcome.ok
+          }),
+        )
+        while (!end) await new Promise((turn) => setImmediate(turn))
+        return { end: end as (ends: Ends) => void, over }
+      },
+    }
+  }
+  let open: ReturnType<typeof makeForm> | undefined
+  let saving = false
+
+  async function next(goesOn: boolean, key?: string) {
+    restores = goesOn
+    const before = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
+    open = makeForm(key)
+    saving = false
+    await open.typing.load()
+    const onTheirWay = pendingSaves.map(({ name }) => name)
+    if (!key) expect(onTheirWay, 'a draft that is being saved is not offered').not.toContain(open.form.record.NAME)
+    const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
+    for (const name of before)
+      if (!after.has(name) && wanted.has(name) && open.form.record.NAME !== name) {
+        expect(goesOn, 'a draft is deleted only if the user declines it').toBe(false)
+        wanted.delete(name)
+        for (let one: string | undefined = name; one; one = previousNames.get(one)) discarded.add(one)
+      }
+  }
+  async function answer(ends: Ends) {
+    const [first, ...rest] = pendingSaves
+    if (!first) return
+    pendingSaves = rest
+    first.end(ends)
+    expect(await first.over, 'a good line takes it at the first tap').toBe(ends === 'well')
+    if (first.of !== open) return
+    saving = false
+    // The page closes after its save.
+    if (ends === 'well') open = undefined
+  }
+
+  for (const now of steps) {
+    if (now.does === 'opens the next' && !open) await next(now.restores)
+    if (now.does === 'edits the last' && !open && rows.size) await next(now.restores, [...rows.keys()].at(-1))
+    if (now.does === 'types' && open && !saving) {
+      wanted.delete(open.form.record.NAME)
+      previousNames.set(`w${++nameCount}`, open.form.record.NAME)
+      open.form.record.NAME = `w${nameCount}`
+      wanted.add(`w${nameCount}`)
+      await open.typing.now()
+    }
+    const saves = now.does === 'saves' || now.does === 'saves and waits'
+    if (saves && open && !saving && Object.keys(open.form.changed()).length) {
+      pendingSaves.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
+      saving = true
+    }
+    if (now.does === 'leaves' && open)
+      if (saving || open.form.unanswered() || !Object.keys(open.form.changed()).length) open = undefined
+    if (now.does === 'answer comes') await answer(now.ends)
+    if (now.does === 'saves and waits') while (pendingSaves.length) await answer(now.ends)
+    if (now.does === 'closes the app') {
+      // A request that is under way may still arrive.
+      while (pendingSaves.length) await answer(nameCount % 2 ? 'answer lost' : 'request lost')
+      open = undefined
+    }
+  }
+
+  // ---- every draft that is left is restored and saved
+  while (pendingSaves.length) await answer('request lost')
+  for (let left = 20; left && (open || disk.size); left--) {
+    const [place = ''] = disk.keys()
+    if (!open) await next(true, place.includes(':new:') ? undefined : place.split(':').at(-1))
+    if (Object.keys(open!.form.changed()).length) {
+      const { end, over } = await open!.save()
+      end('well')
+      expect(await over, 'a good line takes it at the first tap').toBe(true)
+    } else await open!.typing.now()
+    open = undefined
+  }
+  expect(disk.size, 'no draft is left').toBe(0)
+  const stored = [...rows.values()].map(({ NAME }) => NAME as string)
+  for (const name of wanted)
+    expect(
+      stored.filter((one) => one === name),
+      name,
+    ).toHaveLength(1)
+  expect(stored.filter((name) => !wanted.has(name) && !discarded.has(name))).toEqual([])
+}
+
+test.each([
+  ["the phone's record keys", false, 'CODE'],
+  ['its own keys', true, 'CODE'],
+  ['its own keys, where only the name identifies a record', true, 'NAME'],
+] as const)(
+  'a save that the user does not wait for and the next record are both stored once, on a server with %s',
+  async (_, ownKeys, by) => {
+    await fc.assert(
+      fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) =>
+        play(steps, ownKeys, by),
+      ),
+      { seed: Number(process.env.CHANCE ?? 1), numRuns: Number(process.env.CHANCE_RUNS ?? 400) },
+    )
+  },
+)
+
+test('a new record on the phone that has only a photo is offered as a draft', async () => {
+  disk.clear()
+  const dialog = vi.fn(async () => 'ok')
+  async function open() {
+    const store: FormStore = {
+      keptAs: 'new',
+      open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true, key: GUID }),
+      save: async () => refused('no'),
+    }
+    const form = createForm(table, store)
+    const files = filesOf(table, form.record)
+    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
+    await typing.load()
+    const waiting = () => photos.get(form.id())?.length ?? 0
+    files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
+    return { id: form.id(), typing }
+  }
+  const { id, typing } = await open()
+  photos.set(id, [{ path: 'p' }])
+  typing.filesChanged(['p'], true)
+  await typing.now()
+  expect((await open()).id).toBe(id)
+  expect(dialog).toHaveBeenCalledTimes(1)
+})
+
+/** Drafts of an existing record: the first was saved offline, the second was only typed. */
+const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'saved' }, at: '1', photos: [] } }
+const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
+const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
+
+/** `answers`: to the questions, in turn. In conflicts the colleague's value stays. */
+async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
+  const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
+  const store: FormStore = {
+    keptAs: 'k',
+    begunAs: ['hill'],
+    open: async () => found ?? { record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' },
+    save: async () => refused('no'),
+  }
+  const form = createForm(whole, store)
+  const page = { ref: { route: 'x' }, dialog } as unknown as Page
+  const files = filesOf(whole, form.record)
+  const pendingFiles: PendingAttachment[] = []
+  const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
+  files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
+  const place = { onPhone }
+  const typing = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
+  const theirs = (now?: { choices: Choice[] }) =>
+    Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
+  watch(typing.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
+  await typing.load()
+  const { NAME, TEAM } = form.record
+  const questions = dialog.mock.calls.map(([{ text }]) => text)
+  return { typing, form, held: pendingFiles, place, shown: [NAME, TEAM], asked: questions.length, said: questions }
+}
+const storeDrafts = (drafts: { k?: object; hill?: object }) => {
+  disk.clear()
+  for (const [name, draft] of Object.entries(drafts)) disk.set(`draft:1:report:${name}`, JSON.stringify(draft))
+}
+
+test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
+  ['input that was saved offline is restored without a question', { k: SAVED }, [], ['saved', ''], 0],
+  ['typed input is restored with it after a question', { k: SAVED, hill: TYPED }, ['ok'], ['saved', 'typed'], 1],
+  [
+    'typed input is discarded alone, and the saved part stays',
+    { k: SAVED, hill: TYPED },
+    ['cancel', 'ok'],
+    ['saved', ''],
+    2,
+  ],
+])('in an existing record, %s', async (_, drafts, answers, shown, asked) => {
+  storeDrafts(drafts)
+  expect(await openRecord(answers)).toMatchObject({ shown, asked })
+  expect([...disk.keys()], 'all input is in one draft').toEqual(['draft:1:report:k'])
+  // Opening the record without a change must keep the draft.
+  expect((await openRecord(['ok'])).shown).toEqual(shown)
+})
+
+test('a draft is still compared with its own record after it was restored into a copy', async () => {
+  storeDrafts({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
+  const copied = { NAME: 'copy', TEAM: 'copy' }
+  const hill = await openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
+  expect(hill.shown).toEqual(['mine', 'copy'])
+  hill.form.record.TEAM = 'hill'
+  await hill.typing.now()
+  expect((await openRecord(['ok'])).shown).toEqual(['there', 'hill'])
+})
+
+test('input that was saved offline stays when the user discards what they typed over it', async () => {
+  storeDrafts({ k: SAVED })
+  const type = async () => {
+    const { form, typing } = await openRecord()
+    expect(typing.isOverSaved()).toBe(false)
+    Object.assign(form.record, { NAME: 'other', TEAM: 'other' })
+    await typing.now()
+    expect(typing.isOverSaved()).toBe(true)
+    return typing
+  }
+  await (await type()).forget()
+  expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
+  // The result is the same if the phone has closed the app meanwhile.
+  await type()
+  expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
+  const typing = await type()
+  typing.end()
+  expect(disk.size, 'the draft is deleted after the upload').toBe(0)
+})
+
+test('a photo that was saved offline stays, and a later one is discarded with the draft', async () => {
+  const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
+    PendingAttachment,
+    PendingAttachment,
+  ]
+  const draft = { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, files: [saved] }
+  storeDrafts({ k: draft })
+  const { typing, held } = await openRecord()
+  held.push(since)
+  await typing.forget()
+  expect((await openRecord()).held).toEqual([saved])
+  // The result is the same if the phone has closed the app meanwhile.
+  storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
+  expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
+  storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
+  expect((await openRecord(['ok'])).held).toEqual([saved, since])
+})
+
+test('drafts stay unchanged when the user does not answer the question', async () => {
+  storeDrafts({ k: SAVED, hill: TYPED })
+  const before = [...disk]
+  const { typing } = await openRecord(['dismissed'])
+  await typing.now()
+  expect([...disk]).toEqual(before)
+})
+
+test('discarding a draft keeps the photos of the record that was saved from it', async () => {
+  for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
+  storeDrafts({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
+  expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
+  expect([photos.get('k'), photos.get('another')]).toEqual([[{ path: 'k' }], []])
+})
+
+test.each([
+  ['declined', ['cancel', 'ok']],
+  ['restored and discarded', ['ok']],
+])('a photo on the phone is deleted with a draft that is %s, and the photos of the record stay', async (_, answers) => {
+  const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
+  for (const onPhone of [true, false]) {
+    photos.set('k', [old!, since!])
+    storeDrafts({ k: { ...TYPED, here: ['since'] } })
+    const { typing } = await openRecord([...answers], onPhone)
+    await typing.forget()
+    expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
+  }
+})
+
+test.each([
+  ['上次填写的内容将被删除，无法找回。', {}],
+  ['上次填写的内容和照片将被删除，无法找回。', { files: [{ kept: 'since' }] }],
+])('before a draft is deleted, the user reads what they will lose: %s', async (text, files) => {
+  storeDrafts({ k: { ...TYPED, ...files } })
+  expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
+})
+
+test('a photo that was taken offline is restored with its draft online', async () => {
+  photos.clear()
+  photos.set('patrol', [{ path: 'since' }])
+  storeDrafts({ k: { ...TYPED, here: ['since', 'gone up'] } })
+  expect(await openRecord(['ok'])).toMatchObject({ shown: ['there', 'typed'], held: [{ kept: 'since' }] })
+})
+
+test('the user is asked about a photo that was taken after the offline save', async () => {
+  photos.set('k', [{ path: 'saved' }, { path: 'since' }])
+  const here = ['saved', 'since']
+  storeDrafts({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
+  expect(await openRecord(['cancel', 'ok'])).toMatchObject({ asked: 2, held: [{ kept: 'saved' }] })
+  expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
+})
+
+test('a form that goes online takes its new photos along, and leaves the older ones to the upload', async () => {
+  const old = { id: 0, path: 'old' }
+  photos.set('k', [old])
+  storeDrafts({})
+  const { typing, held, place } = await openRecord([], true)
+  photos.set('k', [old, { id: 1, path: 'since' }])
+  typing.filesChanged(['since'], true)
+  place.onPhone = false
+  await typing.follow([])
+  expect(held).toEqual([{ kept: 'since' }])
+  // This photo was being chosen while the form went online.
+  photos.set('k', [old, { id: 2, path: 'late' }])
+  await typing.filesChanged(['late'], true)
+  expect(held).toEqual([{ kept: 'since' }, { kept: 'late' }])
+  expect(photos.get('k')).toEqual([old])
+})

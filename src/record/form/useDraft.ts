@@ -1,0 +1,354 @@
+/* Keeps the input of a form as a draft while it is filled in, and offers the draft when the record is opened again. */
+import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
+import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
+import {
+  toPendingAttachment,
+  deleteMediaRows,
+  fileLocation,
+  assignFiles,
+  unsentFiles,
+} from '@/components/m-video/localMedia'
+import { NewGuid } from '@/core/ids'
+import { timeText } from '@/core/dates'
+import type { Page } from '@/platform/types'
+import { useConflictDialog } from './conflictDialog'
+import {
+  forgetAnswers,
+  confirmRestore,
+  formDrafts,
+  deletePhotos,
+  deleteStoredDraft,
+  discardLaterInput,
+  isSavedOffline,
+  mergeDrafts,
+  photoPathsOf,
+  movePhotosToTable,
+  savedPartOf,
+  type Draft,
+  type DraftSummary,
+  type StoredDraft,
+} from './draft'
+import type { Form } from './engine'
+import type { filesOf, Waiting } from './files'
+import { keepInputWithPage } from './keepInputWithPage'
+import { findArrived, keyOfFound, isUnconfirmed, noProgress } from './saving'
+import type { FormStore } from './store'
+import { recordName, type FormTable } from './table'
+
+interface FormContext {
+  page: Page
+  table: FormTable
+  form: Form
+  files: ReturnType<typeof filesOf>
+  store(): FormStore
+  /** Whether the files of this record are stored on the phone, in its media table. */
+  onPhone(): boolean
+  /**
+   * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
+   * ones.
+   */
+  names?: () => string[]
+}
+
+export function useDraft({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
+  const { record, state, opened } = form
+  const mediaKey = ref('')
+  /**
+   * Whether input is written to the draft: `false` until the drafts are restored, and after the input was saved or
+   * discarded.
+   */
+  let keeping = false
+  /** The part of the draft that was saved offline. */
+  let savedPart: Draft['saved']
+  /** Paths of the draft's photos that are in the phone's media table. */
+  let localPhotos: string[] = []
+  const draftKeys = () =>
+    (names().length ? names() : [store().keptAs, ...(store().begunAs ?? [])]) as [string, ...string[]]
+  const draftKey = () => draftKeys()[0]
+  /** Resolves when the drafts are restored, with their photos. A save waits for it. */
+  let restoring: Promise<void> | undefined
+
+  /** The latest input, and when it was typed. */
+  let last = { input: '', at: '' }
+  const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
+  function describe(): Draft | undefined {
+    const waiting = files.waitingOnline()
+    if (!keeping) return savedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
+    const typed = form.typedSoFar()
+    const isNew = !!opened.value.isNew
+    // Photos alone need no draft in an existing record of the phone: they are uploaded with that record.
+    if (!typed && !waiting.length && !(isNew && localPhotos.length) && !savedPart) return undefined
+    const input = currentInput()
+    if (input !== last.input) last = { input, at: timeText() }
+    return {
+      ...(isNew && { id: form.id() }),
+      fields: {},
+      ...typed,
+      files: waiting,
+      here: localPhotos,
+      at: last.at,
+      saved: savedPart,
+    }
+  }
+  const offersDrafts = table.drafts !== 'returned' && !!store().keptAs
+  const drafts = offersDrafts
+    ? formDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
+    : undefined
+  const keepDraft = () => void (keeping && drafts?.changed())
+  if (drafts) {
+    watch(record, keepDraft)
+    onAppHidden(() => drafts.now())
+    onBeforeUnmount(() => drafts.now())
+  } else if (table.drafts === 'returned') keepInputWithPage(table, form)
+
+  const { choosing, choose } = useConflictDialog(table)
+
+  const summaryOf = (draft: Draft): DraftSummary => ({
+    name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
+    at: draft.at,
+    sent: isUnconfirmed(draft.achieved ?? noProgress()),
+    photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
+  })
+  /**
+   * Asks whether to restore these drafts, and restores them. `false`: none was restored. `undefined`: the user has not
+   * answered, and nothing changes.
+   */
+  async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
+    const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
+    // Some photos may have been uploaded since.
+    draft.here = (await unsentFiles(draft.here)).map(fileLocation)
+    const hasFiles = !!draft.files?.length || draft.here.length > 0
+    const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
+    // A draft that changes nothing needs no question: its save has arrived after all.
+    if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
+      return false
+    const restores =
+      isSavedOffline(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
+    if (restores === undefined) return undefined
+    const toRestore = restores ? draft : savedPartOf(draft)
+    if (!toRestore) return false
+    if (!restores) await deletePhotos(draft, draft.saved)
+    if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
+    return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
+  }
+  /** Finds drafts of new records that have become this record: their save arrived, but the response was lost. */
+  async function findDraftsOfThisRecord(candidates: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
+    const keys = Object.values(opened.value.record ?? {})
+    const isThis = async ({ place, draft }: StoredDraft) => {
+      if (known.some((offer) => offer.place === place)) return false
+      const { tries } = draft.achieved ?? noProgress()
+      if (!tries.length || keys.includes(draft.id)) return !!tries.length
+      const found = await findArrived(tries, store().find)
+      return !!found && keys.includes(keyOfFound(found.found))
+    }
+    const matches = await Promise.all(candidates.map(isThis))
+    return candidates.filter((_, n) => matches[n])
+  }
+  async function continueWith(offers: StoredDraft[]): Promise<void> {
+    savedPart = undefined
+    localPhotos = []
+    let restoredFrom: StoredDraft[] = []
+    let draft: Draft | false | undefined
+    const isTyped = ({ draft }: StoredDraft) => !isSavedOffline(draft)
+    /**
+     * Typed drafts come last, since later drafts override earlier ones and typed input overrides what was saved
+     * offline.
+     */
+    const inOrder = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
+    // Each new record has a draft of its own. All drafts of an existing record belong together.
+    const groups = opened.value.isNew ? offers.map((offer) => [offer]) : [inOrder]
+    for (const [n, group] of offers.length ? groups.entries() : []) {
+      draft = await askAndRestore(group, n)
+      // The page closed before the user answered: the drafts stay for the next time.
+      if (draft === undefined) return
+      if (draft) {
+        restoredFrom = group
+        break
+      }
+      await Promise.all(group.map(deleteDraft))
+    }
+    const { isNew } = opened.value
+    // Take a new record key: the form was opened with that of a discarded draft, which a record on the server may have.
+    if (!draft && isNew && offers.length) await form.load(NewGuid())
+    if (draft) {
+      await nextTick()
+      localPhotos = draft.here ?? []
+      await movePhotos(draft.files)
+      last = { input: currentInput(), at: draft.at ?? timeText() }
+      savedPart = draft.saved
+    }
+    keeping = true
+    // The old drafts stay until the new draft contains all of them.
+    const places = restoredFrom.map(({ place }) => place)
+    await drafts?.begin(draftKey(), isNew ? form.id() : '', places)
+    await clearPhotoRows()
+  }
+  /**
+   * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
+   */
+  async function movePhotos(waited: Waiting[] = []): Promise<void> {
+    // The table may have some of these photos already: a full phone could not note in the draft that they were moved.
+    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
+    const rows = await unsentFiles(localPhotos)
+    if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
+    else files.resume([...waited, ...rows.map(toPendingAttachment)])
+  }
+  /**
+   * Deletes the rows of the draft's photos from the phone's media table, once the draft itself lists them. On a full
+   * phone the rows stay, since the draft could not be written.
+   */
+  async function clearPhotoRows(): Promise<void> {
+    if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
+    await deleteMediaRows(await unsentFiles(localPhotos))
+    localPhotos = []
+  }
+  /** Deletes a draft that the user does not want, with its photos. */
+  async function deleteDraft(offer: StoredDraft) {
+    await files.drop(offer.draft.fields)
+    await deleteStoredDraft(offer)
+  }
+  /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
+  async function forget(all = false): Promise<void> {
+    if (all) savedPart = undefined
+    keeping = false
+    await files.drop(record)
+    await deletePhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
+    await drafts?.now()
+  }
+
+  /** Discards the drafts of another record, except for the parts that were saved offline. */
+  async function forgetFor(next: FormStore): Promise<void> {
+    for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await discardLaterInput(offer)
+  }
+
+  /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
+  async function load(onLoaded = () => {}): Promise<void> {
+    const readOffers = () => drafts?.offers(draftKey(), draftKeys().slice(1), store().isBegun) ?? []
+    const firstKey = draftKey()
+    let offers = await readOffers()
+    const isFree = ({ saving }: StoredDraft) => !saving
+    if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
+    onLoaded()
+    // Some records determine their draft key only once they are loaded.
+    if (draftKey() !== firstKey) offers = await readOffers()
+    if (opened.value.isNew) offers = offers.filter(isFree)
+    else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.ofNew(), offers))]
+    restoring = form.locked() ? undefined : continueWith(offers)
+    await restoring
+    mediaKey.value = opened.value.key ?? ''
+  }
+
+  return {
+    mediaKey,
+    choosing,
+    load,
+    /** Opens the next record, in a form that is filled in again and again. */
+    async startAnew(onLoaded: () => void) {
+      savedPart = undefined
+      keeping = false
+      await drafts?.now()
+      forgetAnswers(page)
+      await load(onLoaded)
+    },
+    keepDraft,
+    /** `paths`: photos that were added on the phone (`added`) or deleted. */
+    async filesChanged(paths: string[] = [], added = false) {
+      localPhotos = [...localPhotos.filter((place) => !paths.includes(place)), ...(added ? paths : [])]
+      // Write the draft at once: the next photo may open the camera, and the phone may close the app meanwhile.
+      if (added && keeping) void drafts?.now()
+      else keepDraft()
+      if (!added || onPhone()) return
+      // The form may have gone online while the photo was being chosen.
+      await movePhotos()
+      await drafts?.now()
+      await clearPhotoRows()
+    },
+    now: async () => drafts?.now(),
+    during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
+    forget,
+    forgetFor,
+    /** Ends the draft: its input was saved, or is stored elsewhere. */
+    async end() {
+      // Offline the photos belong to the record. Online a full phone may still have rows of photos that are being
+      // uploaded.
+      const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(fileLocation)]
+      savedPart = undefined
+      keeping = false
+      localPhotos = []
+      await drafts?.now()
+      if (sent.length) await deleteMediaRows(await unsentFiles(sent))
+    },
+    /** Keeps new input in the draft again, for a form that stays open after its save. */
+    goOn() {
+      keeping = true
+      keepDraft()
+    },
+    isKeeping: () => keeping,
+    /** Whether discarding the draft would delete photos. */
+    hasPhotos: () =>
+      photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
+        (photo) => !savedPart?.photos.includes(photo),
+      ),
+    /** Whether something was typed since the draft was saved offline. `undefined`: it was not saved offline. */
+    isOverSaved: () => savedPart && !isSavedOffline(describe()!),
+    /**
+     * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
+     * only.
+     */
+    async setAside() {
+      const draft = keeping && describe()
+      if (!draft) return
+      const { fields, before, achieved, at } = draft
+      const earlier = savedPart
+      savedPart = { fields, before, achieved, at, photos: photoPathsOf(draft) }
+      await drafts?.now()
+      if (drafts?.isRefused()) savedPart = earlier
+    },
+    /** Whether the phone has no room for the draft. */
+    isLost: () => !!drafts?.isRefused(),
+    restored: () => restoring,
+    offerTo: (next: FormStore, draft: Draft, saved?: boolean) =>
+      drafts?.offerTo(next.keptAs, { ...draft, here: localPhotos }, saved),
+    /**
+     * Returns the drafts of another record, the newest last. Their photos move to the phone's media table, under the
+     * record key `owner`.
+     */
+    async leftFor(next: FormStore, owner: string) {
+      const readOffers = async () => (await drafts?.offers(next.keptAs)) ?? []
+      // The caller fills its form with these drafts: ask first, and discard what the user does not want.
+      for (const offer of await readOffers()) {
+        const isAsked = !offer.saving && !isSavedOffline(offer.draft)
+        if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false) await discardLaterInput(offer)
+      }
+      const offers = await readOffers()
+      await Promise.all(offers.map((offer) => movePhotosToTable(offer, owner)))
+      return offers.map(({ draft }) => draft)
+    },
+    /**
+     * Moves the input of this new record to the draft of an existing record that takes its place. `accepts`: which
+     * fields it takes.
+     */
+    async giveTo(next: FormStore, accepts: (field: string) => boolean) {
+      const { fields, first, files, here, at } = describe() ?? {}
+      if (!fields) return
+      const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
+      if (!(await drafts?.offerTo(next.keptAs, { fields: accepted, before: first, files, here, at }))) return
+      savedPart = undefined
+      keeping = false
+      await drafts?.now()
+    },
+    /**
+     * Takes the draft along when the form has moved to another store. `waiting`: files that waited for an upload there.
+     */
+    async follow(waiting: Waiting[]) {
+      await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')
+      // The new store shows its files in another list: clear the key until the photos are moved.
+      mediaKey.value = ''
+      await nextTick()
+      await movePhotos(waiting)
+      mediaKey.value = opened.value.key ?? ''
+      await drafts?.now()
+      await clearPhotoRows()
+    },
+  }
+}

@@ -1,0 +1,139 @@
+import { isSessionExpired, SAVE_UNCONFIRMED, createNotifier } from '@/common/script/sessionExpired'
+import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
+import { offerToWorkOffline } from '@/common/script/network'
+import { NETWORK_ERROR } from '@/common/script/submit'
+import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
+import { routeOf, usePage } from '@/platform/pages'
+import type { Page, Query } from '@/platform/types'
+import type { Outcome } from './store'
+import type { SaveMessages } from './table'
+import type { RecordForm } from './useForm'
+
+const SAVED = '保存成功！'
+/** Time for messages at the bottom of the page, where they cover the button for the next step. */
+export const BRIEF_TOAST = { ms: 1000 } as const
+
+export type Saved = Extract<Outcome, { ok: true }>
+export interface FormPageSettings {
+  /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
+  before?: () => Promise<boolean>
+  /** How many pages to go back after a save. */
+  back?: (saved: Saved) => number
+  /** Runs after a save, instead of leaving the page. */
+  then?: (saved: Saved) => unknown
+  /** For a colleague's record with another address: moves the input there, and returns the query of its page. */
+  elsewhere?: () => Promise<Query>
+}
+
+/** The message for a save that did not succeed. Without a response it can't say that the save failed. */
+export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveMessages = {}): string {
+  const failed = words.failed ?? '保存失败！'
+  if (silence === 'sent') return (words.failedAlways ? failed : '') + NO_RESPONSE_TEXT
+  return `${failed}${message || (silence ? NETWORK_ERROR : '')}` || '保存失败！'
+}
+
+/** Message for a save that did not succeed, after the user has left the page. */
+export function failureTextAfterLeaving(
+  name: string,
+  outcome: Extract<Outcome, { ok: false }>,
+  words?: SaveMessages,
+): string {
+  // Always say that the input is kept, because the user no longer sees the form.
+  const why = failureText(outcome, words)
+  const end = /[。！!？]$/.test(why) ? '' : '。'
+  return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
+}
+
+/**
+ * Shows the outcome of a save to a user who no longer sees the form: they left it, or an expired session closes it.
+ * Returns `false`, without a message, if the form is still visible.
+ */
+export function showOutcomeElsewhere(
+  page: Page,
+  tell: ReturnType<typeof createNotifier>,
+  ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
+): boolean {
+  const isExpired = isSessionExpired()
+  if (page.ref.alive && !isExpired) return false
+  const status = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
+  const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
+  tell(isExpired && outcome.silence ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
+  return true
+}
+
+/** For a record that a colleague has changed first: offers to open it as it is now. */
+export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
+  const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
+  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
+  if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
+}
+
+/** Save and exit of a page that is one form: saves once, leaves after the save, and asks before input is lost. */
+export function useFormPage(
+  form: RecordForm,
+  complete: () => boolean,
+  { before, back = () => 1, then, elsewhere }: FormPageSettings = {},
+) {
+  const page = usePage()
+  const { words } = form
+  let saved = false
+  /** Whether the page is finished. Then a second tap saves nothing. */
+  let finished = false
+  // The list that opened this page reloads after a save on the server.
+  page.expose({ isSaved: () => saved && !form.onPhone() })
+  page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
+
+  /** `isRetry`: the same save continues offline, so `before` does not run again. */
+  async function send(isRetry = false): Promise<void> {
+    if (finished) return page.toast(words.done || '保存成功！')
+    if (form.state.value !== 'ready') return
+    const { held } = form.opened.value
+    if (held) return page.toast(held)
+    const isSaving = form.saving()
+    if (!isSaving && !complete()) return
+    if (!isSaving && !isRetry && before && !(await before())) return
+    const tell = createNotifier()
+    const wasUnconfirmed = isUnconfirmed()
+    const outcome = await form.Savedata()
+    if (isSaving) return
+    if (!outcome.ok) {
+      if (outcome.stands) return leaveWithMessage(outcome.message, tell)
+      if (outcome.silence && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED)
+      const newQuery = outcome.overtaken && (await elsewhere?.())
+      if (showOutcomeElsewhere(page, tell, form.called(), outcome, words)) return
+      if (outcome.overtaken) return offerToReopen(page, outcome.message, newQuery)
+      if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
+      if (outcome.silence && form.follows && !form.onPhone() && (await offerToWorkOffline()) && (await form.moved()))
+        return send(true)
+      return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
+    }
+    saved = true
+    // Without a page to go back to, the form stays open and has to report the success itself.
+    const stays = !then && !page.below()
+    // Report the success after an unconfirmed save, too: the user has read that its outcome is unknown.
+    const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.left ?? '')
+    if (text)
+      page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF_TOAST) })
+    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
+    if (then) return void (await then(outcome))
+    if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
+    finished = true
+    if (stays) return
+    if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
+    page.back(back(outcome))
+  }
+
+  /** An earlier save counts, and there is nothing left to do here: shows the message and leaves the page. */
+  async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
+    if (!page.ref.alive) return tell(text)
+    saved = true
+    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
+    await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+    if (page.below()) page.back()
+  }
+
+  const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
+  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED)))
+  const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.forget, form.saving, form.losesPhotos)
+  return { save: () => send(), leave }
+}

@@ -1,0 +1,44 @@
+import 'fake-indexeddb/auto'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { submitOnce, unconfirmedRequest } from './submitOnce'
+import { outcomeOf, refused, type Outcome } from './form/store'
+
+let userId = 'a'
+vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(userId), userId: () => userId || 'a' } }))
+
+/** Whether the server has the record. It accepts only one. */
+let isStored = false
+const way = (reply: () => Outcome) => ({
+  save: async () => reply(),
+  find: async () => isStored && 'key',
+})
+const loseResponse = () => outcomeOf(undefined)
+const arriveWithoutResponse = () => ((isStored = true), loseResponse())
+const refuseSecond = () => ((isStored = true), refused('已报名'))
+const mustNotSend = () => expect.unreachable()
+
+beforeEach(() => {
+  isStored = false
+  userId = 'a'
+})
+
+test.each([
+  ['the first request had arrived', arriveWithoutResponse, mustNotSend],
+  ['the first request arrives just before the next one', loseResponse, refuseSecond],
+])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
+  expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
+  expect(await unconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
+  expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
+  expect(await unconfirmedRequest('exam')).toBeUndefined()
+  // A refusal without an earlier attempt means that somebody else has sent the record.
+  expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
+})
+
+test('an unconfirmed request belongs to its user, and one that was sent signed out belongs to the phone', async () => {
+  await submitOnce('exam', {}, way(loseResponse))
+  userId = 'b'
+  expect(await unconfirmedRequest('exam')).toBeUndefined()
+  userId = ''
+  await submitOnce('registration', {}, way(loseResponse))
+  expect(await unconfirmedRequest('registration')).toBeDefined()
+})

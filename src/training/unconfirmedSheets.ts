@@ -1,0 +1,159 @@
+/*
+ * Marking sheets that were sent to the server without a response. Two people have signed them, so they stay on the
+ * phone until the server confirms that it has them.
+ */
+import { examiner } from '@/common/script/examiner'
+import { afterSignIn, isSignInOpen, createNotifier } from '@/common/script/sessionExpired'
+import { unfinishedInputOn } from '@/common/script/keepInput'
+import { session } from '@/common/script/session'
+import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
+import { bindPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
+import { deletePendingAttachments } from '@/components/m-video/localMedia'
+import { NoRecord, readTrainingRecord } from '@/components/useRecord'
+import { withTimeout } from '@/core/withTimeout'
+import { kept } from '@/platform/kept'
+import { openPages } from '@/platform/pages'
+import { makeQueue } from '@/platform/queue'
+import type { Messages } from '@/platform/types'
+import { scoreOf } from './parts/marking'
+import { refreshLists } from './parts/listCalls'
+
+const SHEET = 'pages/appraisal/detail/Operat'
+
+/** Message for a sheet that an earlier attempt had saved. */
+export const ALREADY_SAVED = '此前已提交成功'
+const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
+
+/** The marks that one attempt sent. */
+export type SentMarks = Pick<MarkingResult, 'missed' | 'seconds'> & { /** Name of the examinee. */ of: string }
+/** Unfinished input that the page of a marking sheet stores on the phone. */
+interface TypedSheet {
+  sent?: SentMarks[]
+  /** Items that are marked as missed now. The user may have changed them since the last attempt. */
+  missed?: string[]
+  files?: PendingAttachment[]
+}
+
+const itemsOf = (missed: string[]) => [...missed].sort().join()
+const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds'>) =>
+  `${Number(seconds)}:${itemsOf(missed)}`
+/**
+ * Whether a saved sheet came from one of these attempts: nobody else marks the same items in the same number of
+ * seconds.
+ */
+export const isFromAttempts = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
+  sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))
+
+/**
+ * Message for the case that the server has other marks than the phone. It names both scores. '': the marks are the
+ * same.
+ */
+export function differentMarksMessage(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
+  if (itemsOf(missed) === itemsOf(saved.missed)) return ''
+  const scores = `${examinee}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
+  return `${reason}。${scores}如需更正，请联系考试管理人员。`
+}
+
+export interface UnconfirmedSheet {
+  id: string
+  of: string
+}
+/** Keys of the sheets that are being sent now. */
+export const sheetsBeingSent = new Set<string>()
+/**
+ * Keys of the sheets whose marks don't count because the server has others. The user is reading the message about it.
+ */
+const shownToUser = new Set<string>()
+
+async function unconfirmed(): Promise<UnconfirmedSheet[]> {
+  const found = await unfinishedInputOn<TypedSheet>(SHEET)
+  return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
+    shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
+  )
+}
+/** Sheets that got no response, are not being sent now, and can be sent again. */
+export const unconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
+
+const inTurn = makeQueue()
+/**
+ * Asks the server for each unconfirmed sheet whether it has arrived. If it has, its photos are uploaded. If a colleague
+ * has saved the sheet instead, they are deleted. `absent`: the sheets that the server doesn't have.
+ */
+export const checkSentSheets = (messages: Messages) =>
+  inTurn(async () => {
+    const tell = createNotifier()
+    let settled = false
+    const absent: UnconfirmedSheet[] = []
+    for (const { place, query, typed } of await unfinishedInputOn<TypedSheet>(SHEET)) {
+      const { sent = [], missed = [], files = [] } = typed
+      const last = sent.at(-1)
+      if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
+      // An open page of a sheet asks the server itself, also if it was opened meanwhile.
+      const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
+      if (isOpen()) continue
+      const saved = readTrainingRecord(await examiner.getSheet(session.training(), { id: query.id }))
+      // Without a response for this sheet there will be none for the next.
+      if (!saved) break
+      // Keep a sheet that the server refuses to return: two people have signed it.
+      if (saved instanceof NoRecord || isOpen()) continue
+      if (!saved.savedTime) {
+        absent.push({ id: query.id, of: last.of })
+        continue
+      }
+      const isOwn = isFromAttempts(sent, saved)
+      if (isOwn) void bindPendingAttachments(files, query.id, messages)
+      else void deletePendingAttachments(files)
+      const differenceMessage = differentMarksMessage(
+        isOwn ? ALREADY_SAVED : SAVED_BY_COLLEAGUE,
+        last.of,
+        missed,
+        saved,
+      )
+      settled = true
+      if (differenceMessage) {
+        // The phone may close the app before the user has read the message. Then the next start shows it again.
+        shownToUser.add(query.id)
+        await kept.set(place, { ...typed, files: [] })
+        void tell(differenceMessage, true).then(async (read) => {
+          if (read) await kept.remove(place)
+          shownToUser.delete(query.id)
+        })
+        continue
+      }
+      if (!isOwn) void tell(`${last.of}的${SAVED_BY_COLLEAGUE}`)
+      await kept.remove(place)
+    }
+    return { settled, absent }
+  })
+
+/** A sign-out waits no longer than this for the server. */
+const LOOKUP_TIMEOUT_MS = 3000
+/** Warning before a sign-out, which deletes unconfirmed sheets. '': there are none. */
+export async function signOutWarning(messages: Messages): Promise<string> {
+  await withTimeout(LOOKUP_TIMEOUT_MS, checkSentSheets(messages))
+  const names = (await unconfirmed()).map(({ of }) => of)
+  return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
+}
+
+/** Keys of the sheets that the user was asked about since the app started. After that, only the lists show them. */
+const offered = new Set<string>()
+let isAsking = false
+/** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
+export async function offerToResend(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
+  // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
+  // signed in.
+  if (isSignInOpen()) await afterSignIn()
+  for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
+  const { settled, absent } = await checkSentSheets(messages)
+  if (settled) refreshLists()
+  const first = absent.find(({ id }) => !offered.has(id))
+  // Don't ask on the examiner's own pages: their lists offer the sheet themselves, and the user may be marking the next
+  // person.
+  if (!first || isAsking || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
+  isAsking = true
+  offered.add(first.id)
+  const text = `${first.of}的评分表还没有确认提交成功，是否现在提交？`
+  const answer = await messages.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
+  isAsking = false
+  if (answer === 'ok') open(first)
+}
