@@ -6,7 +6,7 @@ import { sendOutbox } from './common/script/outbox'
 import { findAddress } from './common/script/addresses'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
-import { hasHub, hub } from './hazard/hub/menu'
+import { hasHub as hasOfflineWork, hub } from './hazard/hub/menu'
 import { countPendingUploads } from './hazard/hub/pendingCount'
 import { preloadMaps } from './hazard/map/preloadMaps'
 import { setUpLocalTables } from './localTables'
@@ -28,12 +28,12 @@ async function resumePendingWork(): Promise<void> {
   const ready = await session.hazardReady()
   void sendOutbox()
   if (isExaminer(String(storage.get('role_name')))) {
-    const { offerToResend: offerSheets } = await import('./training/unconfirmedSheets')
-    void offerSheets(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
+    const { offerToResend } = await import('./training/unconfirmedSheets')
+    void offerToResend(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
   if (!ready) return
-  const { retryPendingSubmissions: sendOwed } = await import('./common/hazard/submitPatrol')
-  void sendOwed()
+  const { retryPendingSubmissions } = await import('./common/hazard/submitPatrol')
+  void retryPendingSubmissions()
   const { moveRanges } = await import('./common/hazard/moveRanges')
   void moveRanges()
   const { offerToResumeDownloads: offerDownloads } = await import('./hazard/offline/resumeDownloads')
@@ -45,7 +45,7 @@ async function resumePendingWork(): Promise<void> {
 /** All windows share one session: this one reloads when another one has signed a user in or out. */
 function watchOtherWindows(): void {
   const check = () => {
-    if (!session.changedHands(pages.stack.map(({ route }) => route))) return
+    if (!session.pagesBelongToOther(pages.stack.map(({ route }) => route))) return
     bus.emit('changedHands')
     location.reload()
   }
@@ -93,14 +93,14 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   setAddressService(findAddress)
   watchNetwork({
     worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),
-    hasHub,
-    countWaiting: countPendingUploads,
+    hasOfflineWork,
+    countPending: countPendingUploads,
   })
   updatePendingCount()
   addEventListener('online', () => void resumePendingWork())
   watch(
     // Another token means another sign-in, after an expired session as well as after offline work.
-    () => session.mode === 'online' && session.isOpen() && session.training().BladeAuth,
+    () => session.mode === 'online' && session.isOpen() && session.trainingCredentials().BladeAuth,
     (signedIn) => signedIn && resumePendingWork(),
     { immediate: true },
   )

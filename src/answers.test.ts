@@ -14,7 +14,13 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 const server = vi.hoisted(() => ({ answer: undefined as unknown }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '' }, settingsReady: async () => true }))
 vi.mock('@/common/script/session', () => ({
-  session: { mode: 'online', isOpen: () => true, userId: () => '12', user: () => ({}), hazard: () => ({ token: 't' }) },
+  session: {
+    mode: 'online',
+    isOpen: () => true,
+    userId: () => '12',
+    user: () => ({}),
+    hazardCredentials: () => ({ token: 't' }),
+  },
 }))
 vi.mock('@/platform/http', async (original) => ({
   ...(await original<object>()),
@@ -64,7 +70,7 @@ test('the response to a successful save may contain no result', async () => {
   server.answer = refusal
   expect(await save()).toEqual({ ok: false, message: '没有权限' })
   server.answer = undefined
-  expect(await save()).toEqual({ ok: false, message: '', silence: 'sent' })
+  expect(await save()).toEqual({ ok: false, message: '', noResponse: 'sent' })
   expect(
     outcomeOf({ Success: true, Result: null }, ({ Result }) => ({ keys: [(Result as never)['a']] })),
   ).toMatchObject({

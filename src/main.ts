@@ -47,7 +47,7 @@ async function startAfterFirstPage() {
 
 function start() {
   appInit()
-  session.takeUp()
+  session.finishSignOut()
   startPages({
     table: pageTable,
     load(route) {
@@ -56,12 +56,12 @@ function start() {
       void Promise.resolve(page).then(afterPaint, afterPaint).then(startAfterFirstPage)
       return page ?? NotOffered
     },
-    allows: (route) => isPublicRoute(route) || session.isOpen(),
-    before: (route) => (pageStyleOf(route).hazard ? session.hazardReady() : undefined),
-    fresh: session.begin,
-    instead: (routes) => (session.changedHands(routes) ? 'pages/index' : undefined),
-    restored: () => void session.comeBack(),
-    staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
+    isAllowed: (route) => isPublicRoute(route) || session.isOpen(),
+    beforeOpen: (route) => (pageStyleOf(route).hazard ? session.hazardReady() : undefined),
+    onFreshStart: session.onFreshStart,
+    replaceRestored: (routes) => (session.pagesBelongToOther(routes) ? 'pages/index' : undefined),
+    onRestored: () => void session.onAppRestored(),
+    onCannotLeave: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
   })
   app.mount('#app')
   registerServiceWorker()

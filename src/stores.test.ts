@@ -58,7 +58,7 @@ vi.mock('@/common/script/session', () => ({
     isOpen: () => true,
     userId: () => '12',
     user: () => ({ RealName: '何敏', userName: '何敏', userId: '12' }),
-    hazard: () => ({ token: 't' }),
+    hazardCredentials: () => ({ token: 't' }),
   },
 }))
 vi.mock('@/platform/device', () => ({ device: { locate: async () => undefined } }))
@@ -275,7 +275,7 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
     keep()
     const typed = Object.fromEntries(page.fields.map((field) => [field, form.record[field]]))
     const [onServer] = world.rows
-    if (!outcome.ok && outcome.stands) {
+    if (!outcome.ok && outcome.earlierKeys) {
       expect(onServer).not.toMatchObject(typed)
       expect(outcome.message, 'the message names the decision that counts').toContain(`（${onServer!.OPTION}）`)
       return void (isOver = true)
@@ -287,11 +287,11 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
     expect(onServer, `the input is on the server: ${why}`).toMatchObject(typed)
     expect(world.rows, 'each record is on the server once').toHaveLength(savedCount)
     expect(world.cracks.length, 'a new crack is on the server once').toBeLessThanOrEqual(savedCount)
-    const { onlyAdds } = page.open()[1]
-    isOver = onlyAdds === 'one'
+    const { appendOnly } = page.open()[1]
+    isOver = appendOnly === 'one'
     draft = undefined
     // A form that only adds records is opened again for the next record. Any other stays open and is saved again.
-    if (onlyAdds === 'many') await open()
+    if (appendOnly === 'many') await open()
   }
 
   await open()

@@ -322,7 +322,7 @@ test("a photo on a server that can't be shrunk is shown as it is", async ({ page
   server.fail('/gone.jpg', { status: 404 })
   server.fail('/odd.jpg', { json: { message: 'no picture' } })
   const given = ['https://elsewhere.example/1.svg', `${server.origin}/gone.jpg`, `${server.origin}/odd.jpg`]
-  const small = (address: string) => page.evaluate((address) => files.small(address), address)
+  const small = (address: string) => page.evaluate((address) => files.thumbnail(address), address)
   for (const address of given) expect(await small(address)).toBe(address)
   // A picture that is small anyway is stored too, and can be shown offline.
   const drawing = `${server.origin}/static/img/banner.svg`
@@ -355,7 +355,7 @@ test('a list shows a small upright copy of a photo, which changes with the photo
     }
     const look = async (path: string) => {
       const image = new Image()
-      image.src = await files.small(path)
+      image.src = await files.thumbnail(path)
       await image.decode()
       const canvas = Object.assign(document.createElement('canvas'), { width: image.width, height: image.height })
       const pen = canvas.getContext('2d')!
@@ -380,7 +380,7 @@ test('a list shows a small upright copy of a photo, which changes with the photo
     const turned = await files.write('tmp/立.jpg', await photo('red', true))
     const wide = await files.write('tmp/全景.jpg', await photo('red', false, 1000))
     return {
-      ...{ first, second, stored, gone: await small(), none: await files.small(path) },
+      ...{ first, second, stored, gone: await small(), none: await files.thumbnail(path) },
       ...{ turned: await look(turned.path), wide: await look(wide.path) },
     }
   })

@@ -14,7 +14,7 @@ test('a position has the requested datum and its address, and is undefined witho
   const locate = (datum: 'wgs84' | 'gcj02', address?: boolean) =>
     page.evaluate(([datum, address]) => device.locate({ datum, address }), [datum, address] as const)
   expect(await locate('wgs84')).toBeUndefined()
-  expect(await page.evaluate(() => device.allow('location'))).toBe('refused')
+  expect(await page.evaluate(() => device.requestPermission('location'))).toBe('refused')
 
   await context.grantPermissions(['geolocation'])
   const fix = await locate('wgs84', true)

@@ -104,7 +104,7 @@ test('a reload restores the whole page stack', async ({ page }) => {
   await page.reload()
   await expect(page.getByLabel('c 输入')).toBeVisible()
   // The page below is loaded too, because the top page returns its result to it and calls its functions.
-  await expect.poll(() => page.evaluate(() => Object.keys(page_c.page.below()!.api))).toEqual(['hello'])
+  await expect.poll(() => page.evaluate(() => Object.keys(page_c.page.pageBelow()!.api))).toEqual(['hello'])
   expect(await page.evaluate(() => t.pages.stack[1]!.query.text!.length)).toBe(300_000)
   await page.goBack()
   await expect(page.getByLabel('b 输入')).toBeVisible()

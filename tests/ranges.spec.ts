@@ -395,7 +395,7 @@ test('offline, the user sees the layers that they have opened online, and a mess
     const table = 'tbl_spatialinfo_history'
     await db.run({ sql: `update ${table} set SPATIALID = 'there', ISUPLOAD = '2' where SPATIALNAME = '威胁范围'` })
     const range = { GUID: 'there', SPATIALID: 'there', SPATIALNAME: '威胁范围', BOUNDARY: '[]' }
-    await (self.options.host as RangeHost).takeAlong([range])
+    await (self.options.host as RangeHost).saveOnPhone([range])
     const result = await db.run({ sql: `select BOUNDARY from ${table} where SPATIALID = 'there'` })
     return result.ok && result.rows
   })

@@ -17,7 +17,7 @@ const open = (page: import('@playwright/test').Page) =>
       new Promise<void>((done) => {
         const style = { title: { text: '核查', buttons: [{ text: '新增', tap: () => void t.log.push('新增') }] } }
         const view = webviews.create('./frame', 'onCheckId', style, { preload: { userName: 'a', list: [1] } })
-        view.loaded(() => {
+        view.onLoaded(() => {
           view.show()
           done()
         })

@@ -94,37 +94,37 @@ export interface Session {
   /** `userID`, else `userId`, else the stored `user_id`. */
   userId(): string
   /** Credentials for the training side, read from the storage at each call. */
-  training(): Credentials
-  hazard(): Credentials
+  trainingCredentials(): Credentials
+  hazardCredentials(): Credentials
   /**
    * Call this before a sign-in. The returned function says whether no other sign-in has succeeded since then: if one
    * has, a late response must not open the session.
    */
-  attempt(): () => boolean
+  watchSignIn(): () => boolean
   /**
    * Opens the session from a token reply, and then the home page from the page `by`. For a later offline sign-in it
    * also stores the password's `hash` and the account name as the user `typed` it.
    */
-  start(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
+  signIn(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
   /** At the start of the app: finishes a sign-out that was interrupted. */
-  takeUp(): void
+  finishSignOut(): void
   /**
    * Whether another window has signed a user in or out, so that the pages of this window (`routes`) belong to another
    * user.
    */
-  changedHands(routes: string[]): boolean
+  pagesBelongToOther(routes: string[]): boolean
   /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
-  begin(): void
+  onFreshStart(): void
   /**
    * Signs in with the stored token, offline if the server can't be reached. `false`: the token has expired, and the
    * user has to sign in.
    */
-  resume(): Promise<boolean>
+  signInWithToken(): Promise<boolean>
   /**
    * After the phone had closed the app and its pages were restored. If only the home page is open, this checks the
    * network like any start.
    */
-  comeBack(): Promise<void>
+  onAppRestored(): Promise<void>
   /** Whether a user is signed in, as far as this phone knows. */
   isOpen(): boolean
   /** Changes the mode while pages are open. They receive the event `sessionMode`. */
@@ -132,23 +132,23 @@ export interface Session {
   /** Whether the token is still valid, so that an offline session can go online without a sign-in. */
   canGoOnline(): boolean
   /** Opens an offline session for a user who has signed in on this phone before. */
-  startOffline(account: string, password: string): Promise<boolean>
+  signInOffline(account: string, password: string): Promise<boolean>
   /** Whether the hazard record and the dictionaries are there. Requests them again if that has failed. */
   hazardReady(): Promise<boolean>
   /**
    * Waits until the hazard side has identified the user, at most `patience` milliseconds. For calls that need only its
    * token.
    */
-  hazardKnown(patience?: number): Promise<void>
+  waitForHazardUser(patience?: number): Promise<void>
   /**
    * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `anyway` asks the user whether
    * to leave this phone all the same.
    */
-  end(anyway?: () => Promise<boolean>): Promise<void>
+  signOut(anyway?: () => Promise<boolean>): Promise<void>
   /**
    * Closes the session after a password change: neither the old token nor the remembered password can sign in again.
    */
-  forget(): Promise<void>
+  closeAfterPasswordChange(): Promise<void>
 }
 export interface Dictionary {
   /** Entries in the order of the dictionary. */

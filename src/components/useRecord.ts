@@ -4,8 +4,8 @@ import type { ApiResult, HazardResult, Listed } from '@/common/types'
 
 /** A response without a record: the server refused, or the record does not exist. */
 export class NoRecord {
-  /** `why`: the server's reason for refusing; '' if the record does not exist. */
-  constructor(readonly why: string) {}
+  /** `reason`: the server's reason for refusing; '' if the record does not exist. */
+  constructor(readonly reason: string) {}
 }
 type Found<T> = NonNullable<T> | NoRecord | undefined
 
@@ -52,9 +52,9 @@ export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | und
       const result = await response
       if (thisLoad !== latestLoad) return
       const isMissing = result instanceof NoRecord
-      refusal.value = isMissing ? result.why : ''
+      refusal.value = isMissing ? result.reason : ''
       if (result && !isMissing) record.value = result
-      state.value = record.value ? 'ready' : isMissing && !result.why ? 'none' : 'failed'
+      state.value = record.value ? 'ready' : isMissing && !result.reason ? 'none' : 'failed'
     },
   }
 }

@@ -20,13 +20,13 @@ export const rangeLayers: RangeLayer[] = [
 export interface RangeHost {
   isOffline(): boolean
   /** Whether the user drew on this layer offline and the drawing is still pending. */
-  isWaiting(layer: RangeLayer): Promise<boolean>
+  isPending(layer: RangeLayer): Promise<boolean>
   /** Asks the user whether to continue offline. After `true`, ranges are saved on the phone. */
-  goOnOffline(): Promise<boolean>
+  continueOffline(): Promise<boolean>
   /** Saves ranges from the server on the phone, like a download. `false`: saving failed. */
-  takeAlong(ranges: Row[]): Promise<boolean>
+  saveOnPhone(ranges: Row[]): Promise<boolean>
   /** Updates the local copy with the server's ranges of one layer. */
-  renew(ranges: Row[]): Promise<void>
+  updateLocalCopy(ranges: Row[]): Promise<void>
 }
 
 /**
@@ -34,5 +34,5 @@ export interface RangeHost {
  */
 export interface RangeDrawing {
   /** Asks about unsaved drawings. `false`: the user stays. Otherwise returns a function that discards the drawings. */
-  leave(): Promise<false | (() => Promise<void>)>
+  confirmLeave(): Promise<false | (() => Promise<void>)>
 }

@@ -31,5 +31,5 @@ export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number
 /** Functions that the host page offers to the list of patrols, which finds them in the options of its web-view. */
 export interface PatrolHost {
   /** Submits a patrol. `text` is the message for the user. */
-  handIn(record: string): Promise<{ ok: boolean; text: string }>
+  submitPatrol(record: string): Promise<{ ok: boolean; text: string }>
 }

@@ -22,7 +22,7 @@ const device = {
     ['street', '一环路'],
   ],
 }
-const recorder = (person = 'a') => createTrackRecorder({ name: 'test', person, device, onGap })
+const recorder = (userId = 'a') => createTrackRecorder({ name: 'test', userId, device, onGap })
 const moveTo = (latitude: number) => (position = { latitude, longitude: 103, accuracy: 5 })
 
 beforeEach(async () => {
@@ -105,13 +105,13 @@ it('an inaccurate position is recorded with a warning', async () => {
   moveTo(30).accuracy = 3120
   r.start()
   await vi.advanceTimersByTimeAsync(0)
-  expect(r.state.off).toContain('3.1 公里')
+  expect(r.state.accuracyWarning).toContain('3.1 公里')
   moveTo(31).accuracy = 120
   await vi.advanceTimersByTimeAsync(5000)
-  expect(r.state.off).toContain('120 米')
+  expect(r.state.accuracyWarning).toContain('120 米')
   moveTo(32)
   await vi.advanceTimersByTimeAsync(5000)
-  expect(r.state.off).toBeUndefined()
+  expect(r.state.accuracyWarning).toBeUndefined()
   expect(r.stop()!.points).toHaveLength(3)
 })
 

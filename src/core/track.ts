@@ -32,14 +32,14 @@ export interface TrackState {
   /** Whether there is no position yet, or the last request for one failed. */
   waiting: boolean
   /** Warning about an inaccurate last position. */
-  off?: string
+  accuracyWarning?: string
 }
 
 export interface TrackOptions {
   /** Keeps the stored tracks of different pages apart. */
   name: string
   /** Id of the user. Stored tracks are offered only to their own user. */
-  person: string
+  userId: string
   device: Pick<Device, 'locate' | 'addressOf' | 'awake'>
   /** Called for each recorded position, in WGS-84. */
   onPoint?: (point: TrackPoint, track: Track) => void
@@ -78,8 +78,8 @@ export function streetText(address: PositionFix['address']): string {
   return ADDRESS_PARTS.map((part) => parts.get(part) ?? '').join('')
 }
 
-export function createTrackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
-  const prefix = `track:${name}:${person}:`
+export function createTrackRecorder({ name, userId, device, onPoint, onGap }: TrackOptions) {
+  const prefix = `track:${name}:${userId}:`
   const state = reactive<TrackState>({ recording: false, elapsed: hoursText(0), waiting: false })
   let track: Track | undefined
   let timers: ReturnType<typeof setInterval>[] = []
@@ -133,7 +133,7 @@ export function createTrackRecorder({ name, person, device, onPoint, onGap }: Tr
     if (t !== track) return
     state.waiting = !fix
     if (!fix) return
-    state.off = inaccuracyWarning(fix.accuracy) || undefined
+    state.accuracyWarning = inaccuracyWarning(fix.accuracy) || undefined
     addPosition(t, fix)
   }
 

@@ -11,5 +11,5 @@ export const levelColours: Record<string, string | undefined> = {
 
 export function severityLine(level: unknown) {
   const text = dictionary.name('DISASTERLEVEL', level)
-  return { label: '灾情等级：', text, colour: levelColours[text], level: true }
+  return { label: '灾情等级：', text, colour: levelColours[text], isLevel: true }
 }

@@ -3,7 +3,9 @@ import type { Row } from '@/platform/types'
 
 const server = vi.hoisted(() => ({ there: {} as Row }))
 const answer = (Result: unknown) => ({ Success: true, Result })
-vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', hazard: () => ({ token: 't' }) } }))
+vi.mock('@/common/script/session', () => ({
+  session: { userId: () => '12', hazardCredentials: () => ({ token: 't' }) },
+}))
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => answer({ resultdata: { SJLY: '3', SJLYID: 'k' } }) },
 }))

@@ -16,7 +16,7 @@ export function openOverlayPage(bridge: FrameBridge, address: string, title: str
   const close = () => {
     release()
     container.remove()
-    bridge.self.style({ over: undefined })
+    bridge.self.style({ coveredTitle: undefined })
     closed()
   }
   const release = bridge.overlay(close)
@@ -30,5 +30,5 @@ export function openOverlayPage(bridge: FrameBridge, address: string, title: str
   }
   container.append(frame)
   document.body.append(container)
-  bridge.self.style({ over: title })
+  bridge.self.style({ coveredTitle: title })
 }

@@ -23,8 +23,8 @@ test('a page gets replies from pages that it opened and from services, not from 
   const received: unknown[] = []
   const form = party()
   const otherForm = party()
-  busFor(hub, form).answer('picked', () => received.push('forgotten'))
-  busFor(hub, form).answer('picked', (p) => received.push(p))
+  busFor(hub, form).onReply('picked', () => received.push('forgotten'))
+  busFor(hub, form).onReply('picked', (p) => received.push(p))
   busFor(hub, party(otherForm)).emit('picked', 'from another')
   busFor(hub, party(form)).emit('picked', 'from the picker')
   busFor(hub).emit('picked', 'from a service')

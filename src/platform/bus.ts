@@ -62,7 +62,7 @@ export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: 
   return {
     emit: (event, payload) => hub.emit(event, payload, party),
     on: (event, f, o) => listen(event, { ...o, f }),
-    answer: (event, f) => void listen(event, { f, answer: true }),
+    onReply: (event, f) => void listen(event, { f, answer: true }),
   }
 }
 

@@ -11,7 +11,7 @@ import type { SqlResult, Row, Statement } from './types'
 
 /** A failure of the database file, not of a single statement: the phone is full, or the file is broken. */
 export type FileFailure = 'full' | 'broken'
-export type EngineResult = SqlResult & { trouble?: FileFailure }
+export type EngineResult = SqlResult & { failure?: FileFailure }
 
 export const STORAGE_FULL_TEXT = '手机存储空间不足，数据没有保存。请清理空间后重试。'
 export const FILE_BROKEN_TEXT = '本地数据库文件已损坏，正在修复，请稍后重试。'
@@ -69,13 +69,13 @@ export class SqliteEngine {
       return { ok: true, rows, changes: this.db.changes(true) - changesBefore }
     } catch (e) {
       if (this.inTransaction()) this.db.exec('rollback')
-      const trouble = fileFailureOf(this.sqlite3, e, this.cause())
-      const error = trouble
-        ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[trouble]
+      const failure = fileFailureOf(this.sqlite3, e, this.cause())
+      const error = failure
+        ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[failure]
         : e instanceof Error
           ? e.message
           : String(e)
-      return { ok: false, error, ...(trouble && { trouble }) }
+      return { ok: false, error, ...(failure && { failure }) }
     }
   }
 

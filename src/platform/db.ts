@@ -9,9 +9,9 @@ export interface DatabaseSetup {
   /** File name, such as 'work.db'. */
   name: string
   /** Address of the database file with which a new installation starts. */
-  shipped: string
+  shippedUrl: string
   /** A query that returns a row only in a complete copy of the shipped file. */
-  complete: string
+  completenessQuery: string
   /** Creates missing tables. All other statements wait until it has ended. */
   prepare(db: Database): Promise<unknown>
   /** Shows the user a message about their data. */
@@ -83,10 +83,10 @@ async function open(s: DatabaseSetup): Promise<boolean> {
     pendingAnswers.delete(data.id)
   }
   worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
-  const shipped = new URL(s.shipped, document.baseURI).href
+  const shipped = new URL(s.shippedUrl, document.baseURI).href
   const answer = (await ask({
     do: 'open',
-    order: { name: s.name, complete: s.complete, shipped, deep: needsDeepCheck },
+    order: { name: s.name, complete: s.completenessQuery, shipped, deep: needsDeepCheck },
   })) as Opened
   // This error of SQLite means that the browser supports only an early version of the private file system.
   if (!answer.ok) return /OPFS API/.test(answer.error) ? fail(s, TOO_OLD) : fail(s, answer.error, Date.now())
@@ -135,9 +135,9 @@ async function batch(list: Statement[]): Promise<SqlResult> {
 }
 
 function handleTrouble(answer: EngineResult | Opened): SqlResult {
-  const { trouble, ...ran } = answer as EngineResult
-  if (trouble === 'full') setup?.report((ran as { error: string }).error)
-  if (trouble === 'broken' && !needsDeepCheck) {
+  const { failure, ...ran } = answer as EngineResult
+  if (failure === 'full') setup?.report((ran as { error: string }).error)
+  if (failure === 'broken' && !needsDeepCheck) {
     needsDeepCheck = true
     state = 'opening'
     const s = setup!

@@ -131,7 +131,7 @@ async function record(maxSeconds: number): ReturnType<Device['record']> {
   }
 }
 
-async function allow(what: 'camera' | 'microphone' | 'location') {
+async function requestPermission(what: 'camera' | 'microphone' | 'location') {
   if (what === 'location') {
     const answer = await position({ timeout: 10_000, maximumAge: Infinity })
     return 'coords' in answer || answer.code !== 1 ? 'granted' : 'refused'
@@ -196,7 +196,7 @@ export const device: Device = {
   addressOf: (at) => addressOf(at).catch(() => undefined),
   camera,
   record,
-  allow,
+  requestPermission,
   awake,
   lockPortrait,
   call(phone) {

@@ -298,7 +298,7 @@ export const files: Files = {
   },
 
   url: (path) => url(path),
-  async small(path, stop) {
+  async thumbnail(path, stop) {
     if (parsePath(path)) return (await thumbnailUrl(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
     const copy = await serverThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)

@@ -57,7 +57,7 @@ export interface Page extends PageActions {
   readonly ref: PageRef
   readonly query: Query
   /** The page `n` levels below (1 by default), if it is still open. Works also after this page has closed. */
-  below(n?: number): PageRef | undefined
+  pageBelow(n?: number): PageRef | undefined
   /** Offers functions to the pages above. */
   expose(api: Record<string, unknown>): void
   onLoad(f: (q: Query) => void): void
@@ -81,7 +81,7 @@ export interface Page extends PageActions {
   /** Events of the whole app. Listeners end with the page. */
   readonly bus: Bus
   /** Events between the components of this page only. */
-  readonly local: Bus
+  readonly localBus: Bus
 }
 
 export interface WindowInfo {
@@ -106,7 +106,7 @@ export interface Bus {
    * Waits for the reply of a picker page. Replies from pages that this page did not open are ignored. A second call for
    * the same event replaces the first.
    */
-  answer(event: string, f: (p: any) => void): void
+  onReply(event: string, f: (p: any) => void): void
 }
 /* eslint-enable @typescript-eslint/no-explicit-any */
 
@@ -166,7 +166,7 @@ export interface Files {
    * The address of a photo's thumbnail. `path` is a file on the phone or an address on a server. `stop` cancels a
    * download that is no longer needed.
    */
-  small(path: string, stop?: AbortSignal): Promise<string>
+  thumbnail(path: string, stop?: AbortSignal): Promise<string>
   dataUrl(path: string): Promise<string>
   compress(f: LocalFile, quality: number): Promise<LocalFile>
   preview(addresses: string[], start?: number): void
@@ -202,7 +202,7 @@ export interface Device {
   addressOf(at: { longitude: number; latitude: number }): Promise<PositionFix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
   record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>
-  allow(what: 'camera' | 'microphone' | 'location'): Promise<'granted' | 'refused'>
+  requestPermission(what: 'camera' | 'microphone' | 'location'): Promise<'granted' | 'refused'>
   awake(): () => void
   lockPortrait(): () => void
   call(phone: string): void
@@ -232,7 +232,7 @@ export interface WebviewStyle {
     buttons?: { text: string; tap?: () => void }[]
   }
   /** Title, without buttons, while something else covers the web page. */
-  over?: string
+  coveredTitle?: string
 }
 export interface Webview {
   readonly id: string
@@ -248,7 +248,7 @@ export interface Webview {
   /** Calls a global function of the web page, if the page has it. */
   run(name: string, ...args: unknown[]): void
   /** Calls `f` after the page has loaded; with `false` if its code could not be loaded. */
-  loaded(f: (came: boolean) => void): void
+  onLoaded(f: (came: boolean) => void): void
 }
 export interface Webviews {
   /**

@@ -60,7 +60,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       const f = page?.[name]
       if (typeof f === 'function') f(...args.map(copy))
     },
-    loaded(f) {
+    onLoaded(f) {
       if (view.waiting) view.waiting.push(f)
       else f(isPageLoaded(view.frame!))
     },
@@ -86,7 +86,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         const upper = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
         views.at(-1)!.bridge.overlay(() => upper.close())
         upper.show()
-        upper.loaded((isLoaded) => {
+        upper.onLoaded((isLoaded) => {
           if (isLoaded) return
           upper.close()
           ownerActions.toast(LOAD_FAILED_TEXT)

@@ -113,9 +113,9 @@ it('different stamps alone are no change, but a change that arrived without a re
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)
-  expect(changesIn(stamped.record, stamped.base)).toEqual([])
+  expect(changesIn(stamped.record, stamped.knownServerVersion)).toEqual([])
   const again = merge({ A: '2' }, { A: 1 }, { A: 2 })
-  expect(changesIn(again.record, again.base)).toEqual(['A'])
+  expect(changesIn(again.record, again.knownServerVersion)).toEqual(['A'])
 })
 
 it("an online save keeps colleagues' changes, and its own value where both changed a field", () => {

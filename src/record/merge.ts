@@ -27,7 +27,7 @@ export interface Merged {
   /**
    * The server version as far as the phone knows it. Fields of `record` that differ from it were changed on the phone.
    */
-  base: Row
+  knownServerVersion: Row
   /** Conflicts: for each one, the fields that differ. */
   clashes: string[][]
 }
@@ -67,7 +67,7 @@ export function merge(
   attempts: Row[] = [],
 ): Merged {
   const record = { ...serverVersion }
-  const base = { ...serverVersion }
+  const knownServerVersion = { ...serverVersion }
   const clashes: string[][] = []
   const units = unitsOf(together, baseVersion, own, serverVersion)
 
@@ -90,11 +90,11 @@ export function merge(
     if (!isFromColleague) for (const one of differing) record[one] = own[one]
     else if (differing.length && unit.some((one) => changed.includes(one))) clashes.push(differing)
     // An earlier upload may have arrived without a response: the fields still count as changed on the phone.
-    if (!differing.length) for (const one of unit) base[one] = baseVersion[one]
+    if (!differing.length) for (const one of unit) knownServerVersion[one] = baseVersion[one]
   }
   if (changed.length)
     for (const stamp of STAMPS) if (!isSameValue(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
-  return { record, base, clashes }
+  return { record, knownServerVersion, clashes }
 }
 
 /**

@@ -26,7 +26,7 @@ test.each([
   ['the first request had arrived', arriveWithoutResponse, mustNotSend],
   ['the first request arrives just before the next one', loseResponse, refuseSecond],
 ])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
-  expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
+  expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ noResponse: 'sent' })
   expect(await unconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
   expect(await unconfirmedRequest('exam')).toBeUndefined()

@@ -15,19 +15,19 @@ const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.user
 export async function submitOnce(name: string, record: Row, way: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
   const achieved = (await kept.get<SaveProgress>(storageKey)) ?? noProgress()
-  const savingOf = (made: string, at: string) => ({
+  const savingOf = (existingKey: string, at: string) => ({
     opened: { isNew: true },
-    made,
+    existingKey,
     at,
-    tried: [],
+    unconfirmed: [],
     step: async () => undefined,
-    sentAs: async () => {},
-    take: () => {},
+    noteSentValues: async () => {},
+    setFields: () => {},
     options: () => [],
   })
   const keep = () => kept.set(storageKey, achieved)
   const outcome = await saveNew(
-    { ...way, onlyAdds: 'one' },
+    { ...way, appendOnly: 'one' },
     { record, typed: {} },
     savingOf,
     achieved,

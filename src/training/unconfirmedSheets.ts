@@ -91,7 +91,7 @@ export const checkSentSheets = (messages: Messages) =>
       // An open page of a sheet asks the server itself, also if it was opened meanwhile.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
-      const saved = readTrainingRecord(await examiner.getSheet(session.training(), { id: query.id }))
+      const saved = readTrainingRecord(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
       // Without a response for this sheet there will be none for the next.
       if (!saved) break
       // Keep a sheet that the server refuses to return: two people have signed it.

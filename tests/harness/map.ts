@@ -35,7 +35,7 @@ async function open(name: string, id: string, extras: object) {
     { top: 48, height: innerHeight - 48 },
     extras,
   )
-  view.loaded(() => view.show())
+  view.onLoaded(() => view.show())
 }
 
 /** Adds an empty area below the title bar. */

@@ -81,7 +81,7 @@ const views: Record<string, Component> = {
 // Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
-startPages({ table, load: (route) => Promise.resolve(views[route]!), staying: () => {} })
+startPages({ table, load: (route) => Promise.resolve(views[route]!), onCannotLeave: () => {} })
 const app = createApp(App)
 setUpLocalTables(app)
 app.mount('#app')

@@ -15,7 +15,7 @@ const held: Record<string, () => void> = {}
 const table: PageTable = [
   ['t/a', 'A', { quit: true }],
   ['t/b', 'B', { buttons: ['新增', '保存'] }],
-  ['t/c', 'C', { bar: 'blue', handed: ['secret'] }],
+  ['t/c', 'C', { bar: 'blue', internalKeys: ['secret'] }],
   ['t/slow', '慢', { buttons: ['新增'] }],
   ['t/gone', '没有'],
   ['t/none', '以后'],
@@ -54,8 +54,8 @@ const make = (name: string) =>
     page.onReachBottom(() => logEvent('bottom'))
     page.bus.on('plain', (p) => logEvent(`plain ${p}`))
     page.bus.on('single', (p) => logEvent(`single ${p}`), { exclusive: true })
-    page.bus.answer('picked', (p) => logEvent(`picked ${p}`))
-    page.local.on('inside', (p) => logEvent(`inside ${p}`))
+    page.bus.onReply('picked', (p) => logEvent(`picked ${p}`))
+    page.localBus.on('inside', (p) => logEvent(`inside ${p}`))
     page.expose({ hello: () => logEvent('hello') })
     Object.assign(window, { [`page_${name}`]: { page, late, popup } })
     return () =>
@@ -73,9 +73,9 @@ views['t/none'] = NotOffered
 Object.assign(window, { t: { log, refuse, held, pages, bus, messages } })
 startPages({
   table,
-  before: (route) => (route === 't/slow' ? new Promise<void>((go) => (held.slow = go)) : undefined),
+  beforeOpen: (route) => (route === 't/slow' ? new Promise<void>((go) => (held.slow = go)) : undefined),
   load: (route) => (views[route] ? Promise.resolve(views[route]) : Promise.reject(new Error('no file'))),
-  staying: () => messages.toast('再按一次退出应用'),
+  onCannotLeave: () => messages.toast('再按一次退出应用'),
 })
 createApp(App).mount('#app')
 enableKeyboardAnswers()

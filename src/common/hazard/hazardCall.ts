@@ -57,7 +57,7 @@ export const hazardAdd = <T = Row>(path: string) =>
     path,
     address: () => [['keyValue', '']],
     data: (record) => record,
-    as: session.hazard,
+    as: session.hazardCredentials,
     reply: body200,
   })
 

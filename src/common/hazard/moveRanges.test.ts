@@ -49,7 +49,7 @@ vi.mock('./rangeApi', () => {
   return { rangeApi: { GetHistoryLayer, SaveFormSH, GetLayer, SaveEntity } }
 })
 vi.mock('@/common/script/session', () => ({
-  session: { mode: 'online', isOpen: () => true, userId: () => 'a', hazard: () => ({ token: 'x' }) },
+  session: { mode: 'online', isOpen: () => true, userId: () => 'a', hazardCredentials: () => ({ token: 'x' }) },
 }))
 vi.mock('@/platform/messages', () => ({ messages: {} }))
 
@@ -70,7 +70,7 @@ afterEach(() => vi.useRealTimers())
 const changeCode = (from: string, to: string) =>
   saveAndMoveRanges(from, to, async () => {
     const answer = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
-    return answer ? { ok: true } : { ok: false, silence: 'sent' }
+    return answer ? { ok: true } : { ok: false, noResponse: 'sent' }
   })
 const codes = () => server.ranges.map(({ SUBCODE, SJLYID }) => [SUBCODE, SJLYID])
 const expectedCodes = (code: string) => [

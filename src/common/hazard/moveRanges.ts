@@ -39,7 +39,7 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
  * Runs a save that may give a point another code, and then moves the point's ranges to that code. `from`: the code on
  * the server.
  */
-export async function saveAndMoveRanges<O extends { ok: boolean; silence?: string }>(
+export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: string }>(
   from: string,
   to: string,
   save: () => Promise<O>,
@@ -48,7 +48,7 @@ export async function saveAndMoveRanges<O extends { ok: boolean; silence?: strin
   await noteCodeChange(from, to)
   const outcome = await save()
   if (outcome.ok) await kept.set(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
-  if (outcome.ok || outcome.silence) void retrying.next()
+  if (outcome.ok || outcome.noResponse) void retrying.next()
   else await kept.remove(storageKeyOf(from))
   return outcome
 }

@@ -65,7 +65,7 @@ vi.mock('./screenApi', () => ({
   },
 }))
 vi.mock('@/common/script/session', () => ({
-  session: { mode: 'online', isOpen: () => true, userId: () => userId, hazard: () => ({ token: 'x' }) },
+  session: { mode: 'online', isOpen: () => true, userId: () => userId, hazardCredentials: () => ({ token: 'x' }) },
 }))
 
 beforeEach(async () => {
@@ -82,7 +82,7 @@ async function restartOnline() {
   await retryPendingSubmissions()
 }
 
-const UNCONFIRMED = { ok: false, silence: 'sent' }
+const UNCONFIRMED = { ok: false, noResponse: 'sent' }
 const SENT_LATER = { ok: true, left: expect.any(String) }
 test.each([
   ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],

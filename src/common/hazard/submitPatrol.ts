@@ -35,15 +35,15 @@ export type SubmitResult =
   | {
       ok: false
       message: string
-      silence?: 'unsent' | 'sent'
-      /** Shown without a text that the submission failed. */ alone?: true
+      noResponse?: 'unsent' | 'sent'
+      /** Shown without a text that the submission failed. */ withoutPrefix?: true
     }
 
 const SENT_LATER = '申请表会在有网络时自动送审。'
 const APPROVAL_REFUSED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
 const MISMATCH = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
-const UNSENT: SubmitResult = { ok: false, message: '', silence: 'unsent' }
-const UNCONFIRMED: SubmitResult = { ok: false, message: '', silence: 'sent' }
+const UNSENT: SubmitResult = { ok: false, message: '', noResponse: 'unsent' }
+const UNCONFIRMED: SubmitResult = { ok: false, message: '', noResponse: 'sent' }
 /** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
 const REFUSED_STATUSES = ['2', '6']
 /** A patrol that got no response may still arrive within this time. */
@@ -60,7 +60,7 @@ interface SubmissionStatus {
    * nothing is left to send. 'returned': the declaration had arrived without a response, and its approval has refused
    * it.
    */
-  stand: 'open' | 'taken' | 'over' | 'returned'
+  state: 'open' | 'taken' | 'over' | 'returned'
   /** Name of the point in the declaration. */
   name?: string
   patrol?: PatrolRecord
@@ -93,7 +93,7 @@ async function findStatus(
   const patrol = await user.GetDetail(token, record)
   if (!patrol?.Success) return undefined
   // The patrol was edited after it was sent: it has another declaration now, or none.
-  if (patrol.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
+  if (patrol.Result?.DECLAREGUID !== declaration) return { state: 'over' }
   const [tasks, declared, flow] = await Promise.all([
     user.getTaskDataSet(token, patrol.Result.TASKGUID),
     screenApi.GetFormData(token, declaration),
@@ -101,16 +101,16 @@ async function findStatus(
   ])
   if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
   // The data set holds open tasks; some servers add finished ones.
-  if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
+  if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { state: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  if (!isAccepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
+  if (!isAccepted(flow)) return { state: 'taken', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
-  if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { stand: 'over', name }
+  if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
   // A refusal can come from an earlier approval, before the declaration was last sent. Only new decisions since then
   // mean that it was refused again.
   const decisions = decided && (await decisionsOn(declaration, token))
   if (decided && !decisions) return undefined
-  return { stand: decisions === decided ? 'taken' : 'returned', name }
+  return { state: decisions === decided ? 'taken' : 'returned', name }
 }
 
 async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
@@ -143,12 +143,12 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
   const pending: PendingSubmission = { record, declaration, at: Date.now() }
   const earlier = declaration ? await kept.get<PendingSubmission>(storageKey) : undefined
   const status = earlier
-    ? (await findStatus({ ...earlier, ...pending }, token))?.stand
+    ? (await findStatus({ ...earlier, ...pending }, token))?.state
     : await statusWithoutNote(declaration, token)
   if (!status) return UNSENT
   if (status === 'returned') {
     await kept.remove(storageKey)
-    return { ok: false, message: APPROVAL_REFUSED, alone: true }
+    return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
   }
   if (status === 'open') {
     if (declaration) await kept.set(storageKey, pending)
@@ -157,7 +157,7 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
       await kept.remove(storageKey)
       return { ok: false, message: refusalReason(reply) }
     }
-    if (!reply && (!declaration || (await findStatus(pending, token))?.stand !== 'taken')) return UNCONFIRMED
+    if (!reply && (!declaration || (await findStatus(pending, token))?.state !== 'taken')) return UNCONFIRMED
   }
   if (declaration && status !== 'over') return sendDeclaration(storageKey, pending, token)
   await kept.remove(storageKey)
@@ -178,7 +178,7 @@ const taskDoneStatement = (record: string): Statement => ({
 export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
   const outcome = await inTurn(() => submit(record, declaration))
   if (outcome.ok) void database.run(taskDoneStatement(record))
-  if (outcome.ok ? outcome.left : outcome.silence) void retrying.next()
+  if (outcome.ok ? outcome.left : outcome.noResponse) void retrying.next()
   return outcome
 }
 
@@ -196,10 +196,10 @@ export async function submitPatrolByKey(
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
   const message = await against?.(patrol.Result, declared?.Result)
-  if (message) return { ok: false, message, alone: true }
+  if (message) return { ok: false, message, withoutPrefix: true }
   // Submitting the patrol would finish its task, and nobody could file the missing declaration any more.
   if (needsDeclaration(ISYHDCHANGE) && !declaration)
-    return { ok: false, message: DECLARATION_MISSING_TEXT, alone: true }
+    return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
@@ -207,7 +207,7 @@ export async function submitPatrolByKey(
   // The user changed the answer, and only one of the two records was saved after that.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
-    return { ok: false, message: MISMATCH, alone: true }
+    return { ok: false, message: MISMATCH, withoutPrefix: true }
   return submitPatrol(record, declaration)
 }
 
@@ -217,16 +217,16 @@ async function retry(storageKey: string): Promise<boolean> {
   const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
   if (!pending || pending.refused !== undefined) return false
   const token = hazardToken()
-  const { stand, name = '' } = (await findStatus(pending, token)) ?? {}
-  if (stand === 'taken') {
+  const { state, name = '' } = (await findStatus(pending, token)) ?? {}
+  if (state === 'taken') {
     const outcome = await sendDeclaration(storageKey, pending, token)
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
     return outcome.ok && !!outcome.left
   }
-  if (stand === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
+  if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
   // If the patrol never arrived, the user can submit it again.
   const isOver =
-    stand === 'over' || stand === 'returned' || (stand === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
+    state === 'over' || state === 'returned' || (state === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
   if (isOver) await kept.remove(storageKey)
   return !isOver
 }
@@ -248,7 +248,7 @@ export async function refusedDeclarations() {
     await inTurn(async () => {
       const pending = await kept.get<PendingSubmission>(storageKey)
       const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
-      if (status?.stand === 'taken') refused.push({ ...pending!, ...status })
+      if (status?.state === 'taken') refused.push({ ...pending!, ...status })
       else if (status) await kept.remove(storageKey)
     })
   return refused

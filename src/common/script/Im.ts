@@ -47,8 +47,8 @@ async function start(): Promise<ImClient | undefined> {
     messagingUrl: systemConfig.messagingUrl,
     signatureUrl: systemConfig.signatureUrl,
     uploadUrl: `${systemConfig.baseUrl}api/file/upload`,
-    as: session.hazard,
-    uploadAs: session.training,
+    as: session.hazardCredentials,
+    uploadAs: session.trainingCredentials,
   })
   const started = { userID, client, ready: signIn(userID, client) }
   current = started
@@ -73,7 +73,7 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
     if (current?.client === client) current = undefined
     return false
   }
-  const profile = await client.introduce({
+  const profile = await client.setProfile({
     nick: session.user().RealName ?? '',
     avatar: '',
     gender: 'male',

@@ -8,7 +8,7 @@ import { session } from './session'
 /** Divisions of the training back-end. */
 export const trainingDivisions: Divisions = {
   async children(of) {
-    const reply = await regionCodeApi.GetAllByParentCodes(session.training(), { parentCode: of || '00' })
+    const reply = await regionCodeApi.GetAllByParentCodes(session.trainingCredentials(), { parentCode: of || '00' })
     return reply?.success
       ? (reply.data ?? []).map((raw: TrainingRegion) => ({ id: raw.id, code: raw.value, name: raw.title, raw }))
       : undefined

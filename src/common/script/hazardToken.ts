@@ -1,4 +1,4 @@
 import { session } from './session'
 
 /** Token of the hazard side for its calls; '' without a hazard sign-in. */
-export const hazardToken = (): string => session.hazard().token ?? ''
+export const hazardToken = (): string => session.hazardCredentials().token ?? ''

@@ -74,7 +74,7 @@ export function keepInput(
   // The stored copy may be newer than the page's own, which is written only when another app comes to the front.
   const opened = JSON.stringify(values())
   let ready = false
-  const taken = kept.get<Row>(key).then((stored) => {
+  const restored = kept.get<Row>(key).then((stored) => {
     const untouched = JSON.stringify(values()) === opened
     if (stored && untouched) restore(stored)
     ready = true
@@ -92,7 +92,7 @@ export function keepInput(
   page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
   return {
     /** Resolves when the stored input has been restored. */
-    taken,
+    taken: restored,
     /** Stores the input at once. Resolves when it is written. */
     now: writer.now,
     drop: writer.drop,

@@ -49,8 +49,8 @@ test('a password matches only its own hash, and two hashes of one password diffe
 })
 
 test('a user is found once by each of their names, and keeps their hazard fields while the hazard side is down', async () => {
-  await newcomers.keep({ ...reply, ...hazard }, await quick('old'), '13900000002')
-  await newcomers.keep({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
+  await newcomers.save({ ...reply, ...hazard }, await quick('old'), '13900000002')
+  await newcomers.save({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
   await settleNewcomers()
   expect(keyValueStore.size).toBe(0)
   expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
@@ -61,7 +61,7 @@ test('a user is found once by each of their names, and keeps their hazard fields
   await database.run({ sql: "update user set useraccount = '13900000002' where userID = '9'" })
   expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
-  await newcomers.keep(reply, await quick('new'), 'diaocha')
+  await newcomers.save(reply, await quick('new'), 'diaocha')
   // First the sign-in is only in `newcomers`, then also in the table.
   for (let settled = 0; settled < 2; settled++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
@@ -77,14 +77,14 @@ test('a user is found once by each of their names, and keeps their hazard fields
 test('a user who has just signed in is found before the table can be read, and fields that arrive later are added to it', async () => {
   table.isThere = false
   expect(await knowsPassword()).toBeUndefined()
-  await newcomers.keep(reply, await quick('new'), 'diaocha')
+  await newcomers.save(reply, await quick('new'), 'diaocha')
   await settleNewcomers()
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha', userID: '7' })
   expect(JSON.stringify([...keyValueStore.values()])).not.toContain('secret')
 
   table.isThere = true
   await settleNewcomers()
-  await newcomers.fillIn({ ...reply, ...hazard })
+  await newcomers.addFields({ ...reply, ...hazard })
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ userID: '9', xzqhcode: '510181' })
   await settleNewcomers()
   expect(keyValueStore.size).toBe(0)

@@ -94,7 +94,7 @@ export async function storeRecentSignIns(): Promise<void> {
       insertStatement(name, { ...row, createdate: util.getDateStr() }),
       insertStatement('local_extra', { tbl: name, guid: row.userID, json: more }),
     ])
-    if (ran.ok && one.user.userId) await recentSignIns.drop(one)
+    if (ran.ok && one.user.userId) await recentSignIns.remove(one)
   }
 }
 

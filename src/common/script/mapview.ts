@@ -61,7 +61,7 @@ const AROUND = {
   5: 'GetJywzDataByCircle',
 }
 
-const stored = () => session.hazard()
+const stored = () => session.hazardCredentials()
 const read = <T>(r: Reply | undefined): Direct<T> => bodyOrRefusal(r)
 
 const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...a: A) => Row, as: (...a: A) => Row) =>

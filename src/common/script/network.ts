@@ -73,11 +73,11 @@ interface AppContext {
   /** Whether the page is useful offline. On any other page the question would promise too much. */
   worksOffline(page: PageRef): boolean
   /** Whether the user has work that can be done offline. */
-  hasHub(): boolean
+  hasOfflineWork(): boolean
   /** Number of pending uploads. They are sent only when the user starts the upload. */
-  countWaiting(): Promise<number>
+  countPending(): Promise<number>
 }
-let app: AppContext = { worksOffline: () => false, hasHub: () => true, countWaiting: async () => 0 }
+let app: AppContext = { worksOffline: () => false, hasOfflineWork: () => true, countPending: async () => 0 }
 
 function openPageWorksOffline(): boolean {
   const page = pages.stack.at(-1)
@@ -105,7 +105,7 @@ async function hasChosenOffline(): Promise<boolean> {
 
 /** Offers to go back online. Resolves with `false` if the user must not be asked again while the network lasts. */
 async function offerReturn(by: PageMessages): Promise<boolean> {
-  const pending = await app.countWaiting()
+  const pending = await app.countPending()
   const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
     const answer = await by.dialog({ ...SIGN_IN_FIRST, text: SIGN_IN_FIRST.text + pendingText })
@@ -114,7 +114,7 @@ async function offerReturn(by: PageMessages): Promise<boolean> {
     if (answer === 'cancel') await rememberStayOffline()
     return answer === 'dismissed'
   }
-  if (!pending && !app.hasHub()) {
+  if (!pending && !app.hasOfflineWork()) {
     await session.switchTo('online')
     return true
   }
@@ -145,7 +145,7 @@ export async function goOnline(by: PageMessages): Promise<boolean> {
     else if (session.canGoOnline()) {
       await session.switchTo('online')
       // The hazard side doesn't know a user yet who has signed in offline.
-      await session.hazardKnown(REQUESTED_TIMEOUT_MS)
+      await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
     } else await offerReturn(by)
     return true
   }

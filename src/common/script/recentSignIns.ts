@@ -38,16 +38,16 @@ const queue = makeQueue()
 export const recentSignIns = {
   all: async () =>
     (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<RecentSignIn>(key)))).filter((one) => !!one),
-  keep: (user: UserInfo, userpwd: string, typed: string) =>
+  save: (user: UserInfo, userpwd: string, typed: string) =>
     queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
   /** Adds fields that arrived after the sign-in. */
-  fillIn: (user: UserInfo) =>
+  addFields: (user: UserInfo) =>
     queue(async () => {
       const one = await kept.get<RecentSignIn>(keyOf(user))
       if (one) await kept.set(keyOf(user), { ...one, user: { ...one.user, ...pickFields(user) } })
     }),
   /** Deletes the entry, unless it has changed since `one` was read. */
-  drop: (one: RecentSignIn) =>
+  remove: (one: RecentSignIn) =>
     queue(async () => {
       const current = await kept.get<RecentSignIn>(keyOf(one.user))
       if (JSON.stringify(current) === JSON.stringify(one)) await kept.remove(keyOf(one.user))

@@ -103,18 +103,22 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 test('a sign-in stores the token reply, the hazard record and the dictionaries, and the reply cannot overwrite the keys of the session', async () => {
-  void session.start(reply)
+  void session.signIn(reply)
   await vi.runAllTimersAsync()
   expect(session.mode).toBe('online')
   expect(session.user()).toMatchObject({ token: 'hazard of a', RealName: '陈志强', xzqhname: '都江堰市', user_id: '7' })
-  expect([session.userId(), session.hazard().token, dictionary.name('SJLY', 1)]).toEqual(['9', 'hazard of a', '速报'])
+  expect([session.userId(), session.hazardCredentials().token, dictionary.name('SJLY', 1)]).toEqual([
+    '9',
+    'hazard of a',
+    '速报',
+  ])
   expect(await session.hazardReady()).toBe(true)
 })
 
 test('a slow hazard side does not delay a sign-in, and its record is added when it arrives', async () => {
   seen.stored.user_id = '7'
   seen.wait = 9000
-  void session.start(reply)
+  void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(5100)
   expect(seen.opened).toEqual(['pages/index'])
   expect(session.user().token).toBeUndefined()
@@ -128,14 +132,14 @@ test('a slow hazard side does not delay a sign-in, and its record is added when 
 
 test('the first sign-in on a phone does not wait for a local table that holds no user yet', async () => {
   seen.hazard = false
-  void session.start(reply)
+  void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
 })
 
 test('a user who has reached the home page can sign in offline later, with the hazard record that arrives after the sign-in', async () => {
   seen.wait = 9000
-  void session.start(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
+  void session.signIn(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)
   expect(seen.opened).toEqual(['pages/index'])
   const known = () => seen.kept.get('person:7')
@@ -147,11 +151,11 @@ test('a user who has reached the home page can sign in offline later, with the h
 
 test('a user who signs in offline during a slow online sign-in stays offline when the online one ends', async () => {
   seen.wait = 4000
-  const isLast = session.attempt()
-  void session.start(reply)
+  const isLast = session.watchSignIn()
+  void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(10)
   expect(isLast()).toBe(false)
-  void session.startOffline('other', 'demo@2024')
+  void session.signInOffline('other', 'demo@2024')
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
   await vi.runAllTimersAsync()
@@ -164,7 +168,7 @@ test('a user who signs in offline during a slow online sign-in stays offline whe
 
 test('a hazard record that arrives after another user has signed in is dropped', async () => {
   seen.wait = 9000
-  void session.start(reply)
+  void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(5100)
   Object.assign(seen.stored, { access_token: 'b', userInfo: { account: 'other' } })
   await vi.runAllTimersAsync()
@@ -177,7 +181,7 @@ test('the dictionaries shipped with the app are used until the server has sent i
   const { dictionary } = await import('./dictionary')
   const names = () => dictionary.options('SJLY').map(({ value }) => value)
   seen.lists = undefined
-  void session.start({ ...reply, access_token: tokenUntil(Date.now() + 3_600_000) })
+  void session.signIn({ ...reply, access_token: tokenUntil(Date.now() + 3_600_000) })
   await vi.runAllTimersAsync()
   await session.switchTo('offline')
   expect(names()).toEqual(['演示'])
@@ -195,7 +199,7 @@ test('the dictionaries shipped with the app are used until the server has sent i
   }
 
   // Requested again at a start and when the phone restores the app, but not once they have arrived.
-  const starts = [session.resume, session.comeBack, session.resume]
+  const starts = [session.signInWithToken, session.onAppRestored, session.signInWithToken]
   for (const [at, lists] of [undefined, SERVER_DICTIONARIES, SERVER_DICTIONARIES].entries()) {
     seen.lists = lists
     void starts[at]!()
@@ -209,20 +213,20 @@ test('signing out: a refusal by the server keeps the session, and an offline ses
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   Object.assign(seen.stored, { access_token: 'a', isOnline: 1, userInfo: { token: 't' } })
   seen.signedOut = false
-  await session.end()
+  await session.signOut()
   expect([session.mode, seen.opened]).toEqual(['online', []])
 
   Object.assign(seen.stored, { isOnline: 2 })
-  await session.end()
+  await session.signOut()
   expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
   expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
 })
 
 test('a user can sign out on a full phone', async () => {
-  void session.start(reply)
+  void session.signIn(reply)
   await vi.runAllTimersAsync()
   seen.room = JSON.stringify(seen.stored).length
-  await session.end(async () => true)
+  await session.signOut(async () => true)
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
 })
 
@@ -232,19 +236,19 @@ test('the next start finishes a sign-out that was interrupted, unless the user h
   const open = { access_token: 'a', isOnline: 1, user_id: '7', userInfo: { userId: '9' } }
   Object.assign(seen.stored, open)
   seen.signedOut = false
-  await session.end(async () => false)
-  session.takeUp()
+  await session.signOut(async () => false)
+  session.finishSignOut()
   expect([session.mode, seen.kept.size]).toEqual(['online', 3])
 
-  void session.end(() => new Promise(() => undefined))
+  void session.signOut(() => new Promise(() => undefined))
   await vi.runAllTimersAsync()
-  session.takeUp()
+  session.finishSignOut()
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
   // Only the unfinished input of this user is deleted.
   expect([...seen.kept.keys()]).toEqual(['typed:8:pages/score/score:{}'])
 
   Object.assign(seen.stored, open)
-  session.takeUp()
+  session.finishSignOut()
   expect(session.mode).toBe('online')
 })
 
@@ -253,14 +257,14 @@ test('when the settings take four seconds, the app starts offline and goes onlin
   const modes: unknown[] = []
   const off = bus.on('sessionMode', (mode) => modes.push(mode))
   seen.wait = 4000
-  void session.resume()
+  void session.signInWithToken()
   await vi.advanceTimersByTimeAsync(2600)
   expect([session.mode, seen.opened]).toEqual(['offline', ['pages/index']])
   await vi.advanceTimersByTimeAsync(1500)
   expect([session.mode, modes]).toEqual(['online', ['online']])
 
   // A user who has chosen to work offline meanwhile stays offline.
-  void session.resume()
+  void session.signInWithToken()
   await vi.advanceTimersByTimeAsync(2600)
   await session.switchTo('online')
   await session.switchTo('offline')
@@ -277,7 +281,7 @@ test.each([
   'a fresh start after %s locks this window unless the token is valid, and never locks another window',
   (_, isOnline, access_token, opens) => {
     Object.assign(seen.stored, { isOnline, access_token, userInfo: { account: 'diaocha' } })
-    session.begin()
+    session.onFreshStart()
     expect(session.isOpen()).toBe(opens)
     marks.clear()
     expect(session.isOpen()).toBe(true)

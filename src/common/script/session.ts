@@ -71,7 +71,7 @@ function noteSignIn(): void {
 
 function keepUser(user: UserInfo): void {
   storage.set('userInfo', user)
-  void recentSignIns.fillIn(user)
+  void recentSignIns.addFields(user)
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
@@ -175,7 +175,7 @@ export const session: Session = {
     const { userID, userId } = session.user()
     return String(userID || userId || storage.get('user_id'))
   },
-  training: () => ({
+  trainingCredentials: () => ({
     // Read the token when the call is sent: a page may open before the settings are loaded.
     get token() {
       return systemConfig.gdToken
@@ -183,17 +183,17 @@ export const session: Session = {
     BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
     tenantId: String(storage.get('tenant_id')),
   }),
-  hazard: (): Credentials => ({ token: session.user().token ?? '' }),
+  hazardCredentials: (): Credentials => ({ token: session.user().token ?? '' }),
 
-  attempt() {
+  watchSignIn() {
     const last = storage.get(SIGNED_IN)
     return () => storage.get(SIGNED_IN) === last
   },
 
-  async start(reply, { by, hash, typed = reply.account } = {}) {
+  async signIn(reply, { by, hash, typed = reply.account } = {}) {
     const hadUser = Boolean(storage.get('user_id'))
     // A user who signs in over their own open pages only wants this phone to know their password. The pages stay.
-    const routeBelow = by?.below()?.route
+    const routeBelow = by?.pageBelow()?.route
     const keepsPages =
       !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
@@ -207,9 +207,9 @@ export const session: Session = {
       storage.remove('access_token')
       throw error
     }
-    const isLast = session.attempt()
+    const isLast = session.watchSignIn()
     const passwordStored = hash?.then(async (hash) => {
-      if (hash) await recentSignIns.keep({ ...reply, ...(isLast() && session.user()) }, hash, typed)
+      if (hash) await recentSignIns.save({ ...reply, ...(isLast() && session.user()) }, hash, typed)
     })
     const passwordStoredInTime = passwordStored && withTimeout(HAZARD_TIMEOUT_MS, passwordStored)
     const record = hazardRecord(reply.account)
@@ -236,24 +236,24 @@ export const session: Session = {
     setTimeout(() => bus.emit('sessionOpen'), 500)
   },
 
-  takeUp() {
+  finishSignOut() {
     if (storage.get(LEAVING)) close()
   },
 
-  changedHands(routes) {
+  pagesBelongToOther(routes) {
     const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
     // Pages of a user who has signed out in another window must close. A window that shows the sign-in page follows the
     // next user who signs in.
     return owner !== signedInUser() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN)
   },
 
-  begin() {
+  onFreshStart() {
     markPageOwner()
     if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
     else lock()
   },
 
-  async resume() {
+  async signInWithToken() {
     if (!stillValid(accessToken())) {
       // At the start the app is locked until a user signs in. Over other open pages, the same user signs in again.
       if (pages.stack.length === 1) lock()
@@ -264,7 +264,7 @@ export const session: Session = {
     return true
   },
 
-  async comeBack() {
+  async onAppRestored() {
     markPageOwner()
     // Only the home page checks the network again: an open form stays in the mode in which it was opened.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
@@ -290,9 +290,9 @@ export const session: Session = {
     bus.emit('sessionMode', mode)
   },
 
-  async startOffline(account, password) {
+  async signInOffline(account, password) {
     const { findLocalUser } = await import('./localUser')
-    const isLast = session.attempt()
+    const isLast = session.watchSignIn()
     const user = await findLocalUser(account, password)
     if (!user || !isLast()) return false
     // The previous user's token would sign that user in at the next start.
@@ -310,7 +310,7 @@ export const session: Session = {
     return true
   },
 
-  async hazardKnown(timeout = HAZARD_TIMEOUT_MS) {
+  async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
     void complete()
     await withTimeout(timeout, Promise.resolve(completing?.known))
@@ -322,10 +322,10 @@ export const session: Session = {
     return (await withTimeout(HAZARD_TIMEOUT_MS, complete())) ?? false
   },
 
-  async end(anyway) {
+  async signOut(anyway) {
     if (session.mode === 'online') {
       noteLeaving()
-      const answer = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.training()))
+      const answer = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
       // Without an access token the server has already ended the session.
       if (!answer?.success && accessToken()) {
         messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
@@ -336,7 +336,7 @@ export const session: Session = {
     pages.relaunch(SIGN_IN)
   },
 
-  async forget() {
+  async closeAfterPasswordChange() {
     close()
     storage.remove('userflag')
     await secret.remove()

@@ -6,7 +6,7 @@ import { session } from '@/common/script/session'
 /** Uploads a file to the training back-end. Returns its path on the server; `undefined`: the upload failed. */
 export async function uploadToTraining(file: LocalFile): Promise<string | undefined> {
   await settingsReady()
-  const { token = '', BladeAuth = '', tenantId = '' } = session.training()
+  const { token = '', BladeAuth = '', tenantId = '' } = session.trainingCredentials()
   const reply = await files.upload(
     `${systemConfig.baseUrl}api/file/upload`,
     file,

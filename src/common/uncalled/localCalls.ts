@@ -42,21 +42,21 @@ type Rows = (rows: Row[]) => void
 const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
-  as: session.hazard,
+  as: session.hazardCredentials,
   reply: body200<Row>,
 })
 const list = endpoint({
   method: 'GET',
   path: (table: string, _code: string) => `/api/${table}/GetListJson`,
   address: (_table, code) => [['UNIFIEDCODE', code]],
-  as: session.hazard,
+  as: session.hazardCredentials,
   reply: body200<Row>,
 })
 const save = endpoint({
   method: 'POST',
   path: (table: string, _row: Row) => `/api/${table}/SaveForm`,
   data: (_table, row) => row,
-  as: session.hazard,
+  as: session.hazardCredentials,
   reply: body200<Row>,
 })
 
@@ -174,7 +174,9 @@ export const localCalls = {
         _fileName: fileName,
       }
       const address = `${systemConfig.baseUrl}api/MultimediaApi/ReportMultimedia`
-      const reply = await files.upload(address, file, form, { Authorization: o.token || session.hazard().token || '' })
+      const reply = await files.upload(address, file, form, {
+        Authorization: o.token || session.hazardCredentials().token || '',
+      })
       if (reply?.statusCode) done?.(true)
       else util.log(`${fileName}: no answer`)
     }

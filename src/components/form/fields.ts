@@ -10,7 +10,7 @@ export type Field = RowProps & {
    * Returns a warning about the typed value, or `undefined`. It is shown when the user leaves the field; the value
    * stays as typed.
    */
-  doubt?: (value: unknown) => string | undefined
+  warnAbout?: (value: unknown) => string | undefined
 } & (
     | { kind: TextKind; unit?: string; maxlength?: number; keyboard?: Keyboard }
     | { kind: 'shown' }

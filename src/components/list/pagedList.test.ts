@@ -51,7 +51,7 @@ it('a refresh reloads the listed rows without a restart', async () => {
   await last().answer()
   list.next()
   await last().answer()
-  const { generation } = list
+  const { restartCount } = list
   list.refresh()
   expect(list.rows).toEqual([1, 2, 3, 4])
   await last().answer(false)
@@ -61,7 +61,7 @@ it('a refresh reloads the listed rows without a restart', async () => {
   await last().answer()
   list.next()
   await last().answer()
-  expect([list.rows, list.state, list.generation]).toEqual([[1, 2, 3, 4, 5, 6], 'end', generation])
+  expect([list.rows, list.state, list.restartCount]).toEqual([[1, 2, 3, 4, 5, 6], 'end', restartCount])
   expect(calls.map(({ page, size }) => [page, size])).toEqual([
     [1, 2],
     [2, 2],

@@ -4,7 +4,7 @@ import type { ListSource, PagedList } from '@/common/types'
 
 export interface List<Q, T> extends PagedList<Q, T> {
   /** Number of restarts. The component that draws the list scrolls to its top when this changes. */
-  readonly generation: number
+  readonly restartCount: number
   /**
    * Reloads the listed rows, which stay on screen meanwhile. `gone`: a row that no longer exists, and is removed at
    * once.
@@ -35,10 +35,10 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     state: 'loading' as PagedList<Q, T>['state'],
     refusal: '',
     filter: reactive(filter) as Q,
-    generation: 0,
+    restartCount: 0,
 
     async restart() {
-      list.generation++
+      list.restartCount++
       loadedPages = 0
       needsReload = false
       // Copy the filter: what the user types from now on belongs to the next search, not to the next page of this one.
@@ -48,7 +48,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     },
 
     async next() {
-      if (list.generation && (list.state === 'more' || list.state === 'failed')) await load()
+      if (list.restartCount && (list.state === 'more' || list.state === 'failed')) await load()
     },
 
     async refresh(gone?: T) {

@@ -19,7 +19,7 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
 
   // Don't load again if the component has already called `restart`, for example after it set the filter.
   onMounted(() => {
-    if (!list.generation) list.restart()
+    if (!list.restartCount) list.restart()
   })
   const { reloadOn = [] } = source
   for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: SAVE_UNCONFIRMED }] : [])

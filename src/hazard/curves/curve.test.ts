@@ -3,10 +3,10 @@ import { limitsOf, chartOptions, latestRain, rainCurve, sensorCurve } from './cu
 
 const hour = (n: number) => `2024-05-01 ${String(n).padStart(2, '0')}:00:00`
 const shown = (type: string, list: object[]) => {
-  const { categories, series, bounds } = sensorCurve(type, list, '其他')
+  const { categories, series, limits } = sensorCurve(type, list, '其他')
   return {
     times: categories.map((c) => c.slice(11)),
-    bounds,
+    bounds: limits,
     ...Object.fromEntries(series.map((s) => [s.name, s.data])),
   }
 }

@@ -14,7 +14,7 @@ export interface Curve {
   categories: string[]
   series: Series[]
   /** Limits of the value axis. `undefined`: the chart chooses them. */
-  bounds?: [min: number, max: number]
+  limits?: [min: number, max: number]
 }
 /** Returns the tooltip text for a value of a series; `undefined`: the series has no text there. */
 export type TooltipText = (time: string, series: string, value: number | null) => string | undefined
@@ -60,7 +60,7 @@ export function reading(...found: unknown[]): number | null {
 export const noReading = warnIfNoNumber('曲线上不会显示')
 
 /** Limits of the value axis, which include the values of all series. A flat curve gets some room. */
-export function limitsOf(series: Series[]): Curve['bounds'] {
+export function limitsOf(series: Series[]): Curve['limits'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
   const [min, max] = [Math.min(...values), Math.max(...values)]
@@ -99,7 +99,7 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
         ]
   const series = lines.filter(({ data }) => data.some((value) => value !== null))
   const categories = points.map(({ time }) => (timeText(time) || String(time)).slice(0, 16))
-  return { categories, series, bounds: limitsOf(series) }
+  return { categories, series, limits: limitsOf(series) }
 }
 
 /** The latest values of a rain station. */
@@ -110,7 +110,7 @@ export function latestRain(list: Row[]): Curve {
   return {
     categories: latest.map((row) => monthAndDay(row)?.slice(1).join('/') ?? ''),
     series,
-    bounds: limitsOf(series),
+    limits: limitsOf(series),
   }
 }
 
@@ -139,13 +139,13 @@ function legendHeight(names: string[]): number {
 
 /** Options of a chart, for the charting library. */
 export function chartOptions(
-  { categories, series, bounds }: Curve,
+  { categories, series, limits }: Curve,
   { decimals = 2, inView: fixedCount, words: tooltipText = defaultText }: Drawing = {},
 ): EChartsCoreOption {
   const isScrollable = categories.length > (fixedCount ?? MAX_VISIBLE)
   const visibleCount = isScrollable ? (fixedCount ?? categories.length / 2) : categories.length
   const window = fixedCount ? { startValue: 0, endValue: fixedCount - 1 } : { start: 0, end: 50, zoomLock: true }
-  const [min, max] = bounds ?? []
+  const [min, max] = limits ?? []
   return {
     backgroundColor: '#fff',
     textStyle: { fontSize: 11 },
@@ -184,7 +184,7 @@ export function chartOptions(
       min,
       max,
       splitNumber: 5,
-      interval: bounds && (max! - min!) / 5,
+      interval: limits && (max! - min!) / 5,
       axisLabel: { fontSize: 11, formatter: (value: number) => value.toFixed(decimals) },
       splitLine: { lineStyle: { type: [15, 15], color: '#CCCCCC' } },
     },

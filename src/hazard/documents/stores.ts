@@ -18,7 +18,7 @@ const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' })
   async open() {
     const opened = await store.open()
     const read = opened && !opened.refused
-    if (read && as) page.local.emit(as, opened.record ?? {})
+    if (read && as) page.localBus.emit(as, opened.record ?? {})
     if (!read && failed) page.toast(failed, { at: 'bottom' })
     return opened
   },

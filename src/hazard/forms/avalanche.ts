@@ -49,7 +49,7 @@ const signs = group('现今变形破坏迹象', 7, (n) => [
 export const avalanche: SurveyTable = {
   kind: kindOf('崩塌')!,
   blanksCount: true,
-  beside: [...withoutColumn, ...fourthSurface, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
+  withoutColumn: [...withoutColumn, ...fourthSurface, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,
     required('DEATHSPEOPLE', '请输入死亡人数！'),

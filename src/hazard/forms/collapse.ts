@@ -65,7 +65,7 @@ const cracks = group(
 export const collapse: SurveyTable = {
   kind: kindOf('地面塌陷')!,
   emptyReason: 'other',
-  beside: [...withoutColumn, 'SIGNALMENT', 'DESTROYEDOBJECT', 'THREATENOBJECT'],
+  withoutColumn: [...withoutColumn, 'SIGNALMENT', 'DESTROYEDOBJECT', 'THREATENOBJECT'],
   checks: [
     ...placeChecks,
     required('DIRETLOSSES', '请输入直接损失！'),

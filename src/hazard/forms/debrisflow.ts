@@ -49,7 +49,7 @@ const present = letterOptions('有 无')
 export const debrisflow: SurveyTable = {
   kind: kindOf('泥石流')!,
   blanksCount: true,
-  beside: [...withoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
+  withoutColumn: [...withoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,
     levelCheck,

@@ -18,13 +18,15 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
   test('every field that is checked, or filled by a message, is in the form', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
-    const heard = Object.values(form.hears ?? {})
+    const heard = Object.values(form.messageFields ?? {})
     expect(heard.filter((field) => !fields.includes(field))).toEqual([])
   })
 
   test('every field has a column on the phone or is listed in `beside`', () => {
     const columns = definitionOf(form.kind.localTable)!.DTO
-    const strange = rows.flatMap(fieldsOf).filter((field) => !(field in columns) && !form.beside?.includes(field))
+    const strange = rows
+      .flatMap(fieldsOf)
+      .filter((field) => !(field in columns) && !form.withoutColumn?.includes(field))
     expect(strange).toEqual([])
   })
 })

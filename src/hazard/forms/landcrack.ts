@@ -66,8 +66,8 @@ export const landcrack: SurveyTable = {
   kind: kindOf('地裂缝')!,
   blanksCount: true,
   emptyReason: 'other',
-  starts: { PX: true, XL: true, HW: true, ZLWZ: true },
-  beside: [
+  initialValues: { PX: true, XL: true, HW: true, ZLWZ: true },
+  withoutColumn: [
     ...withoutColumn,
     'MONITORSUGGESTION',
     'MASSMONITORING',

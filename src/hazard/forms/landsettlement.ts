@@ -16,7 +16,7 @@ import {
 export const landsettlement: SurveyTable = {
   kind: kindOf('地面沉降')!,
   emptyReason: 'other',
-  beside: withoutColumn,
+  withoutColumn,
   checks: [
     ...placeChecks,
     required('DIRECTLOSS', '请输入直接损失！'),

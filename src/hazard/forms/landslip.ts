@@ -49,8 +49,8 @@ const signs = group(
 export const landslip: SurveyTable = {
   kind: kindOf('滑坡')!,
   browse: 'all',
-  beside: [...withoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
-  hears: {
+  withoutColumn: [...withoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
+  messageFields: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',
     setPEO: 'THREATENPEOPLE',

@@ -47,7 +47,7 @@ export const slope: SurveyTable = {
   blanksCount: true,
   emptyReason: 'other',
   saving: { tells: 'slopeForm', payload: true, failedAt: 'top' },
-  beside: [
+  withoutColumn: [
     ...withoutColumn,
     ...fourthSurface,
     'CTRLSURFLENGTH2',

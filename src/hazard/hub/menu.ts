@@ -27,7 +27,7 @@ export async function readMenu(): Promise<HubMenu> {
   hub.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
   const startKey = storageKey()
-  await session.hazardKnown()
+  await session.waitForHazardUser()
   const { userId, token } = session.user()
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
   // Another user has signed in meanwhile, or there was no valid response: the hub stays shown or hidden as it was.

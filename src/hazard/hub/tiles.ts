@@ -43,16 +43,16 @@ export interface HubRow {
   title: string
   route: PlainRoute
   /** Titles of tiles. Only users with one of them see the row. */
-  needs?: string[]
+  needsTile?: string[]
   /** Whether the row is also shown offline. */
   offline?: true
   /** Number that the row shows: open tasks, or pending uploads. */
-  counts?: 'open' | 'waiting'
+  badge?: 'open' | 'waiting'
 }
 const REVIEW = ['审批', '核查', '巡排查']
 export const hubRows: HubRow[] = [
-  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW, counts: 'open' },
-  { title: '已处理', route: 'pages/user/processed/processed', needs: REVIEW },
+  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needsTile: REVIEW, badge: 'open' },
+  { title: '已处理', route: 'pages/user/processed/processed', needsTile: REVIEW },
   { title: '灾害地图', route: 'pages/application/hazardMap/hazardMap' },
   { title: '监测地图', route: 'pages/mapview/mapview' },
   { title: '预报预警', route: 'pages/application/forecastwarning/forecastwarninglist' },
@@ -60,9 +60,10 @@ export const hubRows: HubRow[] = [
   { title: '协管协防留言板', route: 'pages/application/messageBoard/messageBoardList' },
   { title: '信息发布', route: 'pages/application/noticemessage/noticemessagelist' },
   { title: '信息公开', route: 'pages/application/infoDisclosure/infoDisclosure' },
-  { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true, counts: 'waiting' },
+  { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true, badge: 'waiting' },
 ]
 export const visibleRows = (tiles: Tile[], online: boolean): HubRow[] =>
   hubRows.filter(
-    ({ needs, offline }) => (online || offline) && (!needs || tiles.some(({ title }) => needs.includes(title))),
+    ({ needsTile, offline }) =>
+      (online || offline) && (!needsTile || tiles.some(({ title }) => needsTile.includes(title))),
   )

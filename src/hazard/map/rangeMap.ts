@@ -18,7 +18,7 @@ export function rangeMapOf(page: PageRef) {
  */
 export async function confirmLeavingRangeMap(page: PageRef): Promise<false | (() => Promise<void>)> {
   const view = rangeMapOf(page)
-  const discard = await (view?.options.drawing as RangeDrawing | undefined)?.leave()
+  const discard = await (view?.options.drawing as RangeDrawing | undefined)?.confirmLeave()
   if (discard === false) return false
   return async () => {
     await discard?.()

@@ -15,7 +15,7 @@ export function webPageLoader(open: () => Webview, isWanted = () => true) {
       failed?.close()
       failed = undefined
       const view = open()
-      view.loaded((isLoaded) => {
+      view.onLoaded((isLoaded) => {
         state.value = isLoaded ? 'ready' : 'failed'
         if (!isLoaded) failed = view
         else if (isWanted()) view.show()

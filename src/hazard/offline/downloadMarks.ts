@@ -44,14 +44,23 @@ export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row):
   return !unchanged.ok || !unchanged.rows.length
 }
 
-export type TableLinks = Pick<UploadTable, 'table' | 'listed' | 'of'>
+export type TableLinks = Pick<UploadTable, 'table' | 'listTable' | 'groupColumn'>
 /**
  * Sets the upload status of a row, and of the point or task that lists it. '2': same as on the server; '3': changed
  * since.
  */
-export const setUploadStatus = ({ table, listed, of }: TableLinks, row: Row, state: '2' | '3'): Statement[] => [
+export const setUploadStatus = (
+  { table, listTable, groupColumn }: TableLinks,
+  row: Row,
+  state: '2' | '3',
+): Statement[] => [
   { sql: `update ${table} set ISUPLOAD = ? where GUID = ?`, values: [state, row.GUID] },
-  ...(listed && row[of]
-    ? [{ sql: `update ${listed.table} set ISUPLOAD = ? where ${listed.by} = ?`, values: [state, row[of]] }]
+  ...(listTable && row[groupColumn]
+    ? [
+        {
+          sql: `update ${listTable.table} set ISUPLOAD = ? where ${listTable.by} = ?`,
+          values: [state, row[groupColumn]],
+        },
+      ]
     : []),
 ]

@@ -31,8 +31,8 @@ async function updateRow(place: TableLinks, local: Row, record: Row): Promise<vo
 
 const surveyPlace = (kind: HazardKind): TableLinks => ({
   table: kind.localTable,
-  of: 'UNIFIEDCODE',
-  listed: { table: LISTED, by: 'UNIFIEDCODE' },
+  groupColumn: 'UNIFIEDCODE',
+  listTable: { table: LISTED, by: 'UNIFIEDCODE' },
 })
 /**
  * Updates the survey of a point. `code`: the code of the point before the save. The phone has one survey for each
@@ -44,10 +44,10 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
     const local = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
     if (!local || familyOf(local.SJLY) !== familyOf(record.SJLY) || serverKeyOf(local) !== serverKeyOf(record)) return
     if (!(await hasPendingChanges(place.table, local)))
-      await updateRow(place, local, planRows({ [kind.name]: [record] })[0]!.came)
+      await updateRow(place, local, planRows({ [kind.name]: [record] })[0]!.baseVersion)
   })
 
-const RANGES = { table: 'tbl_spatialinfo_history', of: 'SUBCODE' }
+const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
 /** Updates the ranges of one layer of a point. Ranges that the phone lacks are added if it has the point. */
 export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
   inWriteQueue(async () => {
@@ -67,15 +67,15 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
     await storeNew({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })
   })
 
-const CHECKS = { table: 'tbl_hc', of: 'GUID' }
+const CHECKS = { table: 'tbl_hc', groupColumn: 'GUID' }
 export const updateLocalCheck = (result: Row): Promise<void> =>
   inWriteQueue(async () => {
     const local = await localRecords.find(CHECKS.table, 'GUID', result.GUID)
     if (local && !(await hasPendingChanges(CHECKS.table, local))) await updateRow(CHECKS, local, result)
   })
 
-const PATROLS = { table: 'tbl_xc_record', of: 'TASKGUID' }
-const TASKS = { table: 'tbl_task_assignment', of: 'GUID' }
+const PATROLS = { table: 'tbl_xc_record', groupColumn: 'TASKGUID' }
+const TASKS = { table: 'tbl_task_assignment', groupColumn: 'GUID' }
 /** Status of a task in the phone's lists after this patrol. */
 export const taskStatusAfter = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
 

@@ -50,7 +50,7 @@ const session = vi.hoisted(() => ({
   isOpen: () => true,
   userId: () => user.userId,
   user: () => user,
-  hazard: () => ({ token: user.token }),
+  hazardCredentials: () => ({ token: user.token }),
 }))
 vi.mock('@/common/script/session', () => ({ session }))
 vi.mock('@/static/config/systemConfig', () => ({
@@ -83,31 +83,31 @@ async function reset() {
 
 interface Edit {
   /** Prepares the data on the server. */
-  there?(store: typeof server.store): unknown
+  prepareServer?(store: typeof server.store): unknown
   /** What the phone downloads before the edit. */
-  takes(): ReturnType<typeof downloadApi.getTaskDataSet>
-  does(online: boolean): Promise<unknown>
+  download(): ReturnType<typeof downloadApi.getTaskDataSet>
+  edit(online: boolean): Promise<unknown>
   /** The online save creates no local copy, so the phone's tables are not compared. */
-  isElsewhere?: boolean
+  hasNoLocalCopy?: boolean
 }
 /** Local tables that have uploaded something. */
 const compared = new Set<string>()
-async function resultOf({ there, takes, does, isElsewhere }: Edit, online: boolean): Promise<Tables> {
+async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()
-  there?.(server.store)
-  for (const row of planRows((await takes())?.Result ?? {})) await storeRow(async () => true)(row)
+  prepareServer?.(server.store)
+  for (const row of planRows((await download())?.Result ?? {})) await storeRow(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
-  await does(online)
+  await edit(online)
   session.mode = 'online'
   const waiting = await findUploadItems()
   for (const { from } of waiting) compared.add(from.table)
   expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
   const { now, run } = createUpload()
   await run()
-  expect(now).toMatchObject({ state: 'done', troubles: [] })
+  expect(now).toMatchObject({ state: 'done', failures: [] })
   await moveRanges()
   const end = onServer()
-  for (const { name } of isElsewhere ? [] : Object.values(tableDefinitions)) {
+  for (const { name } of hasNoLocalCopy ? [] : Object.values(tableDefinitions)) {
     const found = await database.run({ sql: `select * from ${name}` })
     if (found.ok) end[name] = found.rows
   }
@@ -169,14 +169,14 @@ const patrol = (typed: Row, online: boolean, answer = '') => {
 const answers = patrolAnswers.map(({ key }) => key)
 for (const ISYHDCHANGE of ['', ...answers])
   edits[`the first patrol of a task, with the answer “${ISYHDCHANGE}”`] = {
-    takes: takesTask,
-    does: (online) => patrol({ ISYHDCHANGE }, online),
+    download: takesTask,
+    edit: (online) => patrol({ ISYHDCHANGE }, online),
   }
 for (const before of ['0', ...answers])
   for (const after of answers)
     for (const declares of ['nothing', 'a known point', 'a new point'])
       edits[`a patrol with the answer ${before}, then ${after}, that declares ${declares}`] = {
-        there(store) {
+        prepareServer(store) {
           const UNIFIEDCODE = declares === 'a new point' ? 'new' : task.UNIFIEDCODE
           store.rows('DECLARE').push({ GUID: 'declared', UNIFIEDCODE, AUDITSTATUS: '0' })
           const DECLAREGUID = declares === 'nothing' ? '' : 'declared'
@@ -184,8 +184,8 @@ for (const before of ['0', ...answers])
           store.rows('XC_RECORD').push({ ...record, GUID: 'patrol' })
           Object.assign(store.find('TASK_ASSIGNMENT', 'GUID', task.GUID)!, { ...record, XCRECORDGUID: 'patrol' })
         },
-        takes: takesTask,
-        async does(online) {
+        download: takesTask,
+        async edit(online) {
           await patrol({ ISYHDCHANGE: after }, online)
           // The comparison would not notice if both ways lost the declaration.
           if (online && declares === 'a new point')
@@ -201,9 +201,9 @@ function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
   const { SJLY: sjly, SJLYID: sjlyid, UNIFIEDCODE } = pointOf(form)
   const opened = query ?? { sjly, sjlyid, UNIFIEDCODE }
   return {
-    isElsewhere: !!query,
-    takes: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
-    does: (online) => fillIn(typed, form, surveyStore(form, recordsForPage(opened, online), online)),
+    hasNoLocalCopy: !!query,
+    download: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
+    edit: (online) => fillIn(typed, form, surveyStore(form, recordsForPage(opened, online), online)),
   }
 }
 for (const form of forms) {
@@ -219,7 +219,7 @@ for (const form of forms) {
 const landslip = forms[0]!
 edits['a photo of a survey whose save names several records'] = {
   ...survey(landslip, {}),
-  there() {
+  prepareServer() {
     const save = hazardFormApi.SaveDCXMDataFormDC
     vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementationOnce(async (...given) => {
       const reply = await save(...given)
@@ -231,8 +231,8 @@ edits['a photo of a survey whose save names several records'] = {
 
 const { GUID, SJLYID: sjlyid, SJLY: type } = seed.HC![0]!
 edits['a check'] = {
-  takes: () => downloadApi.getHCDataSet(user.token, GUID),
-  does: (online) =>
+  download: () => downloadApi.getHCDataSet(user.token, GUID),
+  edit: (online) =>
     fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
 }
 
@@ -248,21 +248,25 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   expect(saved).toMatchObject({ BOUNDARY })
   if (online) await updateLocalRanges(toPhoneRows(of, layer!, [saved]))
 }
-const hasRange: Edit['there'] = (store) => {
+const hasRange: Edit['prepareServer'] = (store) => {
   const { UNIFIEDCODE: code, DISASTERNAME: DESCRIBE, DISASTERTYPE: SUBTYPE } = pointOf(landslip)
   const of = { SUBCODE: code, SJLY: '3', SJLYID: code }
   store
     .rows('SPATIALINFO_HISTORY')
     .push({ GUID: 'range', ...rangeLayers[0], DESCRIBE, SUBTYPE, BOUNDARY: '[1]', ...of })
 }
-const { takes } = survey(landslip, {})
-edits['a range'] = { takes, does: (online) => draw(online, '[1]') }
-edits['a range that is drawn on'] = { there: hasRange, takes, does: (online) => draw(online, '[1,2]') }
+const { download } = survey(landslip, {})
+edits['a range'] = { download, edit: (online) => draw(online, '[1]') }
+edits['a range that is drawn on'] = {
+  prepareServer: hasRange,
+  download,
+  edit: (online) => draw(online, '[1,2]'),
+}
 edits['a range that is drawn on after its point has got another code'] = {
-  there: hasRange,
-  takes,
-  async does(online) {
-    await survey(landslip, { UNIFIEDCODE: 'new' }).does(online)
+  prepareServer: hasRange,
+  download,
+  async edit(online) {
+    await survey(landslip, { UNIFIEDCODE: 'new' }).edit(online)
     if (online) await moveRanges()
     await draw(online, '[1,2]', 'new')
     // Delay the server's move of the range to the new code, so that the upload could overtake it.

@@ -10,10 +10,10 @@ import type { Author, UploadTable } from './uploadTable'
 
 const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
-/** In the order of the upload: a table comes after those that its `after` names. */
+/** In the order of the upload: a table comes after those that its `uploadedAfter` names. */
 const tables: UploadTable[] = []
 for (let remaining = Object.values(modules).flat(); remaining.length;) {
-  const isFree = ({ after = [] }: UploadTable) => !remaining.some(({ table }) => after.includes(table))
+  const isFree = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
   const next = remaining.filter(isFree)
   if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
   tables.push(...next)
@@ -21,7 +21,7 @@ for (let remaining = Object.values(modules).flat(); remaining.length;) {
 }
 
 /** Tables that have a list of their own on the page “离线数据”. */
-export const tablesWithList = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
+export const tablesWithList = tables.flatMap(({ table, ownList }) => (ownList ? [{ table, ...ownList }] : []))
 
 /**
  * SQL condition: the row has pending files. Not correlated, so that the media table is read once and not once for each
@@ -29,11 +29,11 @@ export const tablesWithList = tables.flatMap(({ table, shown }) => (shown ? [{ t
  */
 const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
-const pendingCondition = ({ table, filesOf }: UploadTable) =>
-  `((${isNotUploaded} and not ${isUnchanged(table)}) ${filesOf ? `or ${hasPendingFiles}` : ''})`
+const pendingCondition = ({ table, fileOwnerOf }: UploadTable) =>
+  `((${isNotUploaded} and not ${isUnchanged(table)}) ${fileOwnerOf ? `or ${hasPendingFiles}` : ''})`
 const watchStatements = () => tables.flatMap(({ table }) => changeTracking(table))
 const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
-const authorColumn = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
+const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
 
 /** Returns a function that finds the author of a row: `undefined` if the current user wrote it. */
 async function makeAuthorLookup() {
@@ -51,7 +51,7 @@ export interface UploadItem {
   guid: string
   title: string
   /** Point, task or check that the row belongs to: the value of its table's column `of`. */
-  of: string
+  group: string
   /** The row itself is pending, not only its files. */
   changed: boolean
   /** Author of the row, if that is not the current user. */
@@ -71,7 +71,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
         from,
         guid: row.GUID,
         title: await from.title(row),
-        of: textOf(row[from.of]),
+        group: textOf(row[from.groupColumn]),
         changed: Boolean(row.changed),
         author: colleagueOf(row.author, row.writer),
       })
@@ -97,7 +97,7 @@ export async function hasPendingUpload(table: string, owner = ''): Promise<boole
   await database.batch(changeTracking(table))
   const found = await database.run({
     sql: `select ${metadataOf(AUTHOR_MARK)} as author from ${table} t
-      where t.${tables.find((one) => one.table === table)!.of} = ? and ${isNotUploaded} and not ${isUnchanged(table)}`,
+      where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${isNotUploaded} and not ${isUnchanged(table)}`,
     values: [owner],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
@@ -120,7 +120,7 @@ export async function findPendingUploads(): Promise<Map<string, PendingUpload>> 
   const pending = new Map<string, PendingUpload>()
   for (const from of tables) {
     const ran = await database.run({
-      sql: `select t.${from.of} as of, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_MARK)} as reason
+      sql: `select t.${from.groupColumn} as of, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_MARK)} as reason
         from ${from.table} t where ${pendingCondition(from)}`,
     })
     for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {

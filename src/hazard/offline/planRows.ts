@@ -26,7 +26,7 @@ export interface PlannedRow {
   /** Fields that the table has no column for. They go back to the server unchanged. */
   extra: Row
   /** Base version: the whole record with its original numbers and nulls, which the texts in `row` lose. */
-  came: Row
+  baseVersion: Row
 }
 
 const isMissing = (value: unknown) => value === null || value === undefined
@@ -56,6 +56,6 @@ function toPlannedRow(set: string, table: string, downloaded: Row): PlannedRow {
       Object.keys(columns).map((key) => [key, isMissing(record[key]) ? '' : textOf(record[key])]),
     ),
     extra: Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns))),
-    came: record,
+    baseVersion: record,
   }
 }

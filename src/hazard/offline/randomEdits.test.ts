@@ -111,7 +111,7 @@ vi.mock('@/common/script/session', () => ({
     isOpen: () => true,
     userId: () => '12',
     user: () => ({ RealName: '何敏' }),
-    hazard: () => ({ token: 't' }),
+    hazardCredentials: () => ({ token: 't' }),
   },
 }))
 vi.mock('@/common/script/user', () => ({
@@ -210,7 +210,7 @@ vi.mock('@/platform/kept', () => {
     remove: async (key: string) => lives() && world.kept.delete(key),
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   }
-  const keepWriting = (key: string, value: () => unknown) => {
+  const createAutosave = (key: string, value: () => unknown) => {
     let refused = false
     async function now() {
       const given = value()
@@ -218,7 +218,7 @@ vi.mock('@/platform/kept', () => {
     }
     return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => refused }
   }
-  return { kept, createAutosave: keepWriting }
+  return { kept, createAutosave }
 })
 const says = vi.hoisted(() => ({
   toast: (text: string) => void world.told.push(text),
@@ -392,7 +392,7 @@ async function send(answer: (question: Question) => void) {
   await run()
   end()
   if (wrong.length) throw wrong[0]
-  return { state: now.state, troubles: now.troubles.map(({ reason }) => reason) }
+  return { state: now.state, troubles: now.failures.map(({ reason }) => reason) }
 }
 const through = { state: 'done', troubles: [] }
 
@@ -631,13 +631,13 @@ let deletePhoto: (name: string) => Promise<unknown>
 /** The files of a form, as in its files section. */
 const Files = {
   setup() {
-    const { mediaKey, onPhone, filesChanged, withFiles } = useForm()
+    const { mediaKey, onPhone, filesChanged, registerFiles } = useForm()
     if (onPhone()) {
       let rows: Row[] = []
       const load = async () => void (rows = await localMedia(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
-      withFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      registerFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, SURVEY, media), authored(mediaKey.value)])
@@ -656,7 +656,7 @@ const Files = {
       const { groups, load, add, remove, bind, waiting, resume } = useAttachments(() => filesChanged())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
-      withFiles('', { ...list, bind: (key, only) => void bind(key, only) })
+      registerFiles('', { ...list, bind: (key, only) => void bind(key, only) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => waiting().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
@@ -715,7 +715,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   }
   async function save(goesOn: boolean) {
     let outcome = await form.Savedata()
-    if (!outcome.ok && outcome.silence && !form.onPhone() && goesOn && !world.isClosed) {
+    if (!outcome.ok && outcome.noResponse && !form.onPhone() && goesOn && !world.isClosed) {
       world.isOffline = true
       await form.follow(false)
       outcome = await form.Savedata()

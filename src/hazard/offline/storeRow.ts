@@ -58,7 +58,7 @@ export const storeRow =
     return { answer: mayOverwrite(planned, loses).then((isAllowed) => (isAllowed ? write(planned, local) : 'refused')) }
   }
 
-async function write({ table, row, extra, came }: PlannedRow, local?: Row): Promise<StoreResult> {
+async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row): Promise<StoreResult> {
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
@@ -71,7 +71,7 @@ async function write({ table, row, extra, came }: PlannedRow, local?: Row): Prom
     // What was stored about the overwritten changes is deleted with them.
     ...(local ? [deleteMetadata(local.GUID, ...(isListTable ? [table] : []))] : []),
     saveMetadata(table.toLowerCase(), GUID, extra),
-    ...(isListTable ? [] : [saveMetadata(BASE_VERSION, GUID, came)]),
+    ...(isListTable ? [] : [saveMetadata(BASE_VERSION, GUID, baseVersion)]),
     markDownloaded(table, GUID),
   ])
   if (!done.ok) return 'failed'

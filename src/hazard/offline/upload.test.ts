@@ -50,7 +50,7 @@ vi.mock('@/common/script/session', () => ({
   session: {
     userId: () => currentUser.id,
     user: () => ({ RealName: currentUser.name }),
-    hazard: () => ({ token: 't' }),
+    hazardCredentials: () => ({ token: 't' }),
   },
 }))
 vi.mock('@/common/script/user', () => ({
@@ -148,7 +148,7 @@ async function upload(...answers: ((question: Question) => void)[]) {
     give(now.question!)
   }
   await done
-  return { asked, state: now.state, sent: now.sent, troubles: now.troubles.map(({ reason }) => reason) }
+  return { asked, state: now.state, sent: now.sent, troubles: now.failures.map(({ reason }) => reason) }
 }
 const choose =
   (...stays: Stays[]) =>
@@ -212,7 +212,7 @@ it.each([
     await form.load('check')
     Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
     server.lost = true
-    expect(await form.save()).toMatchObject({ silence: 'sent' })
+    expect(await form.save()).toMatchObject({ noResponse: 'sent' })
     server.lost = false
     await form.moveTo(storeAt(false))
     form.record.ISTG = ISTG
@@ -352,7 +352,7 @@ it('a change that a form sent online without a response, and then saved offline,
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
   const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open(''))!
-  const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
+  const saving = { opened, unconfirmed: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
@@ -478,7 +478,7 @@ it('a patrol and its task count as one pending upload and are uploaded together'
   const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
-  expect(await form.save(record, { opened, tried: [] } as unknown as SaveContext)).toMatchObject({ ok: true })
+  expect(await form.save(record, { opened, unconfirmed: [] } as unknown as SaveContext)).toMatchObject({ ok: true })
   expect(await countWaiting()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })

@@ -127,9 +127,9 @@ export interface UploadState {
   sent: number
   /** Name of the record that is being sent. */
   title: string
-  troubles: { title: string; reason: string }[]
+  failures: { title: string; reason: string }[]
   /** Messages about uploaded records, such as a changed code. */
-  news: { title: string; text: string }[]
+  notices: { title: string; text: string }[]
   question?: Question
 }
 
@@ -141,7 +141,7 @@ let latestUpload: { now: UploadState; ended: Promise<void> }
 
 /** Creates an upload for one page. `now` is its state for display. */
 export function createUpload() {
-  const now = reactive<UploadState>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [], news: [] })
+  const now = reactive<UploadState>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
 
   const askQuestion = <T>(make: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
     new Promise((resolve) => {
@@ -171,58 +171,65 @@ export function createUpload() {
     refusal: string | undefined,
     words: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
-    const { own, came = {} } = row
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, own.GUID)) ?? []
-    const merged = merge(own, came, theirs, words, tried)
-    const { record, base } = merged
+    const { local, baseVersion = {} } = row
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
+    const merged = merge(local, baseVersion, theirs, words, tried)
+    const { record, knownServerVersion } = merged
     // The user can't choose between values that no screen shows: the server keeps its own.
     const clashes = merged.clashes.filter((fields) => fields.some(words.name))
     // A read-only record is no error if there is nothing left to send: an earlier upload may have arrived without a
     // response.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new UploadError(refusal)
     if (clashes.length) {
-      const choices = choicesOf(clashes, own, theirs, came, words)
-      const chosen = (await readMetadata<Chosen>(ANSWERS, own.GUID)) ?? {}
-      const keep = (answers: Chosen) => void database.batch([saveMetadata(ANSWERS, own.GUID, answers)])
+      const choices = choicesOf(clashes, local, theirs, baseVersion, words)
+      const chosen = (await readMetadata<Chosen>(ANSWERS, local.GUID)) ?? {}
+      const keep = (answers: Chosen) => void database.batch([saveMetadata(ANSWERS, local.GUID, answers)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new UploadError(UNDECIDED_MESSAGE)
-      choices.forEach(({ fields, both = own }, at) => {
-        const from = { mine: own, theirs, both }[stays[at]!]
+      choices.forEach(({ fields, both = local }, at) => {
+        const from = { mine: local, theirs, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
       })
     }
     // Store the answers before the save, so that the user is not asked again if it fails.
-    const guid = own.GUID
-    await overwriteRow(from.table, { ...record, GUID: guid }, own, words, () => [
-      ...moveLocalRanges(own, record),
-      saveMetadata(BASE_VERSION, guid, base),
+    const guid = local.GUID
+    await overwriteRow(from.table, { ...record, GUID: guid }, local, words, () => [
+      ...moveLocalRanges(local, record),
+      saveMetadata(BASE_VERSION, guid, knownServerVersion),
       saveMetadata(UNCONFIRMED_SAVES, guid, [
         ...tried,
         withFieldGroups(changesIn(record, theirs), record, theirs, words),
       ]),
       deleteMetadata(guid, ANSWERS),
     ])
-    return { record, differs: changesIn(record, base).length > 0 }
+    return { record, differs: changesIn(record, knownServerVersion).length > 0 }
   }
 
   async function sendRow(item: UploadItem): Promise<void> {
     const { from, guid, changed, author } = item
     const { table } = from
-    const own = await readRow(table, guid)
-    const came = await readMetadata<Row>(BASE_VERSION, guid)
-    const tell = (text: string) => void now.news.push({ title: now.title, text })
-    const row: PendingRow = { own, came, known: await isServerRecord(table, guid), author, ask: askYes, tell }
+    const local = await readRow(table, guid)
+    const baseVersion = await readMetadata<Row>(BASE_VERSION, guid)
+    const addNotice = (text: string) => void now.notices.push({ title: now.title, text })
+    const row: PendingRow = {
+      local,
+      baseVersion,
+      wasOnServer: await isServerRecord(table, guid),
+      author,
+      ask: askYes,
+      addNotice,
+    }
     const hadPendingFiles = await readMetadata(FILES_PENDING, guid)
-    const refusal = hadPendingFiles && !changed ? undefined : await from.refuses?.(row)
+    const refusal = hadPendingFiles && !changed ? undefined : await from.whyReadOnly?.(row)
     if (refusal && !changed) throw new UploadError(refusal)
 
     let key = guid
     let keys = await readMetadata<string[]>(SAVED_KEYS, guid)
     if (changed) {
-      const words = (await from.words?.()) ?? NO_FIELD_NAMES
+      const words = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
-      const localRecord = recordOf(own)
+      const localRecord = recordOf(local)
       if (!onServer.record) await runStatements(saveMetadata(BASE_VERSION, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, words).catch(async (error) => {
@@ -233,10 +240,10 @@ export function createUpload() {
         : { record: localRecord, differs: true }
       // Save the record again although the server has it: only the response names the records that the files belong to.
       const needsKeys = async () =>
-        !row.known || (!keys && !!from.filesOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
+        !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
       const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
       const rowBefore = { ...record, GUID: guid }
-      const sent = needsSave ? await from.sends(onServer.key, record, row, onServer.record) : undefined
+      const sent = needsSave ? await from.save(onServer.key, record, row, onServer.record) : undefined
       if (sent) keys = sent.keys
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
@@ -245,18 +252,18 @@ export function createUpload() {
         ...(key === guid ? [] : [saveMetadata(NEW_KEY, guid, key), moveFilesToNewKey]),
         saveMetadata(BASE_VERSION, key, recordOf(saved)),
         ...(keys ? [saveMetadata(SAVED_KEYS, key, keys)] : []),
-        ...(from.filesOf ? [saveMetadata(FILES_PENDING, key, true)] : []),
+        ...(from.fileOwnerOf ? [saveMetadata(FILES_PENDING, key, true)] : []),
         markDownloaded(table, key),
         ...(isChanged ? [noteAuthor(key)] : []),
         ...setUploadStatus(from, saved, isChanged ? '3' : '2'),
       ])
     }
     let hasPendingFiles = false
-    if (from.filesOf)
-      await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean)).catch((error) => {
+    if (from.fileOwnerOf)
+      await sendFiles(key, keys ?? [from.fileOwnerOf(local)].filter(Boolean)).catch((error) => {
         if (!(error instanceof IncompleteUpload)) throw error
-        now.troubles.push({ title: now.title, reason: error.reason })
-        hasPendingFiles = error.lost
+        now.failures.push({ title: now.title, reason: error.reason })
+        hasPendingFiles = error.canRetry
       })
     await runStatements(deleteMetadata(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
@@ -272,7 +279,7 @@ export function createUpload() {
       const text = `${name}在这部手机上还有 ${rows.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
       if (await askYes(text, '替他上传')) continue
       skipped.push(...rows)
-      now.troubles.push({ title: name, reason: `${rows.length} 项数据留在手机上，等他自己上传` })
+      now.failures.push({ title: name, reason: `${rows.length} 项数据留在手机上，等他自己上传` })
     }
     return skipped
   }
@@ -281,23 +288,23 @@ export function createUpload() {
     const skipped = await findRowsToSkip(all)
     const items = all.filter((item) => !skipped.includes(item))
     now.total = items.length
-    const groupOf = ({ from, of }: UploadItem) => `${from.table} ${of}`
+    const groupOf = ({ from, group }: UploadItem) => `${from.table} ${group}`
     const failedGroups = new Set(skipped.map(groupOf))
     for (const item of items) {
       if (now.state === 'stopping' || latestUpload.now !== now) return 'stopped'
-      const { from, guid, of, title } = item
+      const { from, guid, group, title } = item
       now.title = title
       try {
-        if (from.after?.some((table) => failedGroups.has(`${table} ${of}`)))
+        if (from.uploadedAfter?.some((table) => failedGroups.has(`${table} ${group}`)))
           throw new UploadError('等它的调查表上传后才能上传')
         await sendRow(item)
         now.sent++
       } catch (error) {
         if (!(error instanceof UploadError)) throw error
-        const { reason, lost } = error
+        const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
-        now.troubles.push({ title, reason })
-        if (!lost) await runStatements(saveMetadata(FAILURE_MARK, guid, reason))
+        now.failures.push({ title, reason })
+        if (!canRetry) await runStatements(saveMetadata(FAILURE_MARK, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }
@@ -312,7 +319,7 @@ export function createUpload() {
     } catch (error) {
       // An unexpected error in one record must not hide the result of the upload.
       if (!(error instanceof UploadError)) reportError(error)
-      now.troubles.push({
+      now.failures.push({
         title: now.title || '本地数据',
         reason: error instanceof UploadError ? error.reason : '数据处理出错',
       })

@@ -6,16 +6,16 @@ import type { Row } from '@/platform/types'
 import type { FieldLabels } from '@/record/choices'
 import { hasUnsavedInput } from '@/record/form/draft'
 
-/** Why something was not uploaded. `lost`: the server gave no usable response, and a retry may succeed. */
+/** Why something was not uploaded. `canRetry`: the server gave no usable response, and a retry may succeed. */
 export class UploadError extends Error {
   constructor(
     readonly reason: string,
-    readonly lost = false,
+    readonly canRetry = false,
   ) {
     super(reason)
   }
 }
-/** The record was uploaded, but not all of its files. `lost`: the next upload tries them again. */
+/** The record was uploaded, but not all of its files. `canRetry`: the next upload tries them again. */
 export class IncompleteUpload extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
 export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
@@ -40,16 +40,16 @@ export interface Author {
 
 export interface PendingRow {
   /** The local row, with the fields that have no column. */
-  own: Row
+  local: Row
   /** Base version: the record as the phone last read it from the server, or last tried to send it. */
-  came?: Row
+  baseVersion?: Row
   /** The record has been on the server: it was downloaded or uploaded. */
-  known: boolean
+  wasOnServer: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
   ask: AskUser
   /** Shows a message about this record when the upload has ended. */
-  tell(text: string): void
+  addNotice(text: string): void
 }
 
 /**
@@ -79,23 +79,23 @@ export interface UploadTable {
   table: string
   title(row: Row): string | Promise<string>
   /** Column that tells which rows of several tables belong together, such as the code of their point. */
-  of: string
+  groupColumn: string
   /**
    * Local table that lists the point or task of a row, with the column that finds it there. Its status changes with the
    * row.
    */
-  listed?: { table: string; by: string }
+  listTable?: { table: string; by: string }
   /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */
-  shown?: { as: string; name: string; date: string }
+  ownList?: { as: string; name: string; date: string }
   /**
-   * Tables that are uploaded first. A row stays on the phone while a row of theirs with the same `of` can't be
+   * Tables that are uploaded first. A row stays on the phone while a row of theirs with the same `groupColumn` can't be
    * uploaded.
    */
-  after?: string[]
+  uploadedAfter?: string[]
   /** Column with the user id of the author, for tables that are not written through `localRecords`. */
-  writtenBy?: string
+  authorColumn?: string
   /** Why the record is read-only on the server. `undefined`: it can be changed. */
-  refuses?(row: PendingRow): Promise<string | undefined>
+  whyReadOnly?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked up too: an earlier save may have
    * arrived without a response.
@@ -105,8 +105,8 @@ export interface UploadTable {
    * Saves the record on the server. `theirs`: the server version until now. Returns the row as the phone has to store
    * it, and the `keys` of all records that the save created or changed.
    */
-  sends(key: string, record: Row, row: PendingRow, theirs?: Row): Promise<{ row: Row; keys: string[] }>
+  save(key: string, record: Row, row: PendingRow, theirs?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
-  filesOf?(row: Row): string
-  words?(): Promise<FieldLabels>
+  fileOwnerOf?(row: Row): string
+  fieldNames?(): Promise<FieldLabels>
 }

@@ -96,16 +96,16 @@ export function checkStore(
     const openChecks = Object.values(reply.Result ?? {}).flat()
     return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
   }
-  async function saveOffline(record: Row, { tried }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: Row, { unconfirmed }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
     const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
     const keys = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
-    const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, tried.map(toColumns))
+    const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, unconfirmed.map(toColumns))
     return saved ? { ok: true, keys: [] } : refused()
   }
   return {
-    keptAs: GUID,
+    draftKey: GUID,
     async open() {
       const stored = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
@@ -113,8 +113,8 @@ export function checkStore(
     },
     // Refuse a result without the key of its check: it would belong to nothing.
     save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
-    words: () => checkWords(online),
-    called: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
-    ...(online ? { find, onlyAdds: 'one' } : { onPhone: true }),
+    saveMessages: () => checkWords(online),
+    nameOf: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
+    ...(online ? { find, appendOnly: 'one' } : { onPhone: true }),
   }
 }

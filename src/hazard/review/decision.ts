@@ -89,7 +89,7 @@ export function decisionToSend(record: Row): Decision {
 }
 
 export const decisionStore = (item: ReviewKeys): FormStore => ({
-  keptAs: item.GUID,
+  draftKey: item.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {
     const reply = await auditInfoApi.AuditComit(hazardToken(), decisionToSend(record), item)
@@ -102,6 +102,6 @@ export const decisionStore = (item: ReviewKeys): FormStore => ({
         auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: item.UNIFIEDCODE }),
       (row) => matchesSent(row, { GUID: item.GUID, SHYJ: data.OPTION }),
     ),
-  onlyAdds: 'one',
-  called: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
+  appendOnly: 'one',
+  nameOf: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
 })

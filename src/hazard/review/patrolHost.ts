@@ -6,7 +6,7 @@ import { whyNotSubmittable } from './submitChecks'
 
 const textOf = (outcome: SubmitResult): string => {
   if (outcome.ok) return `提交成功！${outcome.left ?? ''}`
-  return outcome.alone ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
+  return outcome.withoutPrefix ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
 }
 
 /**
@@ -41,7 +41,7 @@ export function usePatrolHost(): PatrolHost {
     }
   })
   return {
-    async handIn(record) {
+    async submitPatrol(record) {
       const outcome = await submitPatrolByKey(record, whyNotSubmittable)
       return { ok: outcome.ok, text: textOf(outcome) }
     },

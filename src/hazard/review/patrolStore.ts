@@ -30,7 +30,7 @@ import { patrolDraftKey } from './patrolForm'
 
 export interface PatrolOptions {
   /** Whether the record is opened read-only. */
-  browses?: boolean
+  readOnly?: boolean
   /** Key of the patrol's task. */
   TASKGUID: string
   /** Key of the record; '' for a new one. */
@@ -126,7 +126,7 @@ async function updateTaskStatus(record: Row): Promise<void> {
 }
 
 export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
-  const { browses, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
+  const { readOnly, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
 
   const newRecord = (GUID: string): OpenedForm => {
     const { RealName, userName } = session.user()
@@ -146,14 +146,14 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + refusalReason(reply) })
   }
 
-  async function saveOnline(record: Row, { opened, made, sentAs }: SaveContext): Promise<Outcome> {
+  async function saveOnline(record: Row, { opened, existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
     const body = await patrolToSend(record, declareGuid, opened.record)
     if (!body) return notSent
     const { DECLAREGUID } = body
-    if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
-    const key = opened.isNew ? made : text(opened.record?.GUID)
+    if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await noteSentValues({ DECLAREGUID })
+    const key = opened.isNew ? existingKey : text(opened.record?.GUID)
     // Check only new records here: an existing one has just been read again, with the same check.
-    const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === made))
+    const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === existingKey))
     if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
     const outcome = outcomeOf(reply, ({ Result }) => {
@@ -163,7 +163,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     if (!outcome.ok) return outcome
     // The local copy is updated in the background, so that the user doesn't wait for it.
     void updateLocalPatrol(outcome.record!)
-    return { ...outcome, left: missingDeclaration(body) }
+    return { ...outcome, todo: missingDeclaration(body) }
   }
   const find: FindSent<Row, Found> = async ({ data }) => {
     const reply = await (TASKGUID
@@ -185,7 +185,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     return rowOfTask
   }
 
-  async function saveOffline(record: Row, { opened, tried }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: Row, { opened, unconfirmed }: SaveContext): Promise<Outcome> {
     const [userField, timeField] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
@@ -199,28 +199,33 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     // answer counts as changed and is saved.
     const withoutDefault = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...withoutDefault, GUID }
-    const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)
+    const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmed)
     if (!stored) return refused()
     await updateTaskStatus(body)
-    return { ok: true, keys: [], record: stored, left: missingDeclaration(body) }
+    return { ok: true, keys: [], record: stored, todo: missingDeclaration(body) }
   }
 
   async function open(id: string, key?: string): Promise<OpenedForm | undefined> {
     const found = await read(key)
     if (!found || found.refused) return found && { refused: found.refused }
     const { record } = found
-    const held = online && !browses ? await whyPatrolReadOnly(hazardToken(), record?.DECLAREGUID) : ''
-    if (held === undefined) return undefined
+    const readOnlyBecause = online && !readOnly ? await whyPatrolReadOnly(hazardToken(), record?.DECLAREGUID) : ''
+    if (readOnlyBecause === undefined) return undefined
     if (!record) return newRecord(id)
     const storedAnswer = text(record.ISYHDCHANGE)
     const ISYHDCHANGE = ['', '0'].includes(storedAnswer) ? answer || storedAnswer : storedAnswer
-    return { record: { ...record, ISYHDCHANGE }, given: { ISYHDCHANGE: storedAnswer }, key: text(record.GUID), held }
+    return {
+      record: { ...record, ISYHDCHANGE },
+      originalValues: { ISYHDCHANGE: storedAnswer },
+      key: text(record.GUID),
+      readOnlyBecause,
+    }
   }
 
   return {
-    keptAs: patrol || patrolDraftKey(TASKGUID, XCRECORDID),
+    draftKey: patrol || patrolDraftKey(TASKGUID, XCRECORDID),
     open: (id) => open(id),
-    again: ({ record }) => open('', text(record?.GUID)),
+    reread: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: saveOnline, find } : { save: saveOffline, onPhone: true }),
   }
 }

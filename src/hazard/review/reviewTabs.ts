@@ -56,9 +56,9 @@ export interface ReviewTabOptions {
   /** Position of the point; `undefined` until the survey is loaded. */
   position?: { LONGITUDE: string; LATITUDE: string }
   /** The last tab, where the user enters a decision or the result of a check. */
-  last?: Tab
+  decisionTab?: Tab
 }
-export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, last }: ReviewTabOptions): Tab[] {
+export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, decisionTab }: ReviewTabOptions): Tab[] {
   const { sjly: SJLY, type: DISASTERTYPE, UNIFIEDCODE, DISASTERNAME } = item
   return [
     ...sourceTab(item),
@@ -75,6 +75,6 @@ export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, last }
       },
       anew: true,
     },
-    ...(last ? [last] : []),
+    ...(decisionTab ? [decisionTab] : []),
   ]
 }

@@ -15,27 +15,27 @@ interface Settings {
   page: Page
   form: RecordForm
   /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
-  photos: string
+  photoKey: string
   /** The form was opened offline, or edits a record that is always saved on the phone. */
-  begunHere: boolean
+  openedOnPhone: boolean
   /** Store of the declaration's survey. */
-  declared: () => FormStore
+  declarationStore: () => FormStore
   /** Asks the host page to create the form again. */
-  anew: () => void
+  recreate: () => void
 }
-export function useOfflineSurvey({ page, form, photos, begunHere, declared, anew }: Settings) {
-  const isOfflineSurvey = () => !!photos && form.onPhone() && !form.opened.value.isNew
+export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
+  const isOfflineSurvey = () => !!photoKey && form.onPhone() && !form.opened.value.isNew
   const saveDraft = async (typed: DraftInput = { fields: {} }, saved = false): Promise<boolean> =>
-    isOfflineSurvey() && !!(await form.offerTo(declared(), typed, saved))
+    isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), typed, saved))
 
   return {
     /** The phone's copy of the point, with the patrol's draft applied. */
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
-      if (!photos || !found?.record || found.isNew) return found
+      if (!photoKey || !found?.record || found.isNew) return found
       // A form that has switched to the phone because the network was lost already shows the input.
-      const drafts = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
+      const drafts = form.state.value === 'ready' ? [] : await form.takeDraftsFor(declarationStore(), photoKey)
       const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
-      return { ...found, key: photos, record, stays: drafts.length > 0 }
+      return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
     },
     photographed: () => void saveDraft(),
     /** Saves the survey as a part of the patrol. */
@@ -46,23 +46,24 @@ export function useOfflineSurvey({ page, form, photos, begunHere, declared, anew
           if (!isOfflineSurvey()) return own.save(record, saving)
           if (await saveDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
           // If the phone has no room for the draft, the survey is saved in the phone's copy of the point.
-          await moveLocalMedia(photos, String(record.GUID))
+          await moveLocalMedia(photoKey, String(record.GUID))
           return own.save(record, saving)
         },
       })),
     /** Runs online, before the declaration is saved: moves the input into the declaration's survey and opens that. */
     async toDeclaration(): Promise<void> {
-      if (!isOfflineSurvey() || !(begunHere || form.opened.value.stays)) return
-      await form.allCame()
+      if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
+      await form.waitForPendingWork()
       if (!(await saveDraft(form.typedSoFar()))) return
       await form.end()
       restoreWithoutAsking(page)
-      anew()
+      recreate()
     },
-    async forget(all?: boolean): Promise<void> {
-      await form.forget(all)
+    async discard(all?: boolean): Promise<void> {
+      await form.discard(all)
       // A form that has switched to the phone took a restored online draft along: that is discarded too.
-      if (isOfflineSurvey() && !begunHere && form.opened.value.stays) await form.forgetFor(declared())
+      if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
+        await form.discardDraftsOf(declarationStore())
       // The photos may have been the only content of the draft.
       await saveDraft()
     },

@@ -16,8 +16,8 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
-      read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
-      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      source: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      target: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
       preset: {},
     },
   ],
@@ -26,8 +26,8 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
     { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
     true,
     {
-      read: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
-      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      source: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      target: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
       preset: {},
     },
   ],
@@ -36,29 +36,29 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
     { sjly: '2', sjlyid: 's', UNIFIEDCODE: P, projectType: '' },
     true,
     {
-      read: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
-      save: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      source: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
+      target: { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
       preset: {},
     },
   ],
-  ['a new point from a hub entry has no project yet', {}, true, { save: { sjly: '3', UNIFIEDCODE: '' }, preset: {} }],
+  ['a new point from a hub entry has no project yet', {}, true, { target: { sjly: '3', UNIFIEDCODE: '' }, preset: {} }],
   [
     'a new point gets its project, also offline',
     { PROJECTID: 'p', PROJECTNAME: '项目' },
     false,
-    { save: { sjly: '3', UNIFIEDCODE: '' }, preset: project },
+    { target: { sjly: '3', UNIFIEDCODE: '' }, preset: project },
   ],
   [
     'a new point with an empty project type belongs to no project',
     { projectType: '', PROJECTID: 'p' },
     true,
-    { save: { sjly: '', UNIFIEDCODE: '' }, preset: {} },
+    { target: { sjly: '', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
     'offline a record is found by its code and keeps its source',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
     false,
-    { read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
+    { source: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
 ])('a form that is a page: %s', (_, query, online, opening) => expect(recordsForPage(query, online)).toEqual(opening))
 
@@ -68,8 +68,8 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
-      read: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
-      save: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
+      source: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
+      target: { sjly: '2', sjlyid: 'd', UNIFIEDCODE: P },
       preset: {},
     },
   ],
@@ -77,15 +77,15 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     'a patrol reads the record of the point and saves one of its own',
     { UNIFIEDCODE: P, origin: 'st' },
     true,
-    { read: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, save: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
+    { source: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, target: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
   ],
   [
     'a check on site saves to the record that it has read',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     true,
     {
-      read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
-      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      source: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
+      target: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
       preset: {},
     },
   ],
@@ -93,13 +93,13 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     'a new point from a patrol is saved as a record of the patrol',
     { origin: 'st' },
     true,
-    { read: undefined, save: { sjly: '2', UNIFIEDCODE: '' }, preset: {} },
+    { source: undefined, target: { sjly: '2', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
     'offline the local copy is read and changed',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     false,
-    { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
+    { source: { UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
 ])('a form in a host page: %s', (_, host, online, opening) => expect(recordsForHost(host, online)).toEqual(opening))
 

@@ -14,9 +14,9 @@ export interface HostSettings {
 
 export interface SurveyRecords {
   /** The record to read. `undefined`: a new record. */
-  read?: RecordSource
+  source?: RecordSource
   /** The record to save to. It can differ from the one that was read. */
-  save: RecordSource
+  target: RecordSource
   /** Fields of a new record that the opening page knows. */
   preset: Row
 }
@@ -33,11 +33,11 @@ export function recordsForPage(q: Query, online: boolean): SurveyRecords {
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const ofProject = q.projectType !== ''
   const preset = ofProject ? withoutUndefined({ F_PROJECTID: q.PROJECTID, F_PROJECTNAME: q.PROJECTNAME }) : {}
-  if (!isExisting) return { save: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
+  if (!isExisting) return { target: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
   const source = { sjly, sjlyid, UNIFIEDCODE }
   // A record on the phone keeps the source with which it was downloaded.
-  if (!online) return { read: source, save: { UNIFIEDCODE }, preset }
-  return { read: source, save: { ...source, sjly: ofProject ? '3' : sjly }, preset }
+  if (!online) return { source, target: { UNIFIEDCODE }, preset }
+  return { source, target: { ...source, sjly: ofProject ? '3' : sjly }, preset }
 }
 
 /**
@@ -48,12 +48,12 @@ export function recordsForHost(host: HostSettings, online: boolean): SurveyRecor
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   if (DECLAREID) {
     const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
-    return { read: source, save: source, preset: {} }
+    return { source, target: source, preset: {} }
   }
   const source: RecordSource = { UNIFIEDCODE }
   if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
   const patrol = online && host.origin
-  return { read: UNIFIEDCODE ? source : undefined, save: patrol ? { ...source, sjly: '2' } : source, preset: {} }
+  return { source: UNIFIEDCODE ? source : undefined, target: patrol ? { ...source, sjly: '2' } : source, preset: {} }
 }
 
 /**

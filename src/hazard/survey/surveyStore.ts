@@ -39,7 +39,7 @@ function emptyRecord(form: SurveyTable): Row {
 /** Creates the store of one survey. `host`: values from the host page, read again at each save. */
 export function surveyStore(
   form: SurveyTable,
-  { read, save: target, preset }: SurveyRecords,
+  { source, target, preset }: SurveyRecords,
   online: boolean,
   host: () => HostKeys = () => ({}),
 ): FormStore {
@@ -52,7 +52,7 @@ export function surveyStore(
   let baseVersion: Row | undefined
   /** Unified code of the point when it was last read. */
   let code = ''
-  async function saveOnline(record: Row, { made, sentAs }: SaveContext): Promise<Outcome> {
+  async function saveOnline(record: Row, { existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
     if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
@@ -62,9 +62,9 @@ export function surveyStore(
       if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
       keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
     }
-    const key = keyForSave(family, target, baseVersion, keys) || made
+    const key = keyForSave(family, target, baseVersion, keys) || existingKey
     const body = recordToSave(record, target, keys)
-    await sentAs(changedFields(body, record))
+    await noteSentValues(changedFields(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
@@ -82,28 +82,28 @@ export function surveyStore(
     return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
-  async function saveLocally(record: Row, { opened, tried }: SaveContext): Promise<Outcome> {
+  async function saveLocally(record: Row, { opened, unconfirmed }: SaveContext): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
     // An upload may have brought changes of colleagues to the phone since the form was opened.
     const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
     const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
     // The phone has one survey for each point, which keeps its source. The survey of a declaration is another record.
     const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
-    const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, tried)
+    const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, unconfirmed)
     return saved ? { ok: true, keys: [], record: saved } : refused()
   }
 
   async function open(GUID: string): Promise<OpenedForm | undefined> {
     const found =
-      read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
-    if (read && !found) return undefined
+      source && (await (online ? readServerRecord(kind, source) : readLocalRecord(kind, text(source.UNIFIEDCODE))))
+    if (source && !found) return undefined
     code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
     if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey }
     // Show no empty form: it would create the point a second time.
-    if (read && !online) return { refused: NOT_ON_PHONE }
+    if (source && !online) return { refused: NOT_ON_PHONE }
     return {
-      record: { ...emptyRecord(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
+      record: { ...emptyRecord(form), ...form.initialValues, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
       isNew: true,
     }
   }
@@ -112,13 +112,13 @@ export function surveyStore(
    * another key.
    */
   const offlineDraftKey = host().patrol && `${familyOf('')}:${draftName}`
-  const begunAs: string[] = []
+  const earlierDraftKeys: string[] = []
   // A new point that was begun offline has no project yet, so its draft has a key without one.
-  if (project && draftName === `new ${project}`) begunAs.push(`${family}:new `)
-  if (online && family === 'history' && offlineDraftKey) begunAs.push(offlineDraftKey)
+  if (project && draftName === `new ${project}`) earlierDraftKeys.push(`${family}:new `)
+  if (online && family === 'history' && offlineDraftKey) earlierDraftKeys.push(offlineDraftKey)
   return {
-    keptAs: (!online && offlineDraftKey) || `${family}:${draftName}`,
-    begunAs,
+    draftKey: (!online && offlineDraftKey) || `${family}:${draftName}`,
+    earlierDraftKeys,
     async open(id) {
       const opened = await open(id)
       baseVersion = opened?.isNew ? undefined : opened?.record
@@ -127,16 +127,16 @@ export function surveyStore(
     /**
      * Returns no record if the form has read one record and saves to another: colleagues can't have changed that one.
      */
-    async again({ record = {} }) {
+    async reread({ record = {} }) {
       const key = baseVersion && keyForSave(family, target, baseVersion, host())
-      if (!read && online && family !== 'history') {
+      if (!source && online && family !== 'history') {
         // The first save of this form has created the record, and colleagues may have changed it since.
         const created = await findSavedRecord(kind, record)
         // The first save may have returned no key.
         if (created?.key && !key) baseVersion = { ...baseVersion, [keyFieldOf(family)]: created.key }
         return created && (!key || created.key === key ? { record: created.record } : {})
       }
-      const isSameRecord = read && familyOf(read.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
+      const isSameRecord = source && familyOf(source.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
       return isSameRecord ? open('') : {}
     },
     ...(online ? { save: saveOnline, find } : { save: saveLocally, onPhone: true }),

@@ -12,13 +12,13 @@ import UnifiedCodeRow from './rows/UnifiedCodeRow.vue'
 export interface SurveyTable extends FormTable {
   kind: HazardKind
   /** Messages from other forms on the same page, each with the field that it fills. */
-  hears?: { [message: string]: string }
+  messageFields?: { [message: string]: string }
   /** An existing record without a reason opens with the text field for another reason. */
   emptyReason?: 'other'
   /** Initial values of a new record. */
-  starts?: Row
+  initialValues?: Row
   /** Fields that the local table has no column for. The phone stores them in `local_extra`. */
-  beside?: string[]
+  withoutColumn?: string[]
 }
 
 export const unifiedCodeRow = customRow(UnifiedCodeRow, '统一编号', 'UNIFIEDCODE', {
@@ -26,8 +26,8 @@ export const unifiedCodeRow = customRow(UnifiedCodeRow, '统一编号', 'UNIFIED
   placeholder: '点击获取统一编号',
 })
 export const townRow = customRow(TownRow, '乡镇', 'TOWNNAME', { star: true, when: (form) => form.online })
-export const longitudeRow = customRow(PositionRow, '经度', 'LONGITUDE', { ...star, doubt: warnIfNoDegrees(180) })
-export const latitudeRow = customRow(PositionRow, '纬度', 'LATITUDE', { ...star, doubt: warnIfNoDegrees(90) })
+export const longitudeRow = customRow(PositionRow, '经度', 'LONGITUDE', { ...star, warnAbout: warnIfNoDegrees(180) })
+export const latitudeRow = customRow(PositionRow, '纬度', 'LATITUDE', { ...star, warnAbout: warnIfNoDegrees(90) })
 export const reasonRow = customRow(ReasonRow, '新增原因', 'ZHDADDREASON')
 export const otherReasonRow = customRow(OtherReasonRow, '其他新增原因', 'ZHDADDREASON', {
   when: (form) => !!form.flags.otherReason,

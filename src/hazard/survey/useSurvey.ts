@@ -64,24 +64,24 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
 
   // Pass a new code on: a declaration on the same page is about the same point.
-  page.bus.answer('getCODE', (code) => page.local.emit('getCODE', code))
-  page.local.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
+  page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
+  page.localBus.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
   const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
   /** Resolves when the record is loaded and its draft is restored: earlier messages would be overwritten by that. */
   const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
-  const onMessage = (message: string, take: Parameters<typeof page.local.on>[1]) =>
-    page.local.on(message, async (told) => {
-      page.local.emit('surveyHeard', message)
+  const onMessage = (message: string, take: Parameters<typeof page.localBus.on>[1]) =>
+    page.localBus.on(message, async (told) => {
+      page.localBus.emit('surveyHeard', message)
       await loaded
       if (told) take(told)
     })
   onMessage('setLonlat', takePosition)
-  for (const [message, field] of Object.entries(table.hears ?? {}))
+  for (const [message, field] of Object.entries(table.messageFields ?? {}))
     onMessage(message, (told) => void (record[field] = told))
-  page.local.emit('surveyHears')
+  page.localBus.emit('surveyHears')
 
   const survey = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
   provide(SURVEY, survey)

@@ -15,17 +15,17 @@ interface Tool {
   type: Type
   hint: string
   /** Hint for a finger, which has no hover and often fails to tap twice. */
-  touch: string
+  touchHint: string
 }
 const TOUCH_HINT = '也可以点“结束画图”完成'
-const LINE_TOOL: Tool = { type: 'LineString', hint: '单击确定下一个点位置，双击完成', touch: TOUCH_HINT }
+const LINE_TOOL: Tool = { type: 'LineString', hint: '单击确定下一个点位置，双击完成', touchHint: TOUCH_HINT }
 
 const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
-  Point: { type: 'Point', hint: '', touch: '' },
+  Point: { type: 'Point', hint: '', touchHint: '' },
   LineString: LINE_TOOL,
-  Polygon: { type: 'Polygon', hint: '单击确定至少三个点，双击完成或移到开始点单击完成', touch: TOUCH_HINT },
-  Box: { type: 'Circle', hint: '拖拽确定长宽，单击完成', touch: '手指操作：再点一下对角' },
-  Circle: { type: 'Circle', hint: '拖拽确定半径，单击完成画图', touch: '手指操作：再点一下圆边' },
+  Polygon: { type: 'Polygon', hint: '单击确定至少三个点，双击完成或移到开始点单击完成', touchHint: TOUCH_HINT },
+  Box: { type: 'Circle', hint: '拖拽确定长宽，单击完成', touchHint: '手指操作：再点一下对角' },
+  Circle: { type: 'Circle', hint: '拖拽确定半径，单击完成画图', touchHint: '手指操作：再点一下圆边' },
   Arrow: LINE_TOOL,
   LineStringA: LINE_TOOL,
 }
@@ -58,7 +58,7 @@ export function drawShapes(e: EditorState) {
     })
     const { mouseTip } = e.shell
     mouseTip.textContent = tool.hint
-    mouseTip.dataset.touch = tool.touch
+    mouseTip.dataset.touch = tool.touchHint
     mouseTip.hidden = !tool.hint
     hideTip(e)
   })

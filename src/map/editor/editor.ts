@@ -160,7 +160,7 @@ function initControls(e: EditorState) {
     selecting.finishEditing(e)
     showRunning(e)
   })
-  shell.takeBack.addEventListener('click', () => selecting.restoreCleared(e))
+  shell.restoreButton.addEventListener('click', () => selecting.restoreCleared(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)

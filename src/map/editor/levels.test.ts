@@ -6,7 +6,7 @@ const view: Extent4 = [110, 30, 112, 34]
 const moved = (by: number): Extent4 => [110 + by, 30, 112 + by, 34]
 const zooms = (...steps: number[]) => {
   const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
-  return steps.map((zoom) => tracker.changed('zoom', roundZoom(zoom), view)?.XZJB)
+  return steps.map((zoom) => tracker.viewChanged('zoom', roundZoom(zoom), view)?.XZJB)
 }
 
 describe('administrative levels', () => {
@@ -18,34 +18,34 @@ describe('administrative levels', () => {
   })
   it('the page is asked again only when the view leaves the loaded area', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
-    tracker.changed('zoom', 9, view)
+    tracker.viewChanged('zoom', 9, view)
     expect(tracker.largeExtent).toEqual([108, 26, 114, 38])
-    expect(tracker.changed('pan', 9, moved(2))).toBeUndefined()
-    expect(tracker.changed('pan', 9, moved(2.1))).toEqual({ XZJB: '数据' })
+    expect(tracker.viewChanged('pan', 9, moved(2))).toBeUndefined()
+    expect(tracker.viewChanged('pan', 9, moved(2.1))).toEqual({ XZJB: '数据' })
     expect(tracker.largeExtent![0]).toBeCloseTo(110.1)
-    tracker.changed('zoom', 6, view)
+    tracker.viewChanged('zoom', 6, view)
     expect(tracker.largeExtent).toBeUndefined()
-    expect(tracker.changed('pan', 6, moved(50))).toBeUndefined()
+    expect(tracker.viewChanged('pan', 6, moved(50))).toBeUndefined()
   })
   it('after a failed request the page is asked again outside the area that is still shown, or at any pan if nothing is', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
-    tracker.changed('zoom', 9, view)
+    tracker.viewChanged('zoom', 9, view)
     const loaded = tracker.largeExtent
-    expect(tracker.changed('pan', 9, moved(9))).toBeDefined()
-    tracker.shows(loaded)
-    expect(tracker.changed('pan', 9, moved(1))).toBeUndefined()
-    expect(tracker.changed('pan', 9, moved(9))).toBeDefined()
-    tracker.shows(undefined)
-    expect(tracker.changed('pan', 9, moved(9.1))).toBeDefined()
+    expect(tracker.viewChanged('pan', 9, moved(9))).toBeDefined()
+    tracker.setLoadedArea(loaded)
+    expect(tracker.viewChanged('pan', 9, moved(1))).toBeUndefined()
+    expect(tracker.viewChanged('pan', 9, moved(9))).toBeDefined()
+    tracker.setLoadedArea(undefined)
+    expect(tracker.viewChanged('pan', 9, moved(9.1))).toBeDefined()
     // A response that arrives after the map has left the level does not count for the next visit.
-    tracker.changed('zoom', 6, view)
-    tracker.shows(loaded)
-    expect(tracker.changed('zoom', 9, view)).toBeDefined()
+    tracker.viewChanged('zoom', 6, view)
+    tracker.setLoadedArea(loaded)
+    expect(tracker.viewChanged('zoom', 9, view)).toBeDefined()
   })
   it('with only one band the page is asked at once, for the whole world, when the view enters the band', () => {
     const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
-    expect(tracker.changed('zoom', 2, view)).toBeUndefined()
-    expect(tracker.changed('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })
-    expect(tracker.changed('zoom', 5, view)).toBeUndefined()
+    expect(tracker.viewChanged('zoom', 2, view)).toBeUndefined()
+    expect(tracker.viewChanged('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })
+    expect(tracker.viewChanged('zoom', 5, view)).toBeUndefined()
   })
 })

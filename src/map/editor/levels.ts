@@ -34,7 +34,7 @@ export class LevelTracker {
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 
   /** Call this when the zoom or the centre of the view changed. Returns the data that the page has to load, if any. */
-  changed(by: 'zoom' | 'pan', zoom: number, view: Extent4): DataRequest | undefined {
+  viewChanged(by: 'zoom' | 'pan', zoom: number, view: Extent4): DataRequest | undefined {
     const oldRange = this.rangeOf(this.oldZoom)
     const newRange = this.rangeOf(zoom)
     this.oldZoom = zoom
@@ -50,18 +50,18 @@ export class LevelTracker {
       return newRange && newRange !== oldRange ? { XZJB: newRange.RangeName } : undefined
     }
     if (this.largeExtent && (by === 'zoom' || contains(this.largeExtent, view))) return undefined
-    this.area(view)
+    this.areaToLoad(view)
     return { XZJB: dataRange.RangeName }
   }
 
   /** The area to load at the data level, for the current view. */
-  area(view: Extent4): Extent4 {
+  areaToLoad(view: Extent4): Extent4 {
     if (!this.largeExtent || !contains(this.largeExtent, view)) this.largeExtent = grown(view)
     return this.largeExtent
   }
 
   /** Call this after a request, with the area that the page shows now. `undefined`: none, the next pan asks again. */
-  shows(extent: Extent4 | undefined) {
+  setLoadedArea(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent
   }
 }

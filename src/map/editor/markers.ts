@@ -57,7 +57,7 @@ export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
-  const due = e.levels.changed(by, e.zoom, viewExtent(e))
+  const due = e.levels.viewChanged(by, e.zoom, viewExtent(e))
   if (!due) return
   const extent = due.extent ?? e.levels.largeExtent
   const report = () => zoomEvent(e.zoom, due.XZJB, extent, (markers) => addMarkerCluster(e, markers))

@@ -42,7 +42,7 @@ export function removeInteraction(e: EditorState) {
   for (const tool of [e.polyDraw, e.polyModify, e.boxSelect, e.snapTool, e.pointBorderSelect])
     if (tool) e.map.removeInteraction(tool)
   e.polyDraw = e.polyModify = e.boxSelect = e.snapTool = e.pointBorderSelect = e.sketch = undefined
-  e.opened.splice(0).forEach(smoothen)
+  e.unsmoothedShapes.splice(0).forEach(smoothen)
   e.shell.mouseTip.hidden = true
   hideRadius(e)
   e.shell.mapDiv.style.cursor = ''
@@ -131,8 +131,8 @@ export function editShape(e: EditorState, feature?: Feature) {
   if (!e.selectFeatures.length) return
   // The transform handles would cover the corners.
   deselectShape(e)
-  e.opened = e.selectFeatures.filter(isSmoothable)
-  e.opened.forEach((one) => reshape(one, cornersOf))
+  e.unsmoothedShapes = e.selectFeatures.filter(isSmoothable)
+  e.unsmoothedShapes.forEach((one) => reshape(one, cornersOf))
   selectFeature(e)
 
   const features = new Collection(e.selectFeatures)
@@ -152,8 +152,8 @@ export function editShape(e: EditorState, feature?: Feature) {
 
 /** Activates the finish button, and adds a shape to those that it finishes. */
 export function editorEnd(e: EditorState, feature?: Feature) {
-  e.finishing ??= []
-  if (feature && !e.finishing.includes(feature)) e.finishing.push(feature)
+  e.shapesToFinish ??= []
+  if (feature && !e.shapesToFinish.includes(feature)) e.shapesToFinish.push(feature)
 }
 
 /** Whether the unfinished shape has enough corners. Its last corner only follows the finger and does not count. */
@@ -178,7 +178,7 @@ export function finishEditing(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
   hideTip(e)
-  if (!e.finishing) return
+  if (!e.shapesToFinish) return
 
   const { featureChanged, isShowFeatureName, editEndCallback } = e.options
   const edited = e.selectFeatures
@@ -187,7 +187,7 @@ export function finishEditing(e: EditorState) {
   e.selectFeatures = []
   reSetFromBak(e)
   if (!isShowFeatureName) return
-  for (const feature of e.finishing) {
+  for (const feature of e.shapesToFinish) {
     if (!e.featuresBak.includes(feature)) continue
     addFeatureNameLayer(e, feature)
     editFeatureName(e, feature)
@@ -222,25 +222,25 @@ export function clearAll(e: EditorState) {
   e.polyDraw?.abortDrawing()
   hideTip(e)
   e.vectorDrawSource.clear()
-  e.featuresBak.splice(0).forEach((feature) => e.cleared.set(feature, removeTips(e, feature)))
-  if (!e.cleared.size) return
-  const { takeBack } = e.shell
-  takeBack.querySelector('span')!.textContent = `已清除 ${e.cleared.size} 个图形，`
-  takeBack.hidden = false
+  e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeTips(e, feature)))
+  if (!e.clearedShapes.size) return
+  const { restoreButton } = e.shell
+  restoreButton.querySelector('span')!.textContent = `已清除 ${e.clearedShapes.size} 个图形，`
+  restoreButton.hidden = false
   clearTimeout(e.clearedTimeout)
   e.clearedTimeout = setTimeout(() => discardCleared(e), RESTORE_TIME_MS)
 }
 
 export function restoreCleared(e: EditorState) {
-  e.featuresBak.push(...e.cleared.keys())
-  e.vectorDrawSource.addFeatures([...e.cleared.keys()])
-  for (const tips of e.cleared.values()) tips.forEach((tip) => e.map.addOverlay(tip))
+  e.featuresBak.push(...e.clearedShapes.keys())
+  e.vectorDrawSource.addFeatures([...e.clearedShapes.keys()])
+  for (const tips of e.clearedShapes.values()) tips.forEach((tip) => e.map.addOverlay(tip))
   discardCleared(e)
 }
 
 export function discardCleared(e: EditorState) {
-  e.cleared.clear()
-  e.shell.takeBack.hidden = true
+  e.clearedShapes.clear()
+  e.shell.restoreButton.hidden = true
 }
 
 /** A tap on an empty place hides the edit box and stores a name that the user is typing. */

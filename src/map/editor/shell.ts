@@ -14,7 +14,7 @@ export interface Shell {
   mouseTip: HTMLElement
   successTip: HTMLButtonElement
   /** Offers to restore cleared shapes. */
-  takeBack: HTMLElement
+  restoreButton: HTMLElement
   editBox: HTMLElement
   smoothBox: HTMLElement
 }
@@ -109,8 +109,8 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   if (bar && options.isShowEditTool) bar.hidden = false
   const successTip = find<HTMLButtonElement>('.success-tip')!
   const editBox = find('.edit-box')!
-  const takeBack = find('.take-back')!
-  for (const element of [successTip, editBox, takeBack]) ignoreForeignPresses(element)
+  const restoreButton = find('.take-back')!
+  for (const element of [successTip, editBox, restoreButton]) ignoreForeignPresses(element)
 
   return {
     me,
@@ -122,7 +122,7 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
     popupContent: find('#popup-content')!,
     mouseTip: find('.mouse-tip')!,
     successTip,
-    takeBack,
+    restoreButton,
     editBox,
     smoothBox: find('.yh_wrap')!,
   }

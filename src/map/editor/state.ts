@@ -37,7 +37,7 @@ export class EditorState {
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
   /** Cleared shapes that the user can still restore, each with its texts. */
-  readonly cleared = new Map<Feature, Overlay[]>()
+  readonly clearedShapes = new Map<Feature, Overlay[]>()
   clearedTimeout?: ReturnType<typeof setTimeout>
 
   /** Red dots on the corners of the selected shapes. */
@@ -83,9 +83,9 @@ export class EditorState {
   /** The unfinished shape that the user is drawing. */
   sketch?: Feature
   /** Smooth shapes that are reduced to their corners while the user edits them. */
-  opened: Feature[] = []
+  unsmoothedShapes: Feature[] = []
   /** Shapes that the finish button finishes; `undefined` while the button is not active. */
-  finishing?: Feature[]
+  shapesToFinish?: Feature[]
 
   constructor(
     readonly options: EditorOptions,

@@ -24,6 +24,6 @@ test.each([
     { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },
     { id: 'c', COUNTY: '510182', TOWN: '2', SURVEYTIME: '2024-01-01' },
   ]
-  const sifted = layerKinds[1].sift!(rows, { ...INITIAL_FILTERS, ...filter })
+  const sifted = layerKinds[1].filterAndSort!(rows, { ...INITIAL_FILTERS, ...filter })
   expect(sifted.map(({ id }) => id).join('')).toBe(wanted)
 })

@@ -55,7 +55,7 @@ export interface LayerKind {
     view: (state: FilterValues, extent: Extent) => RequestSpec
   }
   /** Sorts the records of the visible area, and applies the filters that the server ignores. */
-  sift?: (rows: Row[], state: FilterValues) => Row[]
+  filterAndSort?: (rows: Row[], state: FilterValues) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
@@ -140,7 +140,7 @@ const points: LayerKind = {
       body: { extent, queryJson: JSON.stringify(pointFilter(s)) },
     }),
   },
-  sift: siftPoints,
+  filterAndSort: siftPoints,
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
   look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
   markerIcon: (r) => `${ICONS}disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
@@ -267,7 +267,7 @@ export interface AroundKind {
   label: string
   path: string
   /** Whether the first response has the whole list. */
-  whole?: boolean
+  isComplete?: boolean
   name: string
   lines: (row: Row) => RowLook['lines']
   icon: string
@@ -288,7 +288,7 @@ export const aroundKinds: Record<number, AroundKind> = {
       ['威胁财产(万元)：', r.THREATENASSETS],
     ]),
     path: `${POINTS}/GetMapDataList`,
-    whole: true,
+    isComplete: true,
   },
   2: byCircle('救援队伍', 'RESCUETEAMApi/GetRescueTeamData', 'JYDWMC', 'fw_jy1', (r) => [
     ['负责人：', `${r.FZR ?? ''}\u00a0${r.FZRDH ?? ''}`],
@@ -308,7 +308,7 @@ export const RADII_KM = [100, 50, 10]
 /** `radius` is in kilometres; the server counts each kilometre as a hundredth of a degree. */
 export function aroundRequest(kind: AroundKind, radius: number, at: [number, number], page: number): RequestSpec {
   const [x, y] = at
-  if (kind.whole) {
+  if (kind.isComplete) {
     const condition = encodeURIComponent(JSON.stringify({ radius, x, y }))
     return { path: `${kind.path}?queryJson=&condition=${condition}`, body: { extent: [-180, -90, 180, 90] } }
   }

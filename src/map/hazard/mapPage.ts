@@ -27,10 +27,10 @@ export interface MapPage {
 /** `undefined`: refused, or no response. */
 export const rowLoader =
   (requests: MapPage['requests']) =>
-  async ({ path, body }: RequestSpec, whole = false): Promise<RowsPage | undefined> => {
+  async ({ path, body }: RequestSpec, isComplete = false): Promise<RowsPage | undefined> => {
     const reply = await requests.getPostData<Row>(serverUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined
     const found = 'resultdata' in reply ? (reply.resultdata ?? []) : reply
     const rows = Array.isArray(found) ? found : found.rows
-    return Array.isArray(rows) ? { rows, total: Number(found.records) || rows.length, whole } : undefined
+    return Array.isArray(rows) ? { rows, total: Number(found.records) || rows.length, isComplete } : undefined
   }

@@ -14,7 +14,8 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
   const aroundKind = computed(() => aroundKinds[isAround.value]!)
   const aroundList = mapRows(
     PAGE_SIZE,
-    (page) => rowsOf(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.whole),
+    (page) =>
+      rowsOf(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.isComplete),
     showAround,
   )
 

@@ -48,11 +48,11 @@ export function useLayer(
     return extent.value && counts ? loadVisibleArea() : rowsOf(list(state, page))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
-    const { counts, sift } = layerKinds[isActive.value] as LayerKind
+    const { counts, filterAndSort } = layerKinds[isActive.value] as LayerKind
     // After a failed request the map may have moved: determine the area again.
-    extent.value = levels().area(viewExtent(stateOf(editor())))
+    extent.value = levels().areaToLoad(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
-    return found && sift ? { ...found, rows: sift(found.rows, state) } : found
+    return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, state) } : found
   }
   const list = mapRows(PAGE_SIZE, loadPage, show)
   // A visible list shows its failure itself, so the message is only for the map.
@@ -61,7 +61,7 @@ export function useLayer(
     (now) => {
       if (now !== 'failed') return
       // The map loads data again as soon as it leaves the area that it still shows.
-      levels().shows(shownExtent)
+      levels().setLoadedArea(shownExtent)
       if (mode.value === 'map') notLoaded(layer.value.label)
     },
   )
@@ -94,7 +94,7 @@ export function useLayer(
       if (!around.value) removeMarkers()
       editor().removeClusterMarker()
       shownExtent = extent.value
-      levels().shows(shownExtent)
+      levels().setLoadedArea(shownExtent)
     }
     const markers = rows.flatMap((row): MapMarker[] => {
       const lonlat = positionOfRow(row)
@@ -203,7 +203,7 @@ export function useLayer(
     xzqhWord,
     newest,
     list,
-    at: positionOfRow,
+    positionOfRow: positionOfRow,
     args,
     zoomEvent,
     getListData,

@@ -6,7 +6,7 @@ export interface RowsPage {
   rows: Row[]
   total: number
   /** Whether this was the last page, even if it is a full one. */
-  whole?: boolean
+  isComplete?: boolean
 }
 export interface MapRows {
   readonly rows: Row[]
@@ -28,7 +28,7 @@ export function mapRows<A extends RowsPage>(
 ): MapRows {
   let requestCount = 0
   let loaded = 0
-  const isLast = (answer: A) => answer.whole || answer.rows.length < size
+  const isLast = (answer: A) => answer.isComplete || answer.rows.length < size
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,

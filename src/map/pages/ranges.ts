@@ -57,14 +57,14 @@ export interface RangeStore {
   /** `undefined`: the stored records are unknown, so none may be overwritten. */
   load(layer: RangeLayer): Promise<StoredRange[] | undefined>
   /** Loads the layer again right before a save, without a message to the user. */
-  again(layer: RangeLayer): Promise<StoredRange[] | undefined>
+  reload(layer: RangeLayer): Promise<StoredRange[] | undefined>
   /**
    * Saves one record of a layer, a new one if `record` is missing. `tried`: what an earlier attempt to create the
    * record sent without a response. Returns the stored record, or the reason why it was not saved; '': no response.
    */
   save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
   /** Message for the user after a save. */
-  outcome(saved: boolean, isNew: boolean): string
+  resultMessage(saved: boolean, isNew: boolean): string
 }
 
 /** Whether ranges of this data source need an approval, together with the record that they belong to. */
@@ -113,7 +113,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
   }
   return {
     load: async (layer) => rangesIn(await getData<LayerReply>(address(layer))),
-    again: async (layer) => rangesIn(await tryData<LayerReply>(address(layer))),
+    reload: async (layer) => rangesIn(await tryData<LayerReply>(address(layer))),
     async save(layer, BOUNDARY, record) {
       const operation = isForApproval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
@@ -127,9 +127,9 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
       // The response has no key for the new record: find the record by its text.
-      return (await this.again(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
+      return (await this.reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
     },
-    outcome: (saved) => (saved ? '保存成功！' : '保存失败！'),
+    resultMessage: (saved) => (saved ? '保存成功！' : '保存失败！'),
   }
 }
 
@@ -167,7 +167,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
     ])
   return {
     load,
-    again: load,
+    reload: load,
     async save(layer, BOUNDARY, record, tried) {
       const row = {
         ...rowOf(handover, layer, BOUNDARY),
@@ -193,7 +193,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
       if (tried) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: tried })
       return (await db.add(TABLE, newRow)).ok ? toStoredRange(newRow) : ''
     },
-    outcome(saved, isNew) {
+    resultMessage(saved, isNew) {
       const uploadHint = saved && moved ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
       return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${uploadHint}`
     },

@@ -9,7 +9,7 @@ export interface DownloadResult {
   /** Message for the user. */
   text: string
   /** Whether no tile is missing. */
-  whole: boolean
+  isComplete: boolean
 }
 
 export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'device' | 'files' | 'overlay'>) {
@@ -41,10 +41,13 @@ export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'dev
         onProgress: (now) => (progress.value = now),
       })
       if (stopped) return undefined
-      return { text: missing ? `有 ${missing} 张瓦片没有下载成功，再次下载可以补上` : '下载成功！', whole: !missing }
+      return {
+        text: missing ? `有 ${missing} 张瓦片没有下载成功，再次下载可以补上` : '下载成功！',
+        isComplete: !missing,
+      }
     } catch (error) {
       // An error that the app's own window throws is not an `Error` of this frame.
-      return { text: (error as Partial<Error>).message || String(error), whole: false }
+      return { text: (error as Partial<Error>).message || String(error), isComplete: false }
     } finally {
       cleanUp()
       cleanUp = undefined

@@ -183,7 +183,7 @@ export function useRanges(
     state.value = 'loading'
     showPoint()
     if (handover.loginflag && host()?.isOffline() === false) {
-      const isWaiting = await host()!.isWaiting(layer)
+      const isWaiting = await host()!.isPending(layer)
       if (ownLoad !== loadCount) return
       if (isWaiting) {
         toPhone()
@@ -192,7 +192,7 @@ export function useRanges(
     } else if (online && host()?.isOffline()) await moveToPhone()
     if (ownLoad !== loadCount) return
     let found = await store.load(layer)
-    if (!found && online && ownLoad === loadCount && (await host()?.goOnOffline()) && (await moveToPhone()))
+    if (!found && online && ownLoad === loadCount && (await host()?.continueOffline()) && (await moveToPhone()))
       found = await store.load(layer)
     // The user has chosen another layer meanwhile: ignore this result.
     if (ownLoad !== loadCount) return
@@ -211,7 +211,7 @@ export function useRanges(
   /** Updates the phone's copy of the layer. Nothing waits for this. */
   function renewCopy(): void {
     const ranges = records.map(({ stored }) => stored)
-    if (online && ranges.length) void host()?.renew(toPhoneRows(handover, current.value, ranges))
+    if (online && ranges.length) void host()?.updateLocalCopy(toPhoneRows(handover, current.value, ranges))
   }
 
   const leaveUnsaved = async (text: string) =>
@@ -221,7 +221,7 @@ export function useRanges(
    * For a host page that is about to close. `false`: the user stays. Otherwise returns a function that discards the
    * shapes as they are now, but none that are drawn later.
    */
-  async function leave() {
+  async function confirmLeave() {
     // A running save continues without the page.
     const isSaving = state.value === 'saving'
     if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
@@ -233,7 +233,7 @@ export function useRanges(
       await dropped
     }
   }
-  bridge.self.options.drawing = { leave } satisfies RangeDrawing
+  bridge.self.options.drawing = { confirmLeave } satisfies RangeDrawing
 
   async function change(layer: RangeLayer) {
     if (state.value === 'saving' || isAsking) return
@@ -259,7 +259,7 @@ export function useRanges(
     if (state.value !== 'loading') serverRecords.set(currentLayer, records)
     for (const layer of new Set([currentLayer, ...serverRecords.keys()])) {
       const ranges = (serverRecords.get(layer) ?? []).map(({ stored }) => stored)
-      const isCopied = await host()?.takeAlong(toPhoneRows(handover, layer, ranges))
+      const isCopied = await host()?.saveOnPhone(toPhoneRows(handover, layer, ranges))
       if (!isCopied && layer === currentLayer) return false
       if (!isCopied) serverRecords.delete(layer)
       else if (serverRecords.has(layer)) serverRecords.set(layer, [])
@@ -269,7 +269,7 @@ export function useRanges(
   }
   /** Adds the shapes to those of the server, when the app is online again and the phone has no record of the layer. */
   async function joinServer() {
-    const serverRanges = await onlineStore(handover, messages).again(current.value)
+    const serverRanges = await onlineStore(handover, messages).reload(current.value)
     // An earlier save may have arrived: leave this to the upload, which looks for it.
     if (!serverRanges || serverRanges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
     toServer()
@@ -296,7 +296,7 @@ export function useRanges(
   async function write(): Promise<SaveResult> {
     const layer = current.value
     let shapes = currentShapes()
-    const storedNow = (await store.again(layer))?.filter(isReadable)
+    const storedNow = (await store.reload(layer))?.filter(isReadable)
     if (!storedNow) return { reason: '' }
     if (isChangedByColleague(records, storedNow, sent)) {
       const choice = isUnsaved() ? await askWhichToKeep(storedNow) : 'theirs'
@@ -344,7 +344,7 @@ export function useRanges(
       typeof result === 'object' &&
       !result.reason &&
       online &&
-      (await host()?.goOnOffline()) &&
+      (await host()?.continueOffline()) &&
       (await moveToPhone())
     )
       result = await write()
@@ -355,7 +355,7 @@ export function useRanges(
     const saved = result === 'saved'
     const isUnconfirmed = online && sent.length > 0
     const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NO_RESPONSE_TEXT : '') : ''
-    messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
+    messages.toast(store.resultMessage(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
   /** A shape with one or two corners can't be saved. Returns whether the user wants to save without it. */

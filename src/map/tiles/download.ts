@@ -16,8 +16,8 @@ export interface DownloadJob {
   /** Folder of the set. */
   root: string
   bounds: Bounds
-  first: number
-  last: number
+  firstLevel: number
+  lastLevel: number
   server: string
   key: string
   /** The service's layers for base tiles and for labels. */
@@ -47,18 +47,23 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
 
 /** Rejects when the phone can't store a tile. A tile that the service does not deliver only counts as missing. */
 export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
-  const { files, bounds, first, last } = run
-  const progress: DownloadProgress = { percent: 0, done: 0, all: 2 * countTiles(bounds, first, last), missing: 0 }
+  const { files, bounds, firstLevel, lastLevel } = run
+  const progress: DownloadProgress = {
+    percent: 0,
+    done: 0,
+    all: 2 * countTiles(bounds, firstLevel, lastLevel),
+    missing: 0,
+  }
   const reportProgress = () => run.onProgress({ ...progress })
   reportProgress()
   for (const [phase, kind] of (['vec', 'cva'] as const).entries()) {
     let folder = ''
     let storedNames = new Set<string>()
-    let level = first
+    let level = firstLevel
     const reachedLevel = (z: number) => {
-      progress.percent = phase * 50 + Math.floor((z > last ? 100 : Math.floor((z / (last + 1)) * 100)) / 2)
+      progress.percent = phase * 50 + Math.floor((z > lastLevel ? 100 : Math.floor((z / (lastLevel + 1)) * 100)) / 2)
     }
-    for (const tile of tilesIn(bounds, first, last)) {
+    for (const tile of tilesIn(bounds, firstLevel, lastLevel)) {
       if (run.isStopped()) return progress
       if (tile.z !== level) reachedLevel((level = tile.z))
       const rowFolder = `${run.root}/${kind}/${storedRowFolder(tile)}`
@@ -73,7 +78,7 @@ export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
       progress.done++
       reportProgress()
     }
-    reachedLevel(last + 1)
+    reachedLevel(lastLevel + 1)
     reportProgress()
   }
   return progress

@@ -58,7 +58,7 @@ const localRegions =
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
 export const checkList: WorkList = {
-  word: '核查',
+  title: '核查',
   state: {
     IDOrName: '',
     HazardType: '',
@@ -94,8 +94,8 @@ export const checkList: WorkList = {
     { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGES) },
   ],
   hasRegions: true,
-  keeps: ['IDOrName', 'SORD'],
-  online: (s, { page, user }) => ({
+  keptOnReset: ['IDOrName', 'SORD'],
+  serverRequest: (s, { page, user }) => ({
     path: '/api/TBL_HCApi/GetPageListJson',
     body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
       HCR: user.userName,
@@ -169,5 +169,5 @@ export const checkList: WorkList = {
       ],
     ),
   }),
-  place: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
+  markerData: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
 }

@@ -53,7 +53,7 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
 }
 
 export const patrolTasks: WorkList = {
-  word: '巡排查',
+  title: '巡排查',
   state: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
   search: 'IDOrName',
   selects: [
@@ -73,8 +73,8 @@ export const patrolTasks: WorkList = {
     { title: '巡查状态', field: 'UPDATETYPE', options: states },
   ],
   hasRegions: false,
-  keeps: ['IDOrName', 'SORD'],
-  online: (s, { page, extras }) => ({
+  keptOnReset: ['IDOrName', 'SORD'],
+  serverRequest: (s, { page, extras }) => ({
     path: '/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson',
     body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
       TASKUSERNAME: '',
@@ -142,5 +142,5 @@ export const patrolTasks: WorkList = {
       ),
     }
   },
-  place: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
+  markerData: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
 }

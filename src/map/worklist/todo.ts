@@ -44,7 +44,7 @@ const source = (r: Row): WorkRow['lines'] => [
 ]
 
 export const todoList: WorkList = {
-  word: '我的待办',
+  title: '我的待办',
   state: {
     DISASTERUNITNAME: '',
     HazardType: '',
@@ -68,8 +68,8 @@ export const todoList: WorkList = {
     { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
   ],
   hasRegions: true,
-  keeps: ['DISASTERUNITNAME'],
-  online: (s, { page }) => ({
+  keptOnReset: ['DISASTERUNITNAME'],
+  serverRequest: (s, { page }) => ({
     path: '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     body: JSON.stringify(
       listRequestBody(page, PAGE_SIZE, 'sbsj', {
@@ -112,5 +112,5 @@ export const todoList: WorkList = {
       ),
     }
   },
-  place: (r) => ({ type: r.disastertype, longitude: r.longitude, latitude: r.latitude }),
+  markerData: (r) => ({ type: r.disastertype, longitude: r.longitude, latitude: r.latitude }),
 }

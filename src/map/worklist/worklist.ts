@@ -31,7 +31,7 @@ export interface FilterField {
 
 export interface WorkList {
   /** Title of the web-view; the number of rows is added to it. */
-  word: string
+  title: string
   /** Filter fields with their initial values. */
   state: FilterValues
   /** Filter field that holds the search text. */
@@ -42,9 +42,12 @@ export interface WorkList {
   filters: FilterField[]
   hasRegions: boolean
   /** Filter fields that the button "重置" does not reset. */
-  keeps: string[]
+  keptOnReset: string[]
   /** Request for one page of the server's list. */
-  online: (state: FilterValues, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
+  serverRequest: (
+    state: FilterValues,
+    ask: { page: number; user: Row; extras: Row },
+  ) => { path: string; body: Row | string }
   /** Reads the list from the phone. A list without this works only online. */
   offline?: {
     rows: (db: LocalDb, state: FilterValues, page: number) => Promise<RowsPage | undefined>
@@ -52,7 +55,7 @@ export interface WorkList {
   }
   row: (row: Row, user: Row) => WorkRow
   /** Hazard type and position of a row. */
-  place: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
+  markerData: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
 
 /** Body of a request for one page, as all list requests of the server need it. */

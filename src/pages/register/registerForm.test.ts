@@ -9,7 +9,7 @@ import { profileStore } from '@/training/profile/profileForm'
 import { serverChecks, emptyRegistration, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
-vi.mock('@/common/script/session', () => ({ session: { isOpen: () => false, training: () => ({}) } }))
+vi.mock('@/common/script/session', () => ({ session: { isOpen: () => false, trainingCredentials: () => ({}) } }))
 vi.mock('@/common/script/register', () => ({
   register: { CheckIdentityNumber: async () => ({ success: true, data: false }) },
 }))

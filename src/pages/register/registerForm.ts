@@ -36,10 +36,10 @@ const hasIdentityCard = (r: Row) => sameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
-  const free = await register.CheckPhone(session.training(), { phone })
+  const free = await register.CheckPhone(session.trainingCredentials(), { phone })
   if (!free?.success) return free?.msg || NETWORK_ERROR
   if (!free.data) return '此手机号已被注册,请重新输入一个手机号'
-  const sent = await register.getSMSCode(session.training(), { phone })
+  const sent = await register.getSMSCode(session.trainingCredentials(), { phone })
   if (!sent?.success || !sent.data) return sent?.msg || NETWORK_ERROR
   return undefined
 }
@@ -105,12 +105,15 @@ export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = 
     const isOwnRequest = (await unconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // A registration from this phone got no response: its user does not know yet that it succeeded.
     const taken = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
-    return takenMessage(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)
+    return takenMessage(
+      register.CheckIdentityNumber(session.trainingCredentials(), { identityNumber, isGZD: '1' }),
+      taken,
+    )
   },
   async (r) => (hasIdentityCard(r) ? identityError(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
     takenMessage(
-      register.CheckName(session.training(), { name: r.userNmae.trim() }),
+      register.CheckName(session.trainingCredentials(), { name: r.userNmae.trim() }),
       '此用户名已被注册,请重新输入一个用户名',
     ),
 ]

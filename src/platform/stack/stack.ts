@@ -24,7 +24,7 @@ export interface PageStyle {
    * Query keys that only the previous page may set: secrets, decisions, server addresses. They are removed from an
    * address that comes from outside.
    */
-  handed?: readonly string[]
+  internalKeys?: readonly string[]
 }
 export type PageTable = readonly (readonly [route: string, title: string, style?: PageStyle])[]
 
@@ -34,19 +34,19 @@ export interface StartOptions {
   /** Returns the component itself if it is already loaded; the page then appears without a wait. */
   load: (route: string) => Component | Promise<Component>
   /** Whether a page may open. If not, the entry page opens instead. */
-  allows?: (route: string) => boolean
+  isAllowed?: (route: string) => boolean
   /** Awaited before a page is created. A rejection does not stop the page. */
-  before?: (route: string) => Promise<unknown> | undefined
+  beforeOpen?: (route: string) => Promise<unknown> | undefined
   /** Called on a fresh start, before the first page is chosen. */
-  fresh?: () => void
+  onFreshStart?: () => void
   /**
    * After a reload: the route to open instead of the previous pages, whose routes it gets. `undefined` restores them.
    */
-  instead?: (routes: string[]) => string | undefined
+  replaceRestored?: (routes: string[]) => string | undefined
   /** Called when the pages from before a reload are restored. */
-  restored?: () => void
+  onRestored?: () => void
   /** Called when the user pressed back on the first page and only the next press closes the app. */
-  staying?: () => void
+  onCannotLeave?: () => void
 }
 
 type Moment = 'load' | 'ready' | 'show' | 'hide' | 'unload' | 'back' | 'button' | 'resize' | 'scroll' | 'bottom'
@@ -106,7 +106,7 @@ export function createEntry(
   opener?: PageEntry,
   id = ++lastId,
 ): PageEntry {
-  const allowed = options?.allows?.(requestedRoute) ?? true
+  const allowed = options?.isAllowed?.(requestedRoute) ?? true
   const [route, query] = allowed ? [requestedRoute, requestedQuery] : [options.table[0]![0], {}]
   const [, title = '', style = {}] = styles?.get(route) ?? []
   lastId = Math.max(lastId, id)
@@ -191,7 +191,7 @@ export function loadPage(entry: PageEntry): Promise<void> {
 
 async function fetchView(entry: PageEntry) {
   entry.failed.value = false
-  const ready = options.before?.(entry.route)?.catch(() => {})
+  const ready = options.beforeOpen?.(entry.route)?.catch(() => {})
   try {
     const found = options.load(entry.route)
     const view = found instanceof Promise ? await found : found
@@ -343,14 +343,14 @@ export function pressBack(by: 'key' | 'bar') {
 const REMEMBERED_KEYS = ['typed', 'asks']
 
 /**
- * Reads an address from outside, which may be a stranger's link: it may open any page, but its `handed` keys are
+ * Reads an address from outside, which may be a stranger's link: it may open any page, but its `internalKeys` are
  * removed.
  */
 function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)
   const row = styles.get(route)
   if (!row) return undefined
-  const kept = [...REMEMBERED_KEYS, ...(row[2]?.handed ?? [])]
+  const kept = [...REMEMBERED_KEYS, ...(row[2]?.internalKeys ?? [])]
   return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !kept.includes(key)))]
 }
 
@@ -373,23 +373,23 @@ export function startPages(startOptions: StartOptions) {
       const to = parseExternalAddress(address)
       if (to) replaceStack([createEntry(...to)], true)
     },
-    staying: () => startOptions.staying?.(),
+    staying: () => startOptions.onCannotLeave?.(),
   })
   const address = location.hash.slice(1)
   const restoredPages = history.restore()
-  if (!restoredPages) startOptions.fresh?.()
+  if (!restoredPages) startOptions.onFreshStart?.()
   // The history has to see a replacement as a different page, so it needs an unused id.
   lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
-  const instead = restoredPages && startOptions.instead?.(restoredPages.map(({ route }) => route))
+  const instead = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
   const pagesToOpen = instead ? [{ id: ++lastId, route: instead, query: {} }] : restoredPages
-  const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.allows?.(route) ?? true))
+  const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.isAllowed?.(route) ?? true))
   if (!kept?.length)
     return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
   const entries: PageEntry[] = []
   for (const { route, query, id } of kept) entries.push(createEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
-  startOptions.restored?.()
+  startOptions.onRestored?.()
   // Load the pages below too, after the top one: they wait for its replies.
   void (async () => {
     for (const entry of [...entries].reverse()) {

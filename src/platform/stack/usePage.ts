@@ -53,7 +53,7 @@ export function usePage(): Page {
     ...actionsOf(entry),
     ref: entry,
     query: entry.query,
-    below: (n) => pageBelow(entry, n),
+    pageBelow: (n) => pageBelow(entry, n),
     expose(api) {
       Object.assign(entry.api, api)
       registerCleanup(() => {
@@ -75,7 +75,7 @@ export function usePage(): Page {
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
     remember: (changed) => remember(entry, changed),
     bus: busFor(appEvents, entry, registerCleanup),
-    local: busFor(entry.local, entry, registerCleanup),
+    localBus: busFor(entry.local, entry, registerCleanup),
   }
 }
 

@@ -130,18 +130,18 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   const found = (row?: Row) =>
     row ? (kind === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
   const store: FormStore = {
-    keptAs: 'x',
+    draftKey: 'x',
     async open(GUID) {
       if (!reachable) return undefined
       const there = key ? rowOf(key) : undefined
       if (there) return { record: { ...there }, key }
       return { record: { GUID, NAME: '', DAY: '', X: '', Y: '', TIME: timeText(), PHOTOS: [] }, isNew: true }
     },
-    async save(record: Row, { made, at }: SaveContext) {
+    async save(record: Row, { existingKey, at }: SaveContext) {
       if (!reachable || ends === 'request lost') return outcomeOf(undefined)
       if (ends === 'refused') return refused('no')
-      const before = rowOf(key || made)
-      expect(!(key || made) || before, 'a deleted record is not stored again').toBeTruthy()
+      const before = rowOf(key || existingKey)
+      expect(!(key || existingKey) || before, 'a deleted record is not stored again').toBeTruthy()
       const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }
       if (!before) expect(rowOf(after.key), 'a new record has a new key').toBeUndefined()
       for (const unit of before ? UNITS : []) {
@@ -162,7 +162,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         return reachable ? found(rows.find(isSent)) : undefined
       },
     }),
-    ...(kind === 'adds' && { onlyAdds: 'many' as const }),
+    ...(kind === 'adds' && { appendOnly: 'many' as const }),
   }
 
   // ---- the phone
@@ -252,7 +252,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     if (isGood && !isGone && !declined)
       expect(outcome, 'with a good connection the first tap saves').toMatchObject({ ok: true })
     if (!outcome.ok) {
-      if (outcome.silence === 'sent') unconfirmedInputs.push(currentValues)
+      if (outcome.noResponse === 'sent') unconfirmedInputs.push(currentValues)
       return keep()
     }
     const row = rowOf(outcome.keys[0] || key)

@@ -15,22 +15,22 @@ beforeEach(() => kept.clear(''))
 
 // The list of patrols refuses to submit one that has a draft.
 test('the draft of another record is deleted once it is empty', async () => {
-  const { offerTo } = formDrafts('survey:LANDSLIP', () => undefined)
+  const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')
 
-  expect(await offerTo('history:t', { fields: {}, here: ['a'] })).toBe(true)
+  expect(await addToDraft('history:t', { fields: {}, here: ['a'] })).toBe(true)
   expect(await isLeft()).toBe(false)
   photos.unsent = ['a']
-  await offerTo('history:t', { fields: {}, here: ['a'] })
+  await addToDraft('history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(true)
   // The user has deleted the photo.
   photos.unsent = []
-  await offerTo('history:t', { fields: {}, here: ['a'] })
+  await addToDraft('history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(false)
 })
 
 test('adding to the draft of another record returns false on a full phone', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
-  const { offerTo } = formDrafts('survey:LANDSLIP', () => undefined)
-  expect(await offerTo('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
+  const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
+  expect(await addToDraft('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
 })

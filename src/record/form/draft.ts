@@ -88,24 +88,24 @@ export interface DraftSummary {
   name: string
   at?: string
   /** Whether the draft was sent to the server and got no response. */
-  sent: boolean
+  unconfirmed: boolean
   /** Whether the draft has photos on the phone. */
   photos: boolean
 }
 
 /** `undefined`: the page has closed. */
-async function askToRestore(page: Page, { name, at, sent, photos }: DraftSummary): Promise<boolean | undefined> {
+async function askToRestore(page: Page, { name, at, unconfirmed, photos }: DraftSummary): Promise<boolean | undefined> {
   const title = '提示'
   const quotedName = name && `“${name}”`
   const time = at ? `（${draftTimeText(at)}）` : ''
-  const text = sent
+  const text = unconfirmed
     ? `${quotedName || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
     : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
   // Ask again before deleting: the back key answers "cancel" too, and a deleted draft can't be recovered.
   const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
-  const warning = sent
+  const warning = unconfirmed
     ? `手机上保留的内容将被删除，无法找回。${onServer}`
     : `上次填写的内容${photos ? '和照片' : ''}将被删除，无法找回。`
   const confirmation = { title, text: warning, ok: '删除', cancel: '恢复' }
@@ -163,7 +163,7 @@ const NEW = ':new:'
 /** Whether the record has a draft on one of these forms. `forms`: prefixes of their names. */
 export async function hasDraft(forms: string[], record: string): Promise<boolean> {
   const keys = (await Promise.all(forms.map((form) => kept.keys(ownPrefix() + form)))).flat()
-  return keys.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
+  return keys.some((key) => key.endsWith(`:${record}`) || key.includes(`:${record}${NEW}`))
 }
 /**
  * Whether a form has input for this record that was not saved, not even offline. `who`: id of the user who typed it.
@@ -171,81 +171,81 @@ export async function hasDraft(forms: string[], record: string): Promise<boolean
 export async function hasUnsavedInput(form: string, record: string, who = session.userId()): Promise<boolean> {
   const firstKey = `draft:${who}:${form}:${record}`
   const keys = [firstKey, ...(await kept.keys(firstKey + NEW))]
-  const drafts = await Promise.all(keys.map((place) => kept.get<Draft>(place)))
+  const drafts = await Promise.all(keys.map((key) => kept.get<Draft>(key)))
   return drafts.some((draft) => draft && !isSavedOffline(draft) && Object.keys(draft.fields).length > 0)
 }
 
 /** A stored draft with its storage key. */
 export interface StoredDraft {
-  place: string
+  key: string
   draft: Draft
   /** Whether the draft is being saved now. */
   saving: boolean
 }
 
 async function readOffers(keys: string[]): Promise<StoredDraft[]> {
-  const found = await Promise.all(keys.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
+  const found = await Promise.all(keys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
   return (
     found
-      .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: beingSaved.has(place) }] : []))
+      .flatMap(({ key, draft }) => (draft ? [{ key, draft, saving: beingSaved.has(key) }] : []))
       // Input typed into a new record after its save counts as a new record, too: its draft can't tell which record the
       // save has made.
       .map(({ draft: { before, ...draft }, ...offer }) => ({
         ...offer,
-        draft: draft.gone || draft.copied || !offer.place.includes(NEW) ? { ...draft, before } : draft,
+        draft: draft.gone || draft.copied || !offer.key.includes(NEW) ? { ...draft, before } : draft,
       }))
       .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
   )
 }
 
 /** Deletes a draft with its photos. */
-export async function deleteStoredDraft({ place, draft }: StoredDraft): Promise<void> {
+export async function deleteStoredDraft({ key, draft }: StoredDraft): Promise<void> {
   await deletePhotos(draft)
   // A form that was left during its save must not write the draft again.
-  writers.delete(place)
-  await kept.remove(place)
+  writers.delete(key)
+  await kept.remove(key)
 }
 
 /** Discards what was typed since the draft was saved offline; a draft that was never saved offline is deleted. */
 export async function discardLaterInput(offer: StoredDraft): Promise<void> {
-  const { place, draft } = offer
+  const { key, draft } = offer
   if (!draft.saved) return deleteStoredDraft(offer)
   await deletePhotos(draft, draft.saved)
-  await kept.set(place, savedPartOf(draft))
+  await kept.set(key, savedPartOf(draft))
 }
 
 /** Moves photos that wait for an upload to the phone's media table, so that they are shown offline, too. */
 export async function movePhotosToTable(
-  { place, draft: { files = [] }, saving }: StoredDraft,
+  { key, draft: { files = [] }, saving }: StoredDraft,
   owner: string,
 ): Promise<void> {
   if (!files.length || saving) return
   const names = files.map(fileLocation)
   await assignFiles(await unsentFiles(names), files, owner)
   const moved = (await unsentFiles(names)).map(fileLocation)
-  const draft = await kept.get<Draft>(place)
+  const draft = await kept.get<Draft>(key)
   const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
-  if (draft) await kept.set(place, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
+  if (draft) await kept.set(key, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
 }
 
 // ---- pages of several forms, whose drafts share a draft key
 export interface PageDraft extends StoredDraft {
-  name: string
+  draftKey: string
 }
 /** The drafts of all such pages whose draft key begins with `begins`. */
 export async function draftsByPrefix(begins: string): Promise<PageDraft[]> {
-  const indexIn = (place: string) => place.indexOf(`:${begins}`)
-  const keys = (await kept.keys(ownPrefix())).filter((place) => indexIn(place) > 0)
-  const nameIn = (place: string) => place.slice(indexIn(place) + 1).split(NEW)[0]!
+  const indexIn = (key: string) => key.indexOf(`:${begins}`)
+  const keys = (await kept.keys(ownPrefix())).filter((key) => indexIn(key) > 0)
+  const nameIn = (key: string) => key.slice(indexIn(key) + 1).split(NEW)[0]!
   return (await readOffers(keys)).map((offer) => {
-    const name = nameIn(offer.place)
-    return { ...offer, name, saving: offer.saving || beingSaved.has(name) }
+    const draftKey = nameIn(offer.key)
+    return { ...offer, draftKey, saving: offer.saving || beingSaved.has(draftKey) }
   })
 }
 /** Moves drafts to the page with the draft key `name`. `as` returns what is stored there. */
 export async function moveDrafts(name: string, left: PageDraft[], as = (offer: StoredDraft): Draft => offer.draft) {
   for (const offer of left)
-    if (await kept.set(offer.place.replace(`:${offer.name}`, `:${name}`), as(offer))) await kept.remove(offer.place)
+    if (await kept.set(offer.key.replace(`:${offer.draftKey}`, `:${name}`), as(offer))) await kept.remove(offer.key)
 }
 /** Marks the page with this draft key as being saved: meanwhile nobody is asked about its drafts. */
 export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
@@ -255,7 +255,7 @@ export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
 
 /**
  * The drafts of one form. An existing record has one draft, each new record has its own, and two forms never share one.
- * `describe` returns the input to store. Nothing is written before `begin`, so that a draft stays untouched while the
+ * `describe` returns the input to store. Nothing is written before `start`, so that a draft stays untouched while the
  * user is asked about it. `failed` is called when the phone has no room for the draft.
  */
 export function formDrafts(form: string, describe: () => Draft | undefined, failed?: () => void) {
@@ -277,7 +277,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
      * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record, which other
      * records may use as well; `isThis` tells whether input found there belongs to this record.
      */
-    async offers(
+    async storedDrafts(
       record: string,
       older: string[] = [],
       isThis: (typed: Row) => boolean = () => true,
@@ -285,16 +285,16 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
       const names = [record, ...older]
       const newRecordKeys = await Promise.all(names.map((name) => kept.keys(newKeyPrefix(name))))
       const found = await readOffers([...names.map(keyOf), ...newRecordKeys.flat()])
-      const isOlder = ({ place }: StoredDraft) => older.some((name) => place.startsWith(keyOf(name)))
+      const isOlder = ({ key }: StoredDraft) => older.some((name) => key.startsWith(keyOf(name)))
       return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
     /** Returns the drafts of all new records, whatever their draft keys. */
-    ofNew: async () => readOffers((await kept.keys(keyOf(''))).filter((place) => place.includes(NEW))),
+    draftsOfNewRecords: async () => readOffers((await kept.keys(keyOf(''))).filter((key) => key.includes(NEW))),
     /**
      * Starts to write the draft. `id`: record key of a new record. `from`: drafts that were restored and continue in
      * this one.
      */
-    async begin(record: string, id: string, from: string[] = []): Promise<void> {
+    async start(record: string, id: string, from: string[] = []): Promise<void> {
       writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       if (!from.length) return
       // A form that was left during its save must not write these drafts any more.
@@ -311,10 +311,10 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     async during<T>(save: Promise<T>): Promise<T> {
       return currentKey ? markSaving(currentKey, save) : save
     },
-    drop: (at: string) => kept.remove(at),
+    remove: (at: string) => kept.remove(at),
     /** Moves the draft to another draft key. */
     async moveTo(record: string, id: string): Promise<void> {
-      const previous = { place: currentKey, writer }
+      const previous = { key: currentKey, writer }
       if (!previous.writer || (id ? newKeyPrefix(record) + id : keyOf(record)) === currentKey) return
       writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       await now()
@@ -324,7 +324,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
      * Adds input to the draft of another record. The user is asked about it when that record is opened, unless it
      * counts as saved offline (`saved`). Returns `false` if the phone has no room for it.
      */
-    async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
+    async addToDraft(record: string, more: Draft, saved = false): Promise<boolean> {
       const existing = await kept.get<Draft>(keyOf(record))
       const merged = mergeDrafts(existing ?? { fields: {} }, more)
       // The user may have deleted some photos.

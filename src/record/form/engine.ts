@@ -142,9 +142,9 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     const { isNew, onPhone, record: base } = found
     if (isNew || onPhone) return undefined
     return async () => {
-      const current = await (store.again ? store.again(found) : store.open(''))
+      const current = await (store.reread ? store.reread(found) : store.open(''))
       const exists = current?.record && !(current as OpenedForm).isNew
-      const gone = !!base && !exists && (!store.again || !!(current as OpenedForm | undefined)?.isNew)
+      const gone = !!base && !exists && (!store.reread || !!(current as OpenedForm | undefined)?.isNew)
       return current && { ...current, gone, record: exists ? filling.prepared(current.record) : undefined }
     }
   }
@@ -181,19 +181,19 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     }
     const found = opened.value
     let snapshot = copy(record)
-    const savingOf = (made = '', at = timeText()): SaveContext => ({
+    const savingOf = (existingKey = '', at = timeText()): SaveContext => ({
       opened: found,
-      made,
+      existingKey,
       at,
-      tried: achieved.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
+      unconfirmed: achieved.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
       step: stepRunner(achieved, keep),
-      async sentAs(fields) {
+      async noteSentValues(fields) {
         const sent = achieved.tries.at(-1)
         if (!sent || !Object.keys(fields).length) return
         sent.as = { ...sent.as, ...copy(fields) }
         await keep()
       },
-      take(fields) {
+      setFields(fields) {
         filling.takeOver(fields)
         Object.assign(snapshot, copy(fields))
       },
@@ -232,7 +232,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     // A form with `drafts: 'returned'` hands its record to the next page, which saves it: until then the input counts
     // as unsaved.
     if (table.drafts !== 'returned') {
-      opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
+      opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
       // Input typed during the save is not saved yet.
       const since = changedFields(record, snapshot)
       filling.base = copy(saved)
@@ -252,7 +252,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
   const withNulls = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
   /** The input to store in the draft. `undefined`: everything is saved. */
-  function typedSoFar(): DraftInput | undefined {
+  function unsavedInput(): DraftInput | undefined {
     const { base } = filling
     const fields = Object.keys(changed())
     const isNew = !!opened.value.isNew && !gone.value
@@ -322,7 +322,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     isCopy,
     moveTo,
     /** Sets the store to open from, before anything was loaded. */
-    openFrom: (next: FormStore) => void (store = next),
+    setStore: (next: FormStore) => void (store = next),
     save,
     changed,
     setBack: (fields: Row) => filling.setBack(fields),
@@ -330,15 +330,15 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     tries: () => achieved.tries,
     unanswered: () => isUnconfirmed(achieved),
     /** Notes that the last attempt was refused because the session has expired, and that the user was told. */
-    turnedAway(): void {
+    noteRefusal(): void {
       const last = achieved.tries.at(-1)
       if (last) last.told = true
     },
     /** Returns the requests of a step that got no response. */
-    unheard: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
+    unconfirmedSteps: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
     /** Record key of a new record. */
     id: () => id,
-    typedSoFar,
+    typedSoFar: unsavedInput,
     restore,
     /** Whether a draft would change anything in the opened record. */
     adds: (typed: DraftInput): boolean => {

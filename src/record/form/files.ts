@@ -51,11 +51,11 @@ export function filesOf(table: FormTable, record: Row) {
       save: (record, saving) =>
         way.save(Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field))), saving),
     }),
-    async sendPhotos(as: FormStore['photos'], [owner = '']: string[], chosen = photosIn(record)) {
+    async sendPhotos(as: FormStore['photoTarget'], [owner = '']: string[], chosen = photosIn(record)) {
       if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
     /** Assigns files to an earlier record, and removes them from the one that is being filled in. */
-    async part(as: FormStore['photos'], key: string, names: string[]) {
+    async part(as: FormStore['photoTarget'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)

@@ -46,7 +46,7 @@ const table: FormTable = {
   ],
 }
 const storeOf = (record: Row, more: Partial<FormStore> = {}): FormStore => ({
-  keptAs: 'sample',
+  draftKey: 'sample',
   open: async () => ({ record }),
   save: async () => ({ ok: true, keys: ['k'] }),
   ...more,

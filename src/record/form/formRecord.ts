@@ -39,7 +39,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
 
   // ---- locked, folded and repeated rows
   const browsing = () => mode() === 'browse'
-  const locked = () => !!opened.value.held || (browsing() && table.browse === 'all')
+  const locked = () => !!opened.value.readOnlyBecause || (browsing() && table.browse === 'all')
   const locks = (row: RowSettings): boolean =>
     !!row.disabled || locked() || (browsing() && !!row.browseLocks) || !!row.lockedWhen?.(shown)
 
@@ -112,10 +112,10 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
     take(found: OpenedForm) {
       for (const field in record) delete record[field]
       opened.value = found
-      Object.assign(record, copy({ ...found.record, ...found.filled }))
+      Object.assign(record, copy({ ...found.record, ...found.prefilled }))
       derive(record)
       this.base = { ...record }
-      for (const coming of found.late ?? [])
+      for (const coming of found.lateFields ?? [])
         void coming.then((row) => row && opened.value === found && this.setBack(row, true))
     },
     /** Sets fields without counting them as input. `blanks`: only those that are still empty. */

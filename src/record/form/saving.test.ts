@@ -14,7 +14,7 @@ const table: FormTable = {
   together: [['X', 'Y']],
 }
 async function openForm(store: Partial<FormStore>) {
-  const base = { keptAs: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
+  const base = { draftKey: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
   const form = createForm(table, { ...base, ...store })
   await form.load('id')
   return form
@@ -23,7 +23,7 @@ async function openForm(store: Partial<FormStore>) {
 test("a save keeps colleagues' changes, and the user's value where both changed a field", async () => {
   let there: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
   const form = await openForm({
-    open: async () => ({ record: { ...there }, filled: { PLACE: '新址' } }),
+    open: async () => ({ record: { ...there }, prefilled: { PLACE: '新址' } }),
     async save(record) {
       there = record
       return { ok: true, keys: [] }
@@ -57,7 +57,7 @@ test('input typed over a copy is kept even where the phone has the same value, a
     await openForm(at({ NAME: '新', TEL: '777' })),
   ]
   sent.record.TEL = '23'
-  expect(await sent.save()).toMatchObject({ silence: 'sent' })
+  expect(await sent.save()).toMatchObject({ noResponse: 'sent' })
   await onHill.restore(JSON.parse(JSON.stringify(sent.typedSoFar())))
   await later.restore(JSON.parse(JSON.stringify(onHill.typedSoFar())))
   expect(later.record).toEqual({ NAME: '新', TEL: '23' })
@@ -76,7 +76,7 @@ test.each([
     Object.assign(form.record, { TEL: '8', X: '2' })
     const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
     const later = moves ? form : await openForm(byNow)
-    if (moves) await form.moveTo({ keptAs: '', save: async () => refused(), ...byNow } as FormStore)
+    if (moves) await form.moveTo({ draftKey: '', save: async () => refused(), ...byNow } as FormStore)
     else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
     // A draft keeps the day on which it was typed.
     expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
@@ -84,11 +84,11 @@ test.each([
 )
 
 test.each([
-  [undefined, { ok: false, message: '', silence: 'unsent' }],
+  [undefined, { ok: false, message: '', noResponse: 'unsent' }],
   [{ refused: '没有权限' }, { ok: false, message: '没有权限' }],
   [
-    { record: {}, held: '正在审批' },
-    { ok: false, message: '正在审批', alone: true, overtaken: true },
+    { record: {}, readOnlyBecause: '正在审批' },
+    { ok: false, message: '正在审批', withoutPrefix: true, outdated: true },
   ],
 ])('nothing is sent when reading the record before a save returns %j', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
@@ -104,9 +104,9 @@ function serverWith(more: Partial<FormStore> = {}) {
   const rows: Row[] = []
   const state = { answer: 'done' as 'done' | 'lost' | 'refused', reachable: true }
   const store: Partial<FormStore> = {
-    async save(record, { made, at }): Promise<Outcome> {
+    async save(record, { existingKey, at }): Promise<Outcome> {
       if (state.answer === 'refused') return refused('满')
-      const old = rows.find(({ key }) => key === made)
+      const old = rows.find(({ key }) => key === existingKey)
       if (old) Object.assign(old, record)
       else rows.push({ ...record, at, key: `k${rows.length}` })
       return state.answer === 'lost' ? outcomeOf(undefined) : { ok: true, keys: [old?.key ?? rows.at(-1)!.key] }
@@ -123,9 +123,9 @@ test('a new record whose response was lost is changed by the next attempt, even 
   const form = await openForm(store)
   form.record.NAME = 'a'
   state.answer = 'lost'
-  expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
+  expect(await form.save()).toMatchObject({ ok: false, noResponse: 'sent' })
   state.reachable = false
-  expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
+  expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
 
   const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
   const again = await openForm(store)
@@ -137,7 +137,7 @@ test('a new record whose response was lost is changed by the next attempt, even 
 })
 
 test("if a stored record can't be changed any more, a second one is sent only when the user agrees", async () => {
-  const { rows, state, store } = serverWith({ onlyAdds: 'many' })
+  const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = await openForm(store)
   form.record.NAME = 'a'
   state.answer = 'lost'
@@ -145,7 +145,7 @@ test("if a stored record can't be changed any more, a second one is sent only wh
   state.answer = 'done'
   form.record.NAME = 'b'
   const another = vi.fn(async () => false)
-  expect(await form.save({ another })).toMatchObject({ ok: false, alone: true })
+  expect(await form.save({ another })).toMatchObject({ ok: false, withoutPrefix: true })
   expect(rows).toHaveLength(1)
   // Input that equals what was sent counts as saved.
   form.record.NAME = 'a'
@@ -166,8 +166,8 @@ test.each([
       return save.mock.calls.length > 1 ? refused('已经审批') : outcomeOf(undefined)
     })
     const form = await openForm({
-      onlyAdds: 'one',
-      called: ({ NAME }) => `“${NAME}”`,
+      appendOnly: 'one',
+      nameOf: ({ NAME }) => `“${NAME}”`,
       save,
       find: async ({ data }) => isThere && first.NAME === data.NAME && 'k',
     })
@@ -175,7 +175,11 @@ test.each([
     await form.save()
     form.record.NAME = '不通过'
     for (let taps = 0; taps < 2; taps++)
-      expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“通过”'), stands: ['k'] })
+      expect(await form.save()).toMatchObject({
+        ok: false,
+        message: expect.stringContaining('“通过”'),
+        earlierKeys: ['k'],
+      })
     expect(save).toHaveBeenCalledTimes(calls)
     Object.assign(form.record, first)
     expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
@@ -199,9 +203,9 @@ test('a stored name can be changed back after a save that failed in a later step
 })
 
 test("additional photos need no second record when the first one can't be changed", async () => {
-  const { rows, state, store } = serverWith({ onlyAdds: 'many' })
+  const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
-    keptAs: '',
+    draftKey: '',
     open: async () => ({ record: { PHOTOS: [] }, isNew: true }),
     ...store,
   } as FormStore)
@@ -234,17 +238,17 @@ test('photos are assigned to their record even if the server did not return its 
 
   const second = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   there = undefined
-  expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', silence: 'sent' })
+  expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', noResponse: 'sent' })
   expect(second.unanswered()).toBe(true)
-  expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, silence: 'unsent' })
+  expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
 })
 
 test("yesterday's record that had arrived counts as saved once the user says that it is yesterday's", async () => {
   const { rows, state, store } = serverWith({
-    onlyAdds: 'many',
+    appendOnly: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
   })
-  const form = createForm({ ...table, time: 'TIME' }, { keptAs: '', ...store } as FormStore)
+  const form = createForm({ ...table, time: 'TIME' }, { draftKey: '', ...store } as FormStore)
   await form.load('id')
   form.record.NAME = 'a'
   state.answer = 'lost'
@@ -292,7 +296,7 @@ test('a step whose response was lost is not repeated until the server says wheth
 
 test('fields that load late fill only empty ones, and a draft keeps the time of its first opening', async () => {
   const late = Promise.resolve({ NAME: '点', TEL: '9' })
-  const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, late: [late] })
+  const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, lateFields: [late] })
   const first = await openForm({ open: open('8:00') })
   first.record.TEL = '1'
   await late
@@ -310,7 +314,7 @@ test('two records started in the same second get different times', async () => {
   const form = createForm(
     { ...table, time: 'TIME' },
     {
-      keptAs: '',
+      draftKey: '',
       open: async () => ({ record: { TIME }, isNew: true }),
       save: async () => ({ ok: true, keys: ['k'] }),
     },
@@ -346,9 +350,9 @@ test("a value that the store itself changed before sending does not count as a c
   let lost = true
   const form = await openForm({
     open: async () => ({ record: { ...there } }),
-    async save({ X, Y }, { sentAs }) {
+    async save({ X, Y }, { noteSentValues }) {
       const body = { X, Y: X === '1' ? '' : Y || 'd' }
-      await sentAs({ Y: body.Y })
+      await noteSentValues({ Y: body.Y })
       Object.assign(there, body)
       return lost ? outcomeOf(undefined) : { ok: true, keys: [] }
     },

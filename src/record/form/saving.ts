@@ -114,7 +114,7 @@ async function sendNoted(
   achieved.tries.push(attempt)
   await keep()
   const outcome = await save()
-  if (!outcome.ok && outcome.silence !== 'sent' && !outcome.arrived) {
+  if (!outcome.ok && outcome.noResponse !== 'sent' && !outcome.arrived) {
     achieved.tries = achieved.tries.filter((tried) => tried !== attempt)
     void keep()
   }
@@ -149,7 +149,7 @@ export async function saveChange(
   const current = await again()
   if (!current) return notSent
   if (current.refused) return refused(current.refused)
-  if (current.held) return outdated(current.held)
+  if (current.readOnlyBecause) return outdated(current.readOnlyBecause)
   if (current.gone) return stopped(RECORD_GONE)
   const earlier = achieved.tries.map(fieldsChangedBy)
   const merged = current.record ? mergeForSave(record, came, current.record, together, earlier) : record
@@ -187,9 +187,9 @@ function firstCounts(
 ): Outcome {
   const keys = [keyOfFound(found)]
   if (isAsSent(fresh, sent)) return { ok: true, keys }
-  const name = way.called?.(sent.data) ?? '内容'
+  const name = way.nameOf?.(sent.data) ?? '内容'
   const message = `${alreadySavedText(name)}。这次的修改没有提交。`
-  return { ok: false, message, alone: true, stands: keys }
+  return { ok: false, message, withoutPrefix: true, earlierKeys: keys }
 }
 
 /**
@@ -209,8 +209,8 @@ export async function saveNew(
   if (earlier === undefined) return notSent
   let made = earlier ? keyOfFound(earlier.found) : ''
   let { record } = fresh
-  if (earlier && way.onlyAdds === 'one') return firstCounts(way, fresh, earlier)
-  if (earlier && way.onlyAdds) {
+  if (earlier && way.appendOnly === 'one') return firstCounts(way, fresh, earlier)
+  if (earlier && way.appendOnly) {
     if (!earlier.sent.other && isAsSent(fresh, earlier.sent)) return { ok: true, keys: [made] }
     const next = await another(made, earlier.sent)
     if (!next) {
@@ -236,11 +236,11 @@ export async function saveNew(
   if (outcome.ok && outcome.keys[0] === '' && fresh.files?.length) {
     // The files need the record key, which some servers do not return.
     const stored = await findArrived([attempt], way.find)
-    if (!stored) return { ok: false, message: '', silence: 'sent' }
+    if (!stored) return { ok: false, message: '', noResponse: 'sent' }
     outcome.keys = [keyOfFound(stored.found)]
   }
   // The server refuses a second record if an earlier attempt has arrived during this one.
-  const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
+  const isRefused = way.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
   const arrivedLate = isRefused && (await findArrived(achieved.tries, way.find))
   return arrivedLate ? firstCounts(way, fresh, arrivedLate) : savedAs(record, outcome)
 }

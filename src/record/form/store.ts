@@ -13,20 +13,20 @@ export interface OpenedForm extends OpenedRecord {
   /** The record was never saved. */
   isNew?: boolean
   /** Why the record is read-only now. */
-  held?: string
+  readOnlyBecause?: string
   /** Fields that the form opens with a default, with the values that the record itself has. */
-  given?: Row
+  originalValues?: Row
   /** Fields taken over from other records while opening. They count as changes to this one. */
-  filled?: Row
+  prefilled?: Row
   /** Fields that load later. They are set only where the record is still empty. */
-  late?: Promise<Row | undefined>[]
+  lateFields?: Promise<Row | undefined>[]
   /**
    * The record from which this new one was copied. Colleagues may change it until this one is saved, so a draft stores
    * only what was typed over it, and a copy of the phone's data is read again online.
    */
   copied?: Row
   /** The record includes a draft for another record. It is saved from the phone, even after the form goes online. */
-  stays?: boolean
+  staysOnPhone?: boolean
 }
 
 export type Outcome =
@@ -40,22 +40,22 @@ export type Outcome =
       record?: Row
       added?: boolean
       /** Something that the user still has to do. It is added to the message of success. */
-      left?: string
+      todo?: string
     }
   | {
       ok: false
       /** The server's reason. */
       message: string
       /** Show the message alone, without "save failed": nothing went wrong with the save itself. */
-      alone?: true
+      withoutPrefix?: true
       /** There was no response. 'unsent': nothing was sent yet; 'sent': the record may have arrived. */
-      silence?: 'unsent' | 'sent'
+      noResponse?: 'unsent' | 'sent'
       /** The record was saved, but something that belongs to it was not. */
       arrived?: true
       /** An earlier attempt has arrived and can't be changed: these are its keys. It counts, and gets the files. */
-      stands?: string[]
+      earlierKeys?: string[]
       /** A colleague was first. When the page is opened again, it shows another record, or this one read-only. */
-      overtaken?: true
+      outdated?: true
     }
 
 /** A request that got no response. */
@@ -81,11 +81,11 @@ export interface SaveContext {
    * Key of a new record that an earlier attempt has created without a response: that record is changed now. Otherwise
    * ''.
    */
-  made: string
+  existingKey: string
   /** Time of this attempt. */
   at: string
   /** Earlier attempts without a response, for a store that uploads the record later. */
-  tried: Row[]
+  unconfirmed: Row[]
   /**
    * Runs one step of a save with several steps. Its result is stored with the draft, so a later attempt skips the step,
    * or repeats it if the data has changed. `before` is the result of an earlier run, which is to be changed instead of
@@ -102,9 +102,9 @@ export interface SaveContext {
    * Notes fields that are sent with other values than the form has. Call it before sending: if such a value is found on
    * the server after a lost response, it counts as the user's own.
    */
-  sentAs(fields: Row): Promise<void>
+  noteSentValues(fields: Row): Promise<void>
   /** Sets fields in the form, whatever the outcome of the save. */
-  take(fields: Row): void
+  setFields(fields: Row): void
   /** Returns the options of a row, including lists that were read from a server. */
   options(from: Source): Option[]
 }
@@ -118,23 +118,23 @@ export interface SaveMethod {
    */
   find?: FindSent<Row, string | Found>
   /** A saved record can't be changed from here. 'one': and there can be no second one. */
-  onlyAdds?: 'many' | 'one'
+  appendOnly?: 'many' | 'one'
   /**
    * What the user calls the record that was sent. The name is shown when an earlier save counts instead of the current
    * input.
    */
-  called?(sent: Row): string
+  nameOf?(sent: Row): string
 }
 
 export interface FormStore extends SaveMethod {
   /** Draft key: identifies the record among all that use the same form. '' keeps no draft. */
-  keptAs: string
+  draftKey: string
   /** Earlier draft keys, under which this new record may have been started. */
-  begunAs?: string[]
+  earlierDraftKeys?: string[]
   /**
    * Whether input found under an earlier draft key belongs to this record, where other records use that key as well.
    */
-  isBegun?(typed: Row): boolean
+  ownsEarlierDraft?(typed: Row): boolean
   /** `id`: record key for a new record; a restored draft brings its own. `undefined`: no response. */
   open(id: string): Promise<OpenedForm | undefined>
   /**
@@ -142,32 +142,32 @@ export interface FormStore extends SaveMethod {
    * again. If the result has no record, there is nothing to keep. `opened`: the record as the form has it, with the key
    * from its own save.
    */
-  again?: (opened: OpenedForm) => Promise<OpenedRecord | undefined>
+  reread?: (opened: OpenedForm) => Promise<OpenedRecord | undefined>
   /** Messages around a save, in place of those in the form's table. */
-  words?(isNew: boolean): SaveMessages
+  saveMessages?(isNew: boolean): SaveMessages
   /**
    * The record is stored on the phone, where nobody else changes it. So are its files, under the record key, unless
    * `open` returns another key for them.
    */
   onPhone?: true
   /** Offline, a new record can be started with a copy of the phone's data. It has to be saved online. */
-  copies?: boolean
+  startsWithCopy?: boolean
   /** Copies a record that was opened online to where this store can find it. `false`: this store can't have it. */
-  takeAlong?(opened: OpenedForm): Promise<boolean>
+  copyToPhone?(opened: OpenedForm): Promise<boolean>
   /** Where photos in fields of the record are sent after the save. They are not part of the record itself. */
-  photos?: { moduleId: string; typeCode: string }
+  photoTarget?: { moduleId: string; typeCode: string }
   /** Called after a successful save, before the page closes. */
-  stored?(): void
+  onSaved?(): void
 }
 export type FormStores = StoreOrSelector<FormStore>
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
 /** The save was stopped for a reason that the user can read, and nothing was sent. */
-export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
+export const stopped = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
 /** A colleague was first. The input is kept as a draft, which is offered when the page is opened again. */
-export const outdated = (message: string): Outcome => ({ ok: false, message, alone: true, overtaken: true })
+export const outdated = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true, outdated: true })
 /** Something that has to be known before the save got no response from the server. */
-export const notSent: Outcome = { ok: false, message: '', silence: 'unsent' }
+export const notSent: Outcome = { ok: false, message: '', noResponse: 'unsent' }
 
 /**
  * Turns the response to a save into its outcome. `made` returns the keys and fields that it contains; `done` tells
@@ -178,7 +178,7 @@ export function outcomeOf<R extends object>(
   made: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
   done = isSaved(reply),
 ): Outcome {
-  if (!reply) return { ok: false, message: '', silence: 'sent' }
+  if (!reply) return { ok: false, message: '', noResponse: 'sent' }
   if (!done) return refused(refusalReason(reply))
   // Some servers return only that the save succeeded.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })

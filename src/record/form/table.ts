@@ -40,7 +40,7 @@ export interface RowSettings {
   /** Corrects the text when the user leaves the field. */
   leave?: (value: unknown) => unknown
   /** Returns a warning when the user leaves the field. The value stays as it was typed. */
-  doubt?: (value: unknown) => string | undefined
+  warnAbout?: (value: unknown) => string | undefined
 }
 
 /** A list of options that is read from a server when the form opens. */
@@ -256,7 +256,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
   kind: 'date',
   label,
   field,
-  ...(more.typed && { doubt: warnIfNoDate }),
+  ...(more.typed && { warnAbout: warnIfNoDate }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })

@@ -49,13 +49,13 @@ vi.mock('@/platform/kept', () => {
     remove: async (key: string) => disk.delete(key),
     keys: async (prefix: string) => [...disk.keys()].filter((key) => key.startsWith(prefix)),
   }
-  const keepWriting = (key: string, value: () => unknown) => ({
+  const createAutosave = (key: string, value: () => unknown) => ({
     changed: () => {},
     now: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
     drop: () => kept.remove(key),
     isRefused: () => false,
   })
-  return { kept, createAutosave: keepWriting }
+  return { kept, createAutosave }
 })
 
 const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
@@ -101,13 +101,13 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   function makeForm(key = '') {
     let end: ((ends: Ends) => void) | undefined
     const store: FormStore = {
-      keptAs: key || 'new',
+      draftKey: key || 'new',
       open: async (GUID) =>
         key ? { record: { ...rows.get(key) }, key } : { record: { GUID, CODE: GUID, NAME: '' }, isNew: true },
-      async save({ GUID, CODE, NAME }, { made }): Promise<Outcome> {
+      async save({ GUID, CODE, NAME }, { existingKey }): Promise<Outcome> {
         const ends = await new Promise<Ends>((now) => (end = now))
         if (ends === 'refused') return refused('no')
-        const of = key || made || (ownKeys ? `k${++keys}` : GUID)
+        const of = key || existingKey || (ownKeys ? `k${++keys}` : GUID)
         if (ends !== 'request lost') rows.set(of, { GUID: of, CODE, NAME })
         return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : outcomeOf(undefined)
       },
@@ -245,7 +245,7 @@ test('a new record on the phone that has only a photo is offered as a draft', as
   const dialog = vi.fn(async () => 'ok')
   async function open() {
     const store: FormStore = {
-      keptAs: 'new',
+      draftKey: 'new',
       open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true, key: GUID }),
       save: async () => refused('no'),
     }
@@ -275,8 +275,8 @@ const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称
 async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
   const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
-    keptAs: 'k',
-    begunAs: ['hill'],
+    draftKey: 'k',
+    earlierDraftKeys: ['hill'],
     open: async () => found ?? { record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' },
     save: async () => refused('no'),
   }
@@ -339,7 +339,7 @@ test('input that was saved offline stays when the user discards what they typed 
     expect(typing.isOverSaved()).toBe(true)
     return typing
   }
-  await (await type()).forget()
+  await (await type()).discard()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
   // The result is the same if the phone has closed the app meanwhile.
   await type()
@@ -358,7 +358,7 @@ test('a photo that was saved offline stays, and a later one is discarded with th
   storeDrafts({ k: draft })
   const { typing, held } = await openRecord()
   held.push(since)
-  await typing.forget()
+  await typing.discard()
   expect((await openRecord()).held).toEqual([saved])
   // The result is the same if the phone has closed the app meanwhile.
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
@@ -391,7 +391,7 @@ test.each([
     photos.set('k', [old!, since!])
     storeDrafts({ k: { ...TYPED, here: ['since'] } })
     const { typing } = await openRecord([...answers], onPhone)
-    await typing.forget()
+    await typing.discard()
     expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
   }
 })

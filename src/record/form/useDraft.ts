@@ -63,7 +63,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPhotos: string[] = []
   const draftKeys = () =>
-    (names().length ? names() : [store().keptAs, ...(store().begunAs ?? [])]) as [string, ...string[]]
+    (names().length ? names() : [store().draftKey, ...(store().earlierDraftKeys ?? [])]) as [string, ...string[]]
   const draftKey = () => draftKeys()[0]
   /** Resolves when the drafts are restored, with their photos. A save waits for it. */
   let restoring: Promise<void> | undefined
@@ -90,7 +90,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       saved: savedPart,
     }
   }
-  const offersDrafts = table.drafts !== 'returned' && !!store().keptAs
+  const offersDrafts = table.drafts !== 'returned' && !!store().draftKey
   const drafts = offersDrafts
     ? formDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
     : undefined
@@ -106,7 +106,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   const summaryOf = (draft: Draft): DraftSummary => ({
     name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
     at: draft.at,
-    sent: isUnconfirmed(draft.achieved ?? noProgress()),
+    unconfirmed: isUnconfirmed(draft.achieved ?? noProgress()),
     photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
@@ -134,8 +134,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   /** Finds drafts of new records that have become this record: their save arrived, but the response was lost. */
   async function findDraftsOfThisRecord(candidates: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
     const keys = Object.values(opened.value.record ?? {})
-    const isThis = async ({ place, draft }: StoredDraft) => {
-      if (known.some((offer) => offer.place === place)) return false
+    const isThis = async ({ key, draft }: StoredDraft) => {
+      if (known.some((offer) => offer.key === key)) return false
       const { tries } = draft.achieved ?? noProgress()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
       const found = await findArrived(tries, store().find)
@@ -179,8 +179,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     }
     keeping = true
     // The old drafts stay until the new draft contains all of them.
-    const places = restoredFrom.map(({ place }) => place)
-    await drafts?.begin(draftKey(), isNew ? form.id() : '', places)
+    const places = restoredFrom.map(({ key }) => key)
+    await drafts?.start(draftKey(), isNew ? form.id() : '', places)
     await clearPhotoRows()
   }
   /**
@@ -208,7 +208,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     await deleteStoredDraft(offer)
   }
   /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
-  async function forget(all = false): Promise<void> {
+  async function discard(all = false): Promise<void> {
     if (all) savedPart = undefined
     keeping = false
     await files.drop(record)
@@ -217,13 +217,14 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   }
 
   /** Discards the drafts of another record, except for the parts that were saved offline. */
-  async function forgetFor(next: FormStore): Promise<void> {
-    for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await discardLaterInput(offer)
+  async function discardDraftsOf(next: FormStore): Promise<void> {
+    for (const offer of (await drafts?.storedDrafts(next.draftKey)) ?? [])
+      if (!offer.saving) await discardLaterInput(offer)
   }
 
   /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
   async function load(onLoaded = () => {}): Promise<void> {
-    const readOffers = () => drafts?.offers(draftKey(), draftKeys().slice(1), store().isBegun) ?? []
+    const readOffers = () => drafts?.storedDrafts(draftKey(), draftKeys().slice(1), store().ownsEarlierDraft) ?? []
     const firstKey = draftKey()
     let offers = await readOffers()
     const isFree = ({ saving }: StoredDraft) => !saving
@@ -232,7 +233,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     // Some records determine their draft key only once they are loaded.
     if (draftKey() !== firstKey) offers = await readOffers()
     if (opened.value.isNew) offers = offers.filter(isFree)
-    else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.ofNew(), offers))]
+    else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.draftsOfNewRecords(), offers))]
     restoring = form.locked() ? undefined : continueWith(offers)
     await restoring
     mediaKey.value = opened.value.key ?? ''
@@ -243,7 +244,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     choosing,
     load,
     /** Opens the next record, in a form that is filled in again and again. */
-    async startAnew(onLoaded: () => void) {
+    async openNext(onLoaded: () => void) {
       savedPart = undefined
       keeping = false
       await drafts?.now()
@@ -265,8 +266,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     },
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
-    forget,
-    forgetFor,
+    discard,
+    discardDraftsOf,
     /** Ends the draft: its input was saved, or is stored elsewhere. */
     async end() {
       // Offline the photos belong to the record. Online a full phone may still have rows of photos that are being
@@ -279,7 +280,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       if (sent.length) await deleteMediaRows(await unsentFiles(sent))
     },
     /** Keeps new input in the draft again, for a form that stays open after its save. */
-    goOn() {
+    resumeDraft() {
       keeping = true
       keepDraft()
     },
@@ -295,7 +296,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
      * only.
      */
-    async setAside() {
+    async markSavedOffline() {
       const draft = keeping && describe()
       if (!draft) return
       const { fields, before, achieved, at } = draft
@@ -305,16 +306,16 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       if (drafts?.isRefused()) savedPart = earlier
     },
     /** Whether the phone has no room for the draft. */
-    isLost: () => !!drafts?.isRefused(),
+    isStorageFull: () => !!drafts?.isRefused(),
     restored: () => restoring,
-    offerTo: (next: FormStore, draft: Draft, saved?: boolean) =>
-      drafts?.offerTo(next.keptAs, { ...draft, here: localPhotos }, saved),
+    addToDraftOf: (next: FormStore, draft: Draft, saved?: boolean) =>
+      drafts?.addToDraft(next.draftKey, { ...draft, here: localPhotos }, saved),
     /**
      * Returns the drafts of another record, the newest last. Their photos move to the phone's media table, under the
      * record key `owner`.
      */
-    async leftFor(next: FormStore, owner: string) {
-      const readOffers = async () => (await drafts?.offers(next.keptAs)) ?? []
+    async takeDraftsFor(next: FormStore, owner: string) {
+      const readOffers = async () => (await drafts?.storedDrafts(next.draftKey)) ?? []
       // The caller fills its form with these drafts: ask first, and discard what the user does not want.
       for (const offer of await readOffers()) {
         const isAsked = !offer.saving && !isSavedOffline(offer.draft)
@@ -328,11 +329,11 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      * Moves the input of this new record to the draft of an existing record that takes its place. `accepts`: which
      * fields it takes.
      */
-    async giveTo(next: FormStore, accepts: (field: string) => boolean) {
+    async moveInputTo(next: FormStore, accepts: (field: string) => boolean) {
       const { fields, first, files, here, at } = describe() ?? {}
       if (!fields) return
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
-      if (!(await drafts?.offerTo(next.keptAs, { fields: accepted, before: first, files, here, at }))) return
+      if (!(await drafts?.addToDraft(next.draftKey, { fields: accepted, before: first, files, here, at }))) return
       savedPart = undefined
       keeping = false
       await drafts?.now()

@@ -52,11 +52,11 @@ export function useRecordForm(
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
   /** Whether the form can't be saved offline, because it has only one store. */
-  const stranded = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
+  const needsNetwork = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
   const words = reactive<SaveMessages>({})
   function takeWords() {
     for (const word in words) delete words[word as keyof SaveMessages]
-    Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
+    Object.assign(words, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saving)
   }
   takeWords()
   /** Whether the record and its files are stored on the phone. Otherwise they go to the server. */
@@ -74,16 +74,16 @@ export function useRecordForm(
       const isOpen = state.value === 'ready'
       if (typeof places !== 'function') {
         // A record that could not be read may be available now.
-        if (!isOpen) return online || store.copies ? load() : undefined
+        if (!isOpen) return online || store.startsWithCopy ? load() : undefined
         return void (online && (await readAnew()))
       }
       // A read-only record is never saved, so it needs no other store.
-      if (isOpen && opened.value.held) return
+      if (isOpen && opened.value.readOnlyBecause) return
       const loaded = isOpen && !opened.value.isNew
       // A record of the phone is saved there, and uploaded with the others.
-      if (loaded && (opened.value.stays || (online && !openedOnline))) return takeWords()
+      if (loaded && (opened.value.staysOnPhone || (online && !openedOnline))) return takeWords()
       const next = selectStore(places, online)
-      const isAvailable = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
+      const isAvailable = !loaded || !next.copyToPhone || (await next.copyToPhone(opened.value))
       if (!isAvailable || !(await move(next))) page.toast(ONLINE_ONLY, { at: 'bottom' })
     })
     moving = moved.catch(() => undefined)
@@ -93,7 +93,7 @@ export function useRecordForm(
     await typing.restored()
     const waiting = files.waitingOnline()
     const isOpen = state.value === 'ready'
-    if (!isOpen) form.openFrom(next)
+    if (!isOpen) form.setStore(next)
     else if (!(await form.moveTo(next))) return false
     store = next
     takeWords()
@@ -122,7 +122,7 @@ export function useRecordForm(
   const discardsInput = table.drafts === 'returned'
   /** Whether an unconfirmed save stays as a draft when the user leaves. On a full phone it can't. */
   const staysDrafted = () =>
-    !discardsInput && typing.isKeeping() && !typing.isLost() && (noResponse || form.unanswered())
+    !discardsInput && typing.isKeeping() && !typing.isStorageFull() && (noResponse || form.unanswered())
   /** Whether leaving the form would lose input. */
   const unsaved = () =>
     typing.isKeeping() &&
@@ -147,23 +147,23 @@ export function useRecordForm(
     await nextTick()
     await typing.restored()
     await moving
-    if (stranded.value) return stopped(NEEDS_NETWORK_MESSAGE)
+    if (needsNetwork.value) return stopped(NEEDS_NETWORK_MESSAGE)
     if (!(await readAnew())) return notSent
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stopped('上传失败！')
     // Take the current store: the network may have gone since the tap.
     const way = wrap?.(store) ?? store
     const outcome = await form.save({
-      way: store.photos ? files.without(way) : way,
+      way: store.photoTarget ? files.without(way) : way,
       keep: typing.now,
       another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
       files: files.names,
-      parted: (key, names) => files.part(store.photos, key, names),
+      parted: (key, names) => files.part(store.photoTarget, key, names),
     })
-    const keys = outcome.ok ? outcome.keys : outcome.stands
+    const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
     if (keys) {
-      await files.sendPhotos(store.photos, keys)
-      store.stored?.()
+      await files.sendPhotos(store.photoTarget, keys)
+      store.onSaved?.()
       wasSaved = true
       // Note the files with their record before their draft is deleted.
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
@@ -174,10 +174,10 @@ export function useRecordForm(
   }
   /** The last request was refused if the session has expired. Earlier ones may have arrived. */
   async function checkSession(outcome: Outcome): Promise<Outcome> {
-    if (outcome.ok || !outcome.silence || !isSessionExpired()) return outcome
-    if (outcome.silence === 'sent') form.turnedAway()
+    if (outcome.ok || !outcome.noResponse || !isSessionExpired()) return outcome
+    if (outcome.noResponse === 'sent') form.noteRefusal()
     await typing.now()
-    return { ...outcome, silence: form.unanswered() ? 'sent' : 'unsent' }
+    return { ...outcome, noResponse: form.unanswered() ? 'sent' : 'unsent' }
   }
   /** `way` wraps the form's own store, for a page that saves several records together. */
   async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
@@ -189,7 +189,7 @@ export function useRecordForm(
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
       const outcome = await (saving = typing.during(run(way).then(checkSession)))
-      noResponse = !outcome.ok && (!!outcome.silence || stranded.value)
+      noResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome
     } finally {
       saving = undefined
@@ -200,28 +200,28 @@ export function useRecordForm(
   /** The name of the record in messages. */
   const called = () => recordName(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor } = typing
-  const { giveTo, forget, forgetFor, end, setAside, goOn, isLost } = typing
+  const { mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor } = typing
+  const { moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull } = typing
   const recordForm = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor },
-    ...{ giveTo, forget, forgetFor, end, setAside, goOn, isLost },
+    ...{ mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor },
+    ...{ moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull },
     called,
     words,
-    stranded,
+    needsNetwork,
     onPhone,
     load,
     /** Resolves when the record is open and its drafts are restored. */
     loaded: () => loading,
-    startAnew: () => typing.startAnew(takeWords),
+    openNext: () => typing.openNext(takeWords),
     follow,
     readAnew,
     /** Whether the form can be saved on the phone when the network goes. */
-    follows: typeof places === 'function',
+    canGoOffline: typeof places === 'function',
     /** Whether the form is saved on the phone, after a change of store that is under way. */
-    moved: () => moving.then(onPhone),
+    isOnPhoneAfterMove: () => moving.then(onPhone),
     /** 'many' or 'one' if a saved record can't be changed any more: whether further records are possible. */
-    onlyAdds: () => store.onlyAdds,
+    appendOnly: () => store.appendOnly,
     Savedata,
     unsaved,
     losesPhotos,
@@ -232,18 +232,18 @@ export function useRecordForm(
     /**
      * Makes a save wait for work that adds something to the record. If it resolves to `undefined`, the save is stopped.
      */
-    saveWaitsFor(work: Promise<unknown>) {
+    addPendingWork(work: Promise<unknown>) {
       pendingWork.add(work)
       void work.finally(() => pendingWork.delete(work))
     },
-    allCame: () => Promise.all(pendingWork),
+    waitForPendingWork: () => Promise.all(pendingWork),
     filesChanged(...photos: Parameters<typeof typing.filesChanged>) {
       const noted = typing.filesChanged(...photos)
       if (onPhone()) photographed?.()
       return noted
     },
     /** Registers a list of files. The component that shows the list calls this. */
-    withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
+    registerFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
   provide(FORM, recordForm)
   provide(INPUT_WARNINGS, form.doubts)

@@ -26,10 +26,13 @@ export interface FormPageSettings {
 }
 
 /** The message for a save that did not succeed. Without a response it can't say that the save failed. */
-export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveMessages = {}): string {
+export function failureText(
+  { message, noResponse }: Extract<Outcome, { ok: false }>,
+  words: SaveMessages = {},
+): string {
   const failed = words.failed ?? '保存失败！'
-  if (silence === 'sent') return (words.failedAlways ? failed : '') + NO_RESPONSE_TEXT
-  return `${failed}${message || (silence ? NETWORK_ERROR : '')}` || '保存失败！'
+  if (noResponse === 'sent') return (words.failedAlways ? failed : '') + NO_RESPONSE_TEXT
+  return `${failed}${message || (noResponse ? NETWORK_ERROR : '')}` || '保存失败！'
 }
 
 /** Message for a save that did not succeed, after the user has left the page. */
@@ -55,9 +58,9 @@ export function showOutcomeElsewhere(
 ): boolean {
   const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
-  const status = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
+  const status = outcome.noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
   const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
-  tell(isExpired && outcome.silence ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
+  tell(isExpired && outcome.noResponse ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
   return true
 }
 
@@ -87,8 +90,8 @@ export function useFormPage(
   async function send(isRetry = false): Promise<void> {
     if (finished) return page.toast(words.done || '保存成功！')
     if (form.state.value !== 'ready') return
-    const { held } = form.opened.value
-    if (held) return page.toast(held)
+    const { readOnlyBecause } = form.opened.value
+    if (readOnlyBecause) return page.toast(readOnlyBecause)
     const isSaving = form.saving()
     if (!isSaving && !complete()) return
     if (!isSaving && !isRetry && before && !(await before())) return
@@ -97,26 +100,32 @@ export function useFormPage(
     const outcome = await form.Savedata()
     if (isSaving) return
     if (!outcome.ok) {
-      if (outcome.stands) return leaveWithMessage(outcome.message, tell)
-      if (outcome.silence && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED)
-      const newQuery = outcome.overtaken && (await elsewhere?.())
+      if (outcome.earlierKeys) return leaveWithMessage(outcome.message, tell)
+      if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED)
+      const newQuery = outcome.outdated && (await elsewhere?.())
       if (showOutcomeElsewhere(page, tell, form.called(), outcome, words)) return
-      if (outcome.overtaken) return offerToReopen(page, outcome.message, newQuery)
-      if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
-      if (outcome.silence && form.follows && !form.onPhone() && (await offerToWorkOffline()) && (await form.moved()))
+      if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
+      if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
+      if (
+        outcome.noResponse &&
+        form.canGoOffline &&
+        !form.onPhone() &&
+        (await offerToWorkOffline()) &&
+        (await form.isOnPhoneAfterMove())
+      )
         return send(true)
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
     saved = true
     // Without a page to go back to, the form stays open and has to report the success itself.
-    const stays = !then && !page.below()
+    const stays = !then && !page.pageBelow()
     // Report the success after an unconfirmed save, too: the user has read that its outcome is unknown.
-    const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.left ?? '')
+    const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
     if (text)
       page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF_TOAST) })
     if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
-    if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
+    if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.openNext() : form.resumeDraft()
     finished = true
     if (stays) return
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
@@ -129,11 +138,11 @@ export function useFormPage(
     saved = true
     if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
-    if (page.below()) page.back()
+    if (page.pageBelow()) page.back()
   }
 
   const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
   page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED)))
-  const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.forget, form.saving, form.losesPhotos)
+  const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.discard, form.saving, form.losesPhotos)
   return { save: () => send(), leave }
 }

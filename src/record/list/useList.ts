@@ -30,7 +30,7 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
 
   const marked = shallowReactive(new Map<unknown, T>())
   watch(
-    () => list.generation,
+    () => list.restartCount,
     () => choose?.lasting || marked.clear(),
   )
   function mark(row: T) {

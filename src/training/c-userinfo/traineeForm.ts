@@ -81,7 +81,7 @@ export const traineeForm = profileTable(
 )
 
 export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined> {
-  const reply = await user.temuserinfo(session.training(), String(storage.get('user_id')))
+  const reply = await user.temuserinfo(session.trainingCredentials(), String(storage.get('user_id')))
   if (!reply?.success) return readTrainingRecord(reply)
   return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
 }

@@ -33,11 +33,11 @@ const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
 /** Options from a code list. `flatOptions` is for lists that the server returns without levels, `treeOptions` for the others. */
 export const flatOptions = (code: string) =>
-  serverOptions(code, () => user.dictionarynew(session.training(), { code }), toOptions)
+  serverOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
 export const treeOptions = (code: string) =>
   serverOptions(
     code,
-    () => user.dictionary(session.training(), { code }),
+    () => user.dictionary(session.trainingCredentials(), { code }),
     (found) => toOptions(found?.[0]?.children),
   )
 
@@ -74,10 +74,10 @@ export interface ProfileCalls<R extends object> {
   send(r: R, saving: SaveContext): Promise<string | false | undefined>
 }
 export const profileStore = <R extends object>({ load, ask = [], send }: ProfileCalls<R>): FormStore => ({
-  keptAs: '',
+  draftKey: '',
   async open() {
     const record = await load()
-    if (record instanceof NoRecord) return { refused: record.why }
+    if (record instanceof NoRecord) return { refused: record.reason }
     return record && { record: { ...record } }
   },
   async save(record, saving) {

@@ -62,7 +62,7 @@ const makeAdd =
     const link = { addData: `${typeCode}#${uploaded.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
     if (!later && !(await saveChanges(link))) return done(false)
     const ExtName = `.${file.ext}`
-    const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.small(file.path)])
+    const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.thumbnail(file.path)])
     done(true, { id: uploaded.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })
   }
 const picture = (from: 'album' | 'camera') => makeAdd(() => files.images({ max: 1, compressed: true, from }), 99)

@@ -43,7 +43,7 @@ export function useLevels(
         cascade.levels[level]!.options.find((one) => one.code === code),
       ),
     /** Selects the first option of each of the top `levels` levels, where the user has only one. */
-    async fix(levels: number) {
+    async selectOnlyOptions(levels: number) {
       for (let level = 0; level < levels; level++) {
         if (cascade.levels[level]!.chosen) continue
         const [onlyOption] = cascade.levels[level]!.options

@@ -65,7 +65,7 @@ async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
   }
   // The form warns about a value that can't be a position, so enter one that can.
   if (row.kind === 'date') return { [field]: typeText(inputs[0], `2024-03-${10 + (n % 20)}`) }
-  if (row.kind === 'own' && row.doubt) return { [field]: typeText(inputs[0], `${n % 90}.5`) }
+  if (row.kind === 'own' && row.warnAbout) return { [field]: typeText(inputs[0], `${n % 90}.5`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
   return Object.fromEntries(fields.map((name, i) => [name, typeText(inputs[i], text + i)]))
 }

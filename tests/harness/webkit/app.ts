@@ -25,6 +25,6 @@ async function show(section: string, extras: object = {}) {
   await new Promise((shown) => setTimeout(shown))
   const area = { top: 48, height: innerHeight - 48 }
   const view = webviews.create('tests/harness/webkit', 'kit', area, { section, ...extras })
-  view.loaded(() => view.show())
+  view.onLoaded(() => view.show())
 }
 Object.assign(window, { show, pages })

@@ -27,8 +27,8 @@ export const localCommon = {
   coverDataBase(): void {
     setUpDatabase({
       name: `${db.dbname}.db`,
-      shipped: `static/res/${db.dbname}.db`,
-      complete: 'select 1 from shipped_complete',
+      shippedUrl: `static/res/${db.dbname}.db`,
+      completenessQuery: 'select 1 from shipped_complete',
       prepare: localCommon.initDataTable,
       report: (text) => void report(text),
     })

@@ -20,7 +20,7 @@ type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false;
 type Refusal = Extract<ImResult, { ok: false }>
 type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 
-const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', lost: true }
+const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', noResponse: true }
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
 const ANSWER_TIMEOUT_MS = 15_000
 /** How often the connection is checked: a phone that changes its network is not told that the connection is dead. */
@@ -150,7 +150,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
         // Use the service's clock: the phone's may be wrong by minutes.
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
         connectionListeners.forEach((f) => f(true))
-      } else if (since && !answer.lost) {
+      } else if (since && !answer.noResponse) {
         // The signature has expired while the app was open. The next session starts with a new one.
         logout()
         kickedListeners.forEach((f) => f())
@@ -214,7 +214,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       return signIn()
     },
     logout,
-    introduce: (profile) => call('profile', profile),
+    setProfile: (profile) => call('profile', profile),
     async importAccount({ userID, nick }) {
       const reply = await importOne({ Identifier: userID, Nick: nick, FaceUrl: '' })
       if (!reply) return NO_ANSWER

@@ -2,10 +2,10 @@
 import type { LocalFile } from '@/platform/types'
 
 /**
- * Result of an operation. A refusal has the service's reason, which pages may show. `lost`: no response, so the
+ * Result of an operation. A refusal has the service's reason, which pages may show. `noResponse`: no response, so the
  * operation may have been done.
  */
-export type ImResult<T = unknown> = { ok: true; data: T } | { ok: false; message: string; lost?: true }
+export type ImResult<T = unknown> = { ok: true; data: T } | { ok: false; message: string; noResponse?: true }
 
 export interface ImMessage {
   ID: string
@@ -59,7 +59,7 @@ export interface ImClient {
   login(userID: string, userSig: string): Promise<ImResult>
   /** Ends the session and the delivery of messages. */
   logout(): void
-  introduce(profile: ImProfile): Promise<ImResult>
+  setProfile(profile: ImProfile): Promise<ImResult>
   /** Asks the server to create the account of a user who has never signed in. */
   importAccount(person: ImMember): Promise<ImResult>
   /**

@@ -12,33 +12,33 @@ import { deletionHint, noResponseError, UploadError, refuseIfUnsaved, type Uploa
 
 export default {
   table: 'tbl_hc',
-  of: 'GUID',
+  groupColumn: 'GUID',
   title: ({ DISASTERUNITNAME }) => DISASTERUNITNAME || '核查结果',
-  shown: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
+  ownList: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /**
    * The server lists only open checks. Key '': the result is on the server already, from an earlier save that got no
    * response.
    */
   async find(sending) {
-    const { own, came } = sending
-    const reply = await user.getHCDataSet(hazardToken(), own.GUID)
+    const { local, baseVersion } = sending
+    const reply = await user.getHCDataSet(hazardToken(), local.GUID)
     if (!reply?.Success) throw noResponseError()
     const rows = Object.values(reply.Result ?? {}).flat()
-    if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) {
-      await refuseIfUnsaved(sending, checkForm.name!, own.GUID, '核查')
-      return { key: own.GUID }
+    if (rows.some((row) => [row.GUID, row.guid].includes(local.GUID))) {
+      await refuseIfUnsaved(sending, checkForm.name!, local.GUID, '核查')
+      return { key: local.GUID }
     }
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, own.GUID)) ?? []
-    const sentResults = [...tried, came].filter((one) => one?.HCYJ) as Row[]
-    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
+    const sentResults = [...tried, baseVersion].filter((one) => one?.HCYJ) as Row[]
+    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT)) return { key: '' }
     const firstResult = sentResults[0]
     if (!firstResult) throw new UploadError('这一项已经核查过了')
     const message = alreadySavedText(decisionText(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
     throw new UploadError(`${message}。${deletionHint('的“核查”')}`)
   },
 
-  async sends(key, record) {
+  async save(key, record) {
     if (key) {
       const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
       const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })

@@ -22,8 +22,8 @@ import {
 } from '../uploadTable'
 
 /** The patrol with the same key; for a patrol that was never on the server, the one that its task has there. */
-async function readServerPatrol({ own: { GUID, TASKGUID }, known }: PendingRow): Promise<Row | undefined> {
-  const reply = await (known || !TASKGUID
+async function readServerPatrol({ local: { GUID, TASKGUID }, wasOnServer }: PendingRow): Promise<Row | undefined> {
+  const reply = await (wasOnServer || !TASKGUID
     ? user.GetDetail(hazardToken(), GUID)
     : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
   if (!reply?.Success) throw noResponseError()
@@ -32,22 +32,22 @@ async function readServerPatrol({ own: { GUID, TASKGUID }, known }: PendingRow):
 
 export default {
   table: 'tbl_xc_record',
-  of: 'TASKGUID',
-  listed: { table: 'tbl_task_assignment', by: 'GUID' },
-  filesOf: ({ GUID }) => GUID,
+  groupColumn: 'TASKGUID',
+  listTable: { table: 'tbl_task_assignment', by: 'GUID' },
+  fileOwnerOf: ({ GUID }) => GUID,
   async title({ TASKGUID }) {
     const [task] = await readRows('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
-  words: async () => fieldLabelsOf(patrolForm),
+  fieldNames: async () => fieldLabelsOf(patrolForm),
 
-  async refuses(row) {
+  async whyReadOnly(row) {
     const theirs = (await readServerPatrol(row)) ?? {}
     const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), theirs.DECLAREGUID)
     if (readOnlyBecause === undefined) throw noResponseError()
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
     if (!readOnlyBecause && !completesTask(theirs))
-      await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.own.TASKGUID, row.own.GUID), '巡排查')
+      await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
     // No hint to delete the patrol while its approval is running: after a refusal it can still be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
       ? readOnlyBecause + deletionHint('的“巡排查”')
@@ -56,11 +56,11 @@ export default {
 
   async find(row) {
     const record = await readServerPatrol(row)
-    if (row.known && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
+    if (row.wasOnServer && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
-  async sends(key, merged, { tell }, theirs) {
+  async save(key, merged, { addNotice }, theirs) {
     // A declaration on the server belongs to the answer that was given with it: `patrolToSend` removes it if the answer
     // has changed.
     const record = await patrolToSend(merged, () => '', theirs)
@@ -73,7 +73,7 @@ export default {
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
     await runStatements({ sql: updateTask, values: [taskStatusAfter(record), record.TASKGUID] })
     if (needsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
-      tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
+      addNotice('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const returnedKey = reply.Result?.resultdata
     const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }

@@ -46,11 +46,11 @@ function mergeShapes(own: unknown, theirs: unknown, came: unknown): string | und
 
 export default {
   table: 'tbl_spatialinfo_history',
-  of: 'SUBCODE',
-  after: hazardKinds.map(({ localTable }) => localTable),
-  writtenBy: 'UPDATEUSER',
+  groupColumn: 'SUBCODE',
+  uploadedAfter: hazardKinds.map(({ localTable }) => localTable),
+  authorColumn: 'UPDATEUSER',
   title: ({ DESCRIBE, SPATIALNAME }) => [DESCRIBE, SPATIALNAME || '灾害点范围'].filter(Boolean).join(' '),
-  words: async () => ({
+  fieldNames: async () => ({
     name: (field) => ({ BOUNDARY: '画的范围' })[field],
     show(_, value) {
       const list = shapesIn(value)
@@ -60,32 +60,32 @@ export default {
       field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, theirs.BOUNDARY, came.BOUNDARY) : undefined,
   }),
 
-  async find({ own, came, known }) {
+  async find({ local, baseVersion, wasOnServer }) {
     // Finish moving ranges on the server to new point codes first: a late move would overwrite the range that is
     // uploaded now.
     await moveRanges()
-    const { keyName } = await sourceOf(own)
-    const key = known ? textOf(own[keyName]) : ''
+    const { keyName } = await sourceOf(local)
+    const key = wasOnServer ? textOf(local[keyName]) : ''
     // Shapes by which a range without a known key is found: those of now, and those of an earlier upload that got no
     // response.
-    const knownBoundaries = [own.BOUNDARY, came?.BOUNDARY]
-    const onServer = await layerOf(own)
+    const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
+    const onServer = await layerOf(local)
     // After a change of the point's code the server may still have the range under the old one.
-    if (came && came.SUBCODE !== own.SUBCODE)
-      onServer.push(...(await layerOf({ ...own, SUBCODE: came.SUBCODE, SJLYID: came.SJLYID })))
+    if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
+      onServer.push(...(await layerOf({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
     const record =
       (key && onServer.find((one) => textOf(one[keyName]) === key)) ||
       onServer.find((one) => knownBoundaries.includes(one.BOUNDARY))
     // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
     // deleted on the server is created again.
-    return record ? { key: textOf(record[keyName]), record: { ...own, BOUNDARY: record.BOUNDARY } } : { key: '' }
+    return record ? { key: textOf(record[keyName]), record: { ...local, BOUNDARY: record.BOUNDARY } } : { key: '' }
   },
 
-  async sends(key, record, { own }) {
-    const { SJLY, SJLYID, approval, keyName } = await sourceOf(own)
+  async save(key, record, { local }) {
+    const { SJLY, SJLYID, approval, keyName } = await sourceOf(local)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
     const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
-    const body = approval ? { ...content, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
+    const body = approval ? { ...content, SUBCODE: local.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
     const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
     if (!reply) throw noResponseError()
     if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '范围没有保存成功')
@@ -93,9 +93,9 @@ export default {
     const newKey =
       key ||
       (typeof returnedKey === 'string' && returnedKey) ||
-      textOf((await layerOf(own)).find((one) => one.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
-    const { GUID, SPATIALID } = own
-    const keys = { GUID, SPATIALID, [keyName]: newKey || own[keyName] }
+      textOf((await layerOf(local)).find((one) => one.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
+    const { GUID, SPATIALID } = local
+    const keys = { GUID, SPATIALID, [keyName]: newKey || local[keyName] }
     return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }
   },
 } satisfies UploadTable

@@ -42,7 +42,7 @@ async function freeCode(kind: HazardKind, county: string): Promise<string> {
 }
 
 /** Gives a new point another code after asking the user: on the server another point has its code by now. */
-async function renumber(kind: HazardKind, { own: record, ask, tell }: PendingRow): Promise<void> {
+async function renumber(kind: HazardKind, { local: record, ask, addNotice }: PendingRow): Promise<void> {
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await freeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
@@ -53,42 +53,50 @@ async function renumber(kind: HazardKind, { own: record, ask, tell }: PendingRow
   })
   await runStatements(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoves(oldCode, newCode))
   record.UNIFIEDCODE = newCode
-  tell(`统一编号改为 ${newCode}`)
+  addNotice(`统一编号改为 ${newCode}`)
 }
 
 const tableOf = (kind: HazardKind): UploadTable => ({
   table: kind.localTable,
-  of: 'UNIFIEDCODE',
-  listed: { table: LISTED, by: 'UNIFIEDCODE' },
+  groupColumn: 'UNIFIEDCODE',
+  listTable: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  words: () => surveyFieldNames(kind),
-  filesOf: serverKeyOf,
+  fieldNames: () => surveyFieldNames(kind),
+  fileOwnerOf: serverKeyOf,
 
-  async refuses({ own, came, known }) {
-    if (!known) return undefined
-    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
+  async whyReadOnly({ local, baseVersion, wasOnServer }) {
+    if (!wasOnServer) return undefined
+    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(
+      hazardToken(),
+      baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE,
+    )
     if (!listed) throw noResponseError()
     return isEditable(listed.Result?.resultdata ?? {}) ? undefined : NOT_EDITABLE_MESSAGE + deletionHint()
   },
 
   async find(row) {
-    const { own, came, known } = row
-    if (!own.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
-    let sjly = textOf(own.SJLY)
-    let key = serverKeyOf(came ?? own)
-    if (!known) {
+    const { local, baseVersion, wasOnServer } = row
+    if (!local.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
+    let sjly = textOf(local.SJLY)
+    let key = serverKeyOf(baseVersion ?? local)
+    if (!wasOnServer) {
       // An earlier save may have arrived without a response, under the code that the point had then.
-      const earlier = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findSavedRecord(kind, came))
-      const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, own)
-      if (!existing || (came && earlier === undefined)) throw noResponseError()
+      const earlier =
+        baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findSavedRecord(kind, baseVersion))
+      const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, local)
+      if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
       if (existing.taken) await renumber(kind, row)
       if (!existing.key) return { key: '' }
       sjly = NEW
       key = existing.key
     }
     // The survey of a quick report or a patrol is found by the key of that report or patrol, and saved by its own key.
-    const sjlyid = familyOf(sjly) === 'history' ? textOf((came ?? own).SJLYID || key) : key
-    const onServer = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
+    const sjlyid = familyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
+    const onServer = await readServerRecord(kind, {
+      sjly,
+      sjlyid,
+      UNIFIEDCODE: baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE,
+    })
     if (!onServer) throw noResponseError()
     if (onServer.refused) throw new UploadError(onServer.refused)
     if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
@@ -98,20 +106,20 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     return { key, record: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
   },
 
-  async sends(key, record, { own, known, author }, theirs) {
-    const sjly = known ? textOf(own.SJLY) : NEW
+  async save(key, record, { local, wasOnServer, author }, theirs) {
+    const sjly = wasOnServer ? textOf(local.SJLY) : NEW
     const family = familyOf(sjly)
-    const body = known ? record : recordToSave(record, { sjly })
-    if (!known && author) body.CREATEUSER ||= author.name
+    const body = wasOnServer ? record : recordToSave(record, { sjly })
+    if (!wasOnServer && author) body.CREATEUSER ||= author.name
     const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
-    if (!sent.ok) throw sent.silence ? noResponseError() : new UploadError(sent.message || NOT_SAVED_MESSAGE)
+    if (!sent.ok) throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_MESSAGE)
     const { keys } = sent
     // Without a key the photos can't be bound: the next upload looks for the record again.
     if (!keys[0]) throw noResponseError()
     const source = family === 'project' && { SJLYID: keys[0] }
     // The row keeps its local GUID, which its files on the phone refer to. `SJLYID` holds the key of the survey in its
     // project.
-    return { keys, row: { ...body, SJLY: sjly, ...source, GUID: own.GUID } }
+    return { keys, row: { ...body, SJLY: sjly, ...source, GUID: local.GUID } }
   },
 })
 

@@ -5,6 +5,6 @@ import { readTrainingRecord, useRecord } from '@/components/useRecord'
 /** The marking sheet of one examinee and subject. */
 export const useSheet = (id: string) =>
   useRecord(async () => {
-    const reply = await examiner.getSheet(session.training(), { id })
+    const reply = await examiner.getSheet(session.trainingCredentials(), { id })
     return readTrainingRecord(reply)
   })

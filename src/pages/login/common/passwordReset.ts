@@ -5,12 +5,12 @@ import { usePage } from '@/platform/pages'
 export function usePasswordReset() {
   const page = usePage()
   return {
-    say: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),
+    showToast: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),
     /** Shows the account's name, deletes the remembered old password, and opens the sign-in page. */
     async passwordChanged(account: string): Promise<void> {
       // If the page was closed meanwhile, somebody may have signed in: don't sign them out.
       if (!page.ref.alive) return
-      await session.forget()
+      await session.closeAfterPasswordChange()
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })
       page.relaunch('pages/login/login')
     },

@@ -53,7 +53,7 @@ export function useSignInPage() {
     middle,
     unanswered,
     /** Runs a sign-in with a loading indicator, which is removed in any case. */
-    async signingIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
+    async runSignIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
       const done = page.loading('正在登录...')
       unanswered.value = false
       try {
@@ -70,11 +70,11 @@ export function useSignInPage() {
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
       if (!device) return low(NETWORK_ERROR)
-      if ((await device.allow('camera')) === 'granted') open()
+      if ((await device.requestPermission('camera')) === 'granted') open()
       else low('请先授权相机权限！')
     },
     toRegister: () => page.push('pages/register/register'),
-    toForgotten: () => page.push('pages/login/common/Forget'),
+    toPasswordReset: () => page.push('pages/login/common/Forget'),
   }
 }
 

@@ -5,7 +5,7 @@ import { profileStore } from '@/training/profile/profileForm'
 import { blankProfile, signupBody, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
-vi.mock('@/common/script/session', () => ({ session: { training: () => ({}) } }))
+vi.mock('@/common/script/session', () => ({ session: { trainingCredentials: () => ({}) } }))
 vi.mock('@/common/script/user', () => ({
   user: { dictionary: async () => undefined, dictionarynew: async () => undefined },
 }))

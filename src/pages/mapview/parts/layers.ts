@@ -65,7 +65,7 @@ export interface Layer {
   /** Icon of the layer, a file in `static/img/`. */
   picture: string
   /** Field that holds a record's name. */
-  name: string
+  nameField: string
   line: (r: Row) => string
   cardIcon: (r: Row) => string
   /** Icon of a record's marker, a file in the folder of the map icons. */
@@ -73,7 +73,7 @@ export interface Layer {
   /** Menus of the filter bar, in their order. */
   menus: FilterMenu[]
   /** By filter field: the name under which the server expects it. */
-  sent: Partial<Record<Field, string>>
+  serverFields: Partial<Record<Field, string>>
   /** Server columns for the two sort orders, by time and by region. */
   sort: Record<string, string>
   detail: (r: Row) => [route: Route, query: QueryIn]
@@ -90,12 +90,12 @@ export const layers: Record<LayerKind, Layer> = {
     kind: 1,
     label: '隐患点',
     picture: 'dt_zaihaidian.png',
-    name: 'DISASTERNAME',
+    nameField: 'DISASTERNAME',
     line: locationLine('LOCATION'),
     cardIcon: (r) => kindPicture(r.DISASTERTYPE),
     marker: (r) => `disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
     menus: [menus.type, menus.disaster, menus.danger, menus.sort],
-    sent: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
+    serverFields: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
     sort: { OCCURTIME: 'SURVEYTIME', XZQH: 'COUNTY' },
     detail: ({ DISASTERNAME: name, UNIFIEDCODE, DISASTERTYPE: type }) => [
       'pages/application/qcqf/qcqfDetail',
@@ -106,12 +106,12 @@ export const layers: Record<LayerKind, Layer> = {
     kind: 2,
     label: '灾险情',
     picture: 'dt_zaixianqing.png',
-    name: 'DANGECASETITLE',
+    nameField: 'DANGECASETITLE',
     line: locationLine('HAPPENPLACE'),
     cardIcon: (r) => kindPicture(r.DISASTRETYPE),
     marker: (r) => `disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
     menus: [menus.type, menus.alarm, menus.sort],
-    sent: { name: 'keyword', type: 'DISASTRETYPE', alarm: 'ALARMLEVEL' },
+    serverFields: { name: 'keyword', type: 'DISASTRETYPE', alarm: 'ALARMLEVEL' },
     sort: { OCCURTIME: 'OCCURTIME', XZQH: 'XZQH' },
     detail: ({ DANGECASETITLE: title, UNIFIEDCODE, GUID, DISASTERCODE }) => [
       'pages/application/disasterreport/disasterdetail',
@@ -123,12 +123,12 @@ export const layers: Record<LayerKind, Layer> = {
     kind: 3,
     label: '气象预警',
     picture: 'dt_qixiang.png',
-    name: 'NAME',
+    nameField: 'NAME',
     line: (r) => `站点级别：${Number(r.FORACASTLEVEL) === 4 ? '国家级' : '区域级'}`,
     cardIcon: picture('dt_qixiang.png'),
     marker: picture('weatherwarning/precipitation-station2_2.png'),
     menus: [menus.station, menus.sort],
-    sent: { name: 'STATIONMH', station: 'LEVEL' },
+    serverFields: { name: 'STATIONMH', station: 'LEVEL' },
     sort: { OCCURTIME: 'CREATETIME', XZQH: 'CODE' },
     detail: ({ ID: STATIONID, NAME }) => ['pages/mapview/jcwaring/qxyjdetail', { STATIONID, NAME }],
   },
@@ -136,12 +136,12 @@ export const layers: Record<LayerKind, Layer> = {
     kind: 4,
     label: '监测预警',
     picture: 'dt_jiance.png',
-    name: 'MONITORPOINTNAME',
+    nameField: 'MONITORPOINTNAME',
     line: locationLine('LOCATION'),
     cardIcon: picture('dt_jiance.png'),
     marker: picture('monitoring/Monitoring-point_2.png'),
     menus: [menus.sort],
-    sent: { name: 'MONITORPOINTNAME' },
+    serverFields: { name: 'MONITORPOINTNAME' },
     sort: { OCCURTIME: 'MODIFYTIME', XZQH: 'MONITORCOUNTYCODE' },
     detail: ({ MONITORPOINTCODE: id, MONITORPOINTNAME: name }) => ['pages/mapview/jcwaring/jcdDetail', { id, name }],
   },
@@ -150,7 +150,7 @@ export const layers: Record<LayerKind, Layer> = {
 export const sortColumn = (layer: Layer, filter: LayerFilter): string => layer.sort[filter.sort] ?? ''
 
 export function serverQuery(layer: Layer, filter: LayerFilter): Row {
-  const sent = { ...layer.sent, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
+  const sent = { ...layer.serverFields, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
   const value = (field: string) => {
     const chosen = filter[field as Field]
     // The server expects this code as a number, all others as text.

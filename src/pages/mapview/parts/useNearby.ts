@@ -25,12 +25,12 @@ export function useNearby(host: Page) {
     {
       ...MAP_PAGING,
       async load({ page, filter: { kind, radius } }) {
-        const { generation } = list
+        const { restartCount } = list
         const [x, y] = recordPosition(centre.value)!
         const { kind: recordKind } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES_PER_DEGREE, x, y, recordKind)
         if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
-        if (generation === list.generation && centre.value) host.toast('查询失败')
+        if (restartCount === list.restartCount && centre.value) host.toast('查询失败')
         return undefined
       },
     },

@@ -21,7 +21,7 @@ import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './mark
  */
 export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const { token = '', RealName = '' } = session.user()
-  const person = session.userId()
+  const userId = session.userId()
   /** Lines of a track. `undefined`: there is no track, and the map shows its boundary lines. */
   const lines = shallowRef<Line[]>()
   const marks = shallowRef<Marker[]>([])
@@ -34,7 +34,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   let current: Track | undefined
   const recorder = createTrackRecorder({
     name: 'mapview',
-    person,
+    userId,
     device,
     onPoint(at, track) {
       current = track
@@ -57,7 +57,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   })
 
   const recordOf = (track: Track): TrackRecord => ({
-    ...trackRecord(track, person, RealName),
+    ...trackRecord(track, userId, RealName),
     BUSINESSGUID: track.subject,
   })
   async function send(track: Track): Promise<boolean> {

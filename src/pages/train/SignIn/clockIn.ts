@@ -52,7 +52,7 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
     { name: '签退', time: r.endClockInTime },
   ],
   send: ({ longitude, latitude }) =>
-    mainHome.arrangeexaminerDK(session.training(), {
+    mainHome.arrangeexaminerDK(session.trainingCredentials(), {
       ...r,
       ...(r.startClockInTime
         ? { endLongitude: longitude, endLatitude: latitude }
@@ -65,11 +65,13 @@ const made = <T extends object>(found: T | NoRecord | undefined, make: (record: 
 
 /** The data of a clock-in. `undefined`: no response. */
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
-  const as = session.training()
+  const as = session.trainingCredentials()
   if (kind === 'examiner') return made(readTrainingRecord(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
-  return made(readTrainingRecord(await read(as, id)), (found) => ofClass(found, (rec) => send(session.training(), rec)))
+  return made(readTrainingRecord(await read(as, id)), (found) =>
+    ofClass(found, (rec) => send(session.trainingCredentials(), rec)),
+  )
 }

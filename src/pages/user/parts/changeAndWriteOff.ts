@@ -93,7 +93,7 @@ export const writeOffForm = form(
 
 /** Store that refuses every save: a declaration can only be saved with the patrol of its point. */
 export const unsupportedStore: FormStore = {
-  keptAs: '',
+  draftKey: '',
   open: async () => ({ record: {}, isNew: true }),
   save: async () => refused('变更和核销随巡排查一起申报，请在“巡排查”中选择任务填写'),
 }

@@ -24,7 +24,7 @@ import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/p
 
 const position = flatOptions('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
-const as = () => session.training()
+const as = () => session.trainingCredentials()
 const disabled = true
 const star = true
 

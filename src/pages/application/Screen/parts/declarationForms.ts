@@ -27,9 +27,9 @@ import PositionRow from './PositionRow.vue'
 
 export interface DeclarationTable extends FormTable {
   /** `STATETYPE` of the declaration, for a point that the server knows: "U" changes it, "D" writes it off. */
-  declares: string
+  stateType: string
   /** Whether input in this form is copied into the survey form of the same page. */
-  leads?: true
+  feedsSurvey?: true
 }
 
 /** Hazard kinds as options. The record stores the name of the kind, not its code. */
@@ -110,8 +110,8 @@ const shared = {
 export const bgScreen: DeclarationTable = {
   ...shared,
   name: formNames.change,
-  declares: 'U',
-  leads: true,
+  stateType: 'U',
+  feedsSurvey: true,
   sections: [
     {
       title: '',
@@ -133,7 +133,7 @@ export const bgScreen: DeclarationTable = {
 export const hxScreen: DeclarationTable = {
   ...shared,
   name: formNames.writeOff,
-  declares: 'D',
+  stateType: 'D',
   sections: [
     {
       title: '',

@@ -116,7 +116,7 @@ export function declarationStore(
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
   /** Whether an existing declaration was saved with the other form: a change instead of a write-off, or the reverse. */
-  const isOfOtherForm = (existing: Row) => writesOff(existing) !== writesOff({ STATETYPE: table.declares })
+  const isOfOtherForm = (existing: Row) => writesOff(existing) !== writesOff({ STATETYPE: table.stateType })
   const newDeclaration = (id: string, record: Row, declares: string) => ({
     record: { ...record, GUID: id, STATETYPE: declares },
     isNew: true,
@@ -125,21 +125,23 @@ export function declarationStore(
   function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
     // The survey's approval status says nothing about the new declaration, which is in no approval.
     const copied: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
-    return { ...newDeclaration(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.declares), copied }
+    return { ...newDeclaration(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.stateType), copied }
   }
   async function read(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)
     if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
     if (!reply?.Result) return reply && { refused: NOT_READ + refusalReason(reply) }
-    const held = await whyReadOnly(hazardToken(), reply.Result)
-    return held === undefined ? undefined : { record: declarationToEdit(reply.Result, point), key, held }
+    const readOnlyBecause = await whyReadOnly(hazardToken(), reply.Result)
+    return readOnlyBecause === undefined
+      ? undefined
+      : { record: declarationToEdit(reply.Result, point), key, readOnlyBecause }
   }
-  const copies = !!table.leads && !!UNIFIEDCODE
+  const startsWithCopy = !!table.feedsSurvey && !!UNIFIEDCODE
   return {
-    keptAs: patrol || DECLAREID || UNIFIEDCODE,
-    copies,
+    draftKey: patrol || DECLAREID || UNIFIEDCODE,
+    startsWithCopy,
     async open(id) {
-      if (copies && onPhone()) {
+      if (startsWithCopy && onPhone()) {
         const found = await readLocalRecord(kindOrSlope(DISASTERTYPE), UNIFIEDCODE)
         return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
       }
@@ -147,31 +149,31 @@ export function declarationStore(
         const found = await read(DECLAREID)
         if (found?.isNew) return { refused: NOT_READ }
         return found?.record && isOfOtherForm(found.record)
-          ? { ...found, filled: { STATETYPE: table.declares } }
+          ? { ...found, prefilled: { STATETYPE: table.stateType } }
           : found
       }
       if (!UNIFIEDCODE) {
         const [LONGITUDE, LATITUDE] = defaultPosition()
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
-        return newDeclaration(id, record, table.leads ? '' : table.declares)
+        return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
       }
       const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + refusalReason(reply) }
       return newFromSurvey(id, reply.Result)
     },
-    async again({ key, record }) {
+    async reread({ key, record }) {
       const found = await read(text(key || record?.GUID))
       // The other form has overwritten the declaration meanwhile. Return no record: this form then saves all of its
       // fields.
       const differs = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
-      return differs ? { held: found.held } : found
+      return differs ? { readOnlyBecause: found.readOnlyBecause } : found
     },
-    async save(record, { opened, made, sentAs }) {
+    async save(record, { opened, existingKey, noteSentValues }) {
       const placed = positionFromDegrees(record, !UNIFIEDCODE)
-      await sentAs(placed)
+      await noteSentValues(placed)
       const body = { ...declarationToSave({ ...record, ...placed }), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
-      if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
-      const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
+      if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })
+      const key = opened.isNew ? declared() || existingKey : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key || text(record.GUID)

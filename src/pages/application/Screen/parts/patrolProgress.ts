@@ -47,7 +47,7 @@ export function describeDrafts(offers: StoredDraft[], name = ''): DraftSummary {
   return {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
-    sent: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? noProgress())),
+    unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? noProgress())),
     photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
   }
 }
@@ -61,15 +61,15 @@ export async function restoreNewPoint(page: Page, name: string, prefix: string):
   const drafts = (await draftsByPrefix(prefix)).filter(({ saving }) => !saving)
   const [first] = drafts
   if (!first) return true
-  const ofFirst = drafts.filter((offer) => offer.name === first.name)
+  const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
   // The forms of the page ask the same question, and reuse this answer.
   forgetAnswers(page)
   const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
-  const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.name)))
+  const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.draftKey)))
   if (progress) await kept.set(patrolProgressKey(name), progress)
   await (restores ? moveDrafts(name, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
-  await kept.remove(patrolProgressKey(first.name))
+  await kept.remove(patrolProgressKey(first.draftKey))
   return restores || restoreNewPoint(page, name, prefix)
 }
 
@@ -83,8 +83,8 @@ export async function moveNewPointDrafts(name: string, listed: Partial<PatrolRec
     if (left.some(({ saving }) => saving)) continue
     // The record was sent together with the declaration: note it as an unconfirmed save of the record's own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
-    await moveDrafts(name, left, ({ place, draft }) =>
-      record && place.includes(`:${patrolForm.name}:`)
+    await moveDrafts(name, left, ({ key, draft }) =>
+      record && key.includes(`:${patrolForm.name}:`)
         ? { ...draft, achieved: { ...noProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
     )
@@ -111,22 +111,22 @@ export function trackProgress(
     filed,
     reached,
     /** Continues from the progress of an earlier page, unless the task list already has the record. */
-    async resume(): Promise<void> {
+    async restore(): Promise<void> {
       const earlier = await kept.get<StoredProgress>(storageKey)
       if (earlier && !listed.GUID) Object.assign(filed, earlier)
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
-    over: () => kept.remove(storageKey),
+    remove: () => kept.remove(storageKey),
     /**
      * Key of the declaration that belongs to an answer. '': the declaration was saved with the form of another answer.
      */
-    declaredAs: (answer: string) => (formOf(answer) === filed.by ? filed.DECLAREGUID : ''),
+    declarationFor: (answer: string) => (formOf(answer) === filed.by ? filed.DECLAREGUID : ''),
     /**
      * Takes over the keys of a record that the server has and the task list did not show yet. If it refers to a
      * colleague's declaration, the input of our own one is offered as a draft of theirs. Returns whether the keys
      * changed.
      */
-    async hear(record: Partial<PatrolRecord>): Promise<boolean> {
+    async updateFromRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
       if (filed.XC_RECORDGUID || !DECLAREGUID || filed.DECLAREGUID === DECLAREGUID) return false
       if (filed.DECLAREGUID) {
@@ -137,7 +137,7 @@ export function trackProgress(
       return true
     },
     /** Wraps a declaration form, which counts as unsaved once the other declaration form has overwritten it. */
-    asLast: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
+    declarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
       isSaved: () => form.isSaved() && filed.by === by,
       async Savedata(way) {
         const typed = { ...filed.typed, ...form.changed() }

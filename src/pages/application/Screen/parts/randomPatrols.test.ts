@@ -211,7 +211,7 @@ vi.mock('@/common/script/session', () => ({
     isOpen: () => true,
     userId: () => 'me',
     user: () => ({ RealName: '陈志强' }),
-    hazard: () => ({ token: 'x' }),
+    hazardCredentials: () => ({ token: 'x' }),
   },
 }))
 vi.mock('@/platform/kept', () => ({
@@ -314,7 +314,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const note = trackProgress(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
       storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
-    await note.resume()
+    await note.restore()
     const { filed } = note
     async function withDraft(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : draftOf(name)
@@ -328,13 +328,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
     const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
     const recordStore = patrolStore(
-      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: note.declaredAs },
+      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: note.declarationFor },
       true,
     )
     const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
-    await note.hear(record.opened.value.record!)
+    await note.updateFromRecord(record.opened.value.record!)
     const DECLAREID = filed.DECLAREGUID
     await withDraft('record', record)
 
@@ -364,7 +364,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),
       ])
       // In the app an event of the record's form sets this.
-      if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.declares
+      if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
       return form
     }
     const survey = () =>
@@ -403,12 +403,12 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
           filed,
           reached: (now) => note.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), against: () => findSaveBlocker(record) },
-          declaration: declares() ? note.asLast(partOf(tab, await declaration()), tab) : undefined,
+          declaration: declares() ? note.declarationForm(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
           application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {
-          await note.over()
+          await note.remove()
           if (!world.isClosed) drafts = {}
         }
         return outcome
@@ -455,9 +455,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         ).toBe(homes)
       if (village)
         expect(surveyOf(DECLAREGUID)?.VILLAGE, 'a save that reports success has stored the survey').toBe(village)
-      if (declares && submits && !outcome.left)
+      if (declares && submits && !outcome.todo)
         expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
-    } else if (outcome && 'overtaken' in outcome) {
+    } else if (outcome && 'outdated' in outcome) {
       expect(world.declarations, 'a save that stops because of a colleague has stored no declaration').toHaveLength(
         declared,
       )
@@ -528,7 +528,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         if (serverRecord || isNew) break
         isShared = true
         const declared = needsDeclaration(step.answer) && {
-          DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.declares }),
+          DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.stateType }),
         }
         saveRecord('', { TASKGUID: TASK, XCPEOPLE: '唐敏', XCINFO: 'c', ISYHDCHANGE: step.answer, ...declared })
         break

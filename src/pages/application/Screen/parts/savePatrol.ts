@@ -92,16 +92,16 @@ const createBoth =
       return found
     },
     async save(declared, saving) {
-      if (saving.made) return own.save(declared, saving)
+      if (saving.existingKey) return own.save(declared, saving)
       const placed = positionFromDegrees(declared, true)
-      await saving.sentAs(placed)
+      await saving.noteSentValues(placed)
       let DECLAREGUID = ''
       const outcome = await record.Savedata((alone) => ({
         ...alone,
-        async save(XCRecordDto, { made }) {
+        async save(XCRecordDto, { existingKey }) {
           // An earlier save of the record arrived after `find` had looked for it: stop, and let the next save update
           // it.
-          if (made) return notSent
+          if (existingKey) return notSent
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
             ...application!,
@@ -154,5 +154,5 @@ export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.
   const submitted = submits ? await submitPatrol(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
-  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], left: submitted?.left }
+  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.left }
 }

@@ -58,7 +58,7 @@ export function newConsultationStore(): FormStore {
   /** Store of the consultation once it is created. Further saves from the same page update it. */
   let created: FormStore | undefined
   return {
-    keptAs: 'consultation:new',
+    draftKey: 'consultation:new',
     async open(id) {
       key = id
       const record = {
@@ -76,16 +76,16 @@ export function newConsultationStore(): FormStore {
         LONGITUDE: null,
         LATITUDE: null,
       }
-      return { record: { ...record, invited: [] }, isNew: true, late: [position] }
+      return { record: { ...record, invited: [] }, isNew: true, lateFields: [position] }
     },
-    async again({ record = {} }) {
+    async reread({ record = {} }) {
       const hsId = created ? '' : await find({ data: record, at: '' })
       if (hsId) created = consultationStore(hsId, record.CHATID)
       return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
     },
     async save(record, saving) {
       if (created) return created.save(record, saving)
-      const { step, made } = saving
+      const { step, existingKey } = saving
       const people = record.invited as Person[]
       let failure: Outcome = notSent
       const members = idsOf(people)
@@ -105,8 +105,8 @@ export function newConsultationStore(): FormStore {
         failure = refused(made.message)
       })
       if (!group) return failure
-      const sent = { ...record, YJHSID: made, CHATID: group.id }
-      const outcome = await send(sent, made)
+      const sent = { ...record, YJHSID: existingKey, CHATID: group.id }
+      const outcome = await send(sent, existingKey)
       return outcome.ok ? { ...outcome, record: sent } : outcome
     },
     find,
@@ -115,7 +115,7 @@ export function newConsultationStore(): FormStore {
 
 export function consultationStore(hsId: string, chatId: string): FormStore {
   return {
-    keptAs: `consultation:${hsId}`,
+    draftKey: `consultation:${hsId}`,
     find,
     async open() {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)

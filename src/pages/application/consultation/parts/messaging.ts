@@ -20,7 +20,7 @@ export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): 
     if (!signature) return noResponse
     const signedIn = await client.login(String(userId), signature.userSig)
     if (!signedIn.ok) return signedIn
-    const named = await client.introduce({
+    const named = await client.setProfile({
       nick: userName,
       avatar: '',
       gender: 'male',

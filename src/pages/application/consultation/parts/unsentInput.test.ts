@@ -17,15 +17,15 @@ async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' 
   if (meanwhile === 'closed')
     disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
   const unsent = unsentInputOf(group)
-  await unsent.keepNow()
+  await unsent.storeNow()
   if (meanwhile !== 'closed') unsent.text.value = sent
-  const key = meanwhile === 'closed' ? 'a' : unsent.keyOf(sent, 5)
+  const key = meanwhile === 'closed' ? 'a' : unsent.messageKeyFor(sent, 5)
   if (meanwhile === 'cleared') unsent.text.value = ''
   unsent.text.value = then
-  if (meanwhile === 'lost') unsent.lost()
-  expect(await unsent.since()).toBe(sent === then ? 5 : undefined)
-  unsent.arrived([{ key } as ImMessage])
-  expect(await unsent.since()).toBeUndefined()
+  if (meanwhile === 'lost') unsent.noteNoResponse()
+  expect(await unsent.oldestUncertain()).toBe(sent === then ? 5 : undefined)
+  unsent.noteArrived([{ key } as ImMessage])
+  expect(await unsent.oldestUncertain()).toBeUndefined()
   return unsent.text.value
 }
 
@@ -45,32 +45,32 @@ test.each([
 
 test('the same text typed again is a retry, until its message has arrived and the input has changed', async () => {
   const unsent = unsentInputOf('again')
-  await unsent.keepNow()
+  await unsent.storeNow()
   const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
   write('好')
-  const key = unsent.keyOf('好', 5)
+  const key = unsent.messageKeyFor('好', 5)
   write('好')
-  unsent.lost()
-  unsent.arrived([{ key } as ImMessage])
+  unsent.noteNoResponse()
+  unsent.noteArrived([{ key } as ImMessage])
   expect(unsent.text.value).toBe('好')
-  expect(await unsent.since()).toBeUndefined()
-  expect(unsent.keyOf('好', 6)).toBe(key)
-  unsent.arrived([{ key } as ImMessage])
+  expect(await unsent.oldestUncertain()).toBeUndefined()
+  expect(unsent.messageKeyFor('好', 6)).toBe(key)
+  unsent.noteArrived([{ key } as ImMessage])
   expect(unsent.text.value).toBe('')
   write('好')
-  expect(unsent.keyOf('好', 7)).not.toBe(key)
+  expect(unsent.messageKeyFor('好', 7)).not.toBe(key)
 })
 
 test('the same text typed again is a new message if the first one arrived while an input method was composing', async () => {
   const unsent = unsentInputOf('composed')
-  await unsent.keepNow()
+  await unsent.storeNow()
   unsent.text.value = '好'
-  const key = unsent.keyOf('好', 5)
-  unsent.composes(true)
+  const key = unsent.messageKeyFor('好', 5)
+  unsent.setComposing(true)
   for (const now of ['', 'hao']) unsent.text.value = now
-  unsent.arrived([{ key } as ImMessage])
+  unsent.noteArrived([{ key } as ImMessage])
   unsent.text.value = '好'
-  unsent.composes(false)
+  unsent.setComposing(false)
   expect(unsent.text.value).toBe('好')
-  expect(unsent.keyOf('好', 6)).not.toBe(key)
+  expect(unsent.messageKeyFor('好', 6)).not.toBe(key)
 })

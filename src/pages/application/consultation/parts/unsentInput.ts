@@ -36,18 +36,18 @@ export interface UnsentInput {
   text: Ref<string>
   pictures: PendingPicture[]
   /** Key for a text that is sent now. A retry of the same text gets the same key. */
-  keyOf(text: string, at: number): string
+  messageKeyFor(text: string, at: number): string
   /** Notes that the text that was sent got no response. */
-  lost(): void
+  noteNoResponse(): void
   /** Takes own messages that the service has, and removes them from the unsent ones. */
-  arrived(messages: ImMessage[]): void
+  noteArrived(messages: ImMessage[]): void
   /** Notes whether an input method is composing. Until it has finished, the code must not change the input. */
-  composes(now: boolean): void
+  setComposing(now: boolean): void
   /** Time of the oldest message that may have arrived without a response. `undefined`: there is none. */
-  since(): Promise<number | undefined>
-  drop(picture: PendingPicture): void
+  oldestUncertain(): Promise<number | undefined>
+  dropPicture(picture: PendingPicture): void
   /** Stores everything now. Resolves when it is written. */
-  keepNow(): Promise<void>
+  storeNow(): Promise<void>
 }
 
 function open(storageKey: string): UnsentInput {
@@ -73,7 +73,7 @@ function open(storageKey: string): UnsentInput {
     settle()
     writer.changed()
   })
-  async function keepNow() {
+  async function storeNow() {
     await reading
     await writer.now()
   }
@@ -89,16 +89,16 @@ function open(storageKey: string): UnsentInput {
     tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
   }
 
-  function drop(picture: PendingPicture) {
+  function dropPicture(picture: PendingPicture) {
     const at = pictures.findIndex(({ key }) => key === picture.key)
     if (at >= 0) pictures.splice(at, 1)
-    void keepNow().then(() => files.remove(picture.path))
+    void storeNow().then(() => files.remove(picture.path))
   }
   /** Keys of own messages that the service has. They may be known before the stored input was read. */
   const arrivedKeys = new Set<string>()
   let composing = false
   function settle() {
-    for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) drop(picture)
+    for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) dropPicture(picture)
     if (!tried || !arrivedKeys.has(tried.key)) return
     const { text: sent, lost, anew } = tried
     if (anew ? text.value === sent : composing) return
@@ -111,27 +111,27 @@ function open(storageKey: string): UnsentInput {
   return {
     text,
     pictures,
-    keyOf(text, at) {
+    messageKeyFor(text, at) {
       tried = tried?.text === text ? { ...tried, lost: false, anew: false } : { text, key: NewGuid(), at }
       return tried.key
     },
-    lost: () => void (tried &&= { ...tried, lost: true }),
-    async since() {
+    noteNoResponse: () => void (tried &&= { ...tried, lost: true }),
+    async oldestUncertain() {
       await reading
       const waiting = [...pictures, ...(tried?.text === text.value && !arrivedKeys.has(tried.key) ? [tried] : [])]
       const times = waiting.flatMap(({ at }) => at ?? [])
       return times.length ? Math.min(...times) : undefined
     },
-    arrived(messages) {
+    noteArrived(messages) {
       for (const { key } of messages) if (key) arrivedKeys.add(key)
       settle()
     },
-    composes(now) {
+    setComposing(now) {
       composing = now
       settle()
     },
-    drop,
-    keepNow,
+    dropPicture,
+    storeNow,
   }
 }
 

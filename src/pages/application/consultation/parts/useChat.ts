@@ -53,8 +53,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   }
   /** Looks for own messages that arrived without a response, back to the time of their first attempt. */
   async function findArrived({ list: messages, next, complete }: MessagePage): Promise<void> {
-    unsent.arrived(messages.filter(({ from }) => from === me))
-    const since = await unsent.since()
+    unsent.noteArrived(messages.filter(({ from }) => from === me))
+    const since = await unsent.oldestUncertain()
     if (since === undefined || complete || (messages[0]?.time ?? 0) < since) return
     if (next === mark) return loadEarlier()
     // The list already has older messages than this page, but maybe not the own ones: the service pushes only messages
@@ -84,7 +84,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     const profile = await callMessaging((client) => client.groupProfile(group))
     const members = profile.ok ? await callMessaging((client) => client.members(group)) : profile
     // Stay if there was no response: the user may be a member.
-    if (members.ok || members.lost) return
+    if (members.ok || members.noResponse) return
     page.toast(profile.ok ? members.message : NOT_A_MEMBER)
     page.back()
   }
@@ -105,8 +105,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   void leaveUnlessMember()
   /** Ends a composition by itself: not every keyboard reports the end of its input method. */
   function leave() {
-    unsent.composes(false)
-    void unsent.keepNow()
+    unsent.setComposing(false)
+    void unsent.storeNow()
   }
   onAppHidden(leave)
   onBeforeUnmount(leave)
@@ -121,21 +121,21 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   const sending = ref(false)
   async function say() {
     if (sending.value) return
-    unsent.composes(false)
+    unsent.setComposing(false)
     const message = text.value
     if (!maySend() || !message) return
     sending.value = true
-    const key = unsent.keyOf(message, latestTime())
-    void unsent.keepNow()
+    const key = unsent.messageKeyFor(message, latestTime())
+    void unsent.storeNow()
     const sent = await callMessaging((client) => client.sendText(group, message, key)).finally(
       () => (sending.value = false),
     )
     if (!sent.ok) {
-      unsent.lost()
+      unsent.noteNoResponse()
       return page.toast(`发送失败！${sent.message}`)
     }
     add([sent.data])
-    unsent.arrived([{ ...sent.data, key }])
+    unsent.noteArrived([{ ...sent.data, key }])
   }
 
   async function send(picture: PendingPicture) {
@@ -147,7 +147,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
       return page.toast(`图片发送失败！${sent.message}`)
     }
     add([sent.data])
-    unsent.arrived([{ ...sent.data, key: picture.key }])
+    unsent.noteArrived([{ ...sent.data, key: picture.key }])
   }
   async function sendPicture(from: 'album' | 'camera') {
     if (!maySend()) return
@@ -161,7 +161,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     }
     toEnd()
     const picture = pictures.at(-1)!
-    await unsent.keepNow()
+    await unsent.storeNow()
     await send(picture)
   }
 
@@ -173,12 +173,12 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     load,
     loadEarlier,
     text,
-    composes: unsent.composes,
+    composes: unsent.setComposing,
     pictures,
     sending,
     say,
     sendPicture,
     again: (picture: PendingPicture) => void (picture.state === 'failed' && maySend() && send(picture)),
-    drop: unsent.drop,
+    drop: unsent.dropPicture,
   }
 }

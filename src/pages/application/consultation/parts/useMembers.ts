@@ -13,7 +13,7 @@ export function useMembers(group: string) {
   async function load() {
     if (!group) return
     const profile = await callMessaging((client) => client.groupProfile(group))
-    if (!profile.ok) return page.toast(profile.lost ? profile.message : NOT_A_MEMBER)
+    if (!profile.ok) return page.toast(profile.noResponse ? profile.message : NOT_A_MEMBER)
     const found = await callMessaging((client) => client.members(group))
     if (!found.ok) return page.toast(found.message)
     const people = found.data.map(({ userID, nick }) => ({ F_UserId: userID, F_RealName: nick }))

@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', doubt: warnIfNoNumber('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', warnAbout: warnIfNoNumber('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',
@@ -114,8 +114,8 @@ export const reportStore = (data?: string): FormStore => {
   const point = parseRecord(data)
   const { userName = '', phone = '' } = session.user()
   return {
-    keptAs: `report:${point?.UNIFIEDCODE ?? 'new'}`,
-    onlyAdds: 'many',
+    draftKey: `report:${point?.UNIFIEDCODE ?? 'new'}`,
+    appendOnly: 'many',
     open: async () => ({
       record: {
         ...Object.fromEntries([...TEXTS, ...NUMBERS, ...REGION].map((field) => [field, ''])),

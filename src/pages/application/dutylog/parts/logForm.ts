@@ -79,8 +79,8 @@ const FIELDS = [
 ]
 
 export const logStore: FormStore = {
-  keptAs: 'dutylog:new',
-  onlyAdds: 'many',
+  draftKey: 'dutylog:new',
+  appendOnly: 'many',
   open: async () => ({
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
     isNew: true,

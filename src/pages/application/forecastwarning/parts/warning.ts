@@ -34,8 +34,8 @@ export const warningForm: FormTable = {
 }
 
 export const warningStore: FormStore = {
-  keptAs: 'forecast:new',
-  onlyAdds: 'many',
+  draftKey: 'forecast:new',
+  appendOnly: 'many',
   open: async () => ({
     record: { DISASTERNAME: '', UNIFIEDCODE: '', WARNINGTIME: timeText(), WARNINGLEVEL: '', WARNINGCONTENT: '' },
     isNew: true,

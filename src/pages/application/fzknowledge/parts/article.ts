@@ -28,9 +28,9 @@ const FILES = {
   typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
 }
 export const articleStore: FormStore = {
-  keptAs: 'knowledge:new',
-  onlyAdds: 'many',
-  photos: FILES,
+  draftKey: 'knowledge:new',
+  appendOnly: 'many',
+  photoTarget: FILES,
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
   async save({ TITLE, CONTEND }, { at }) {
     const reply = await knowledgeApi.getreport(hazardToken(), { TITLE, CONTEND, SENDTIME: at })

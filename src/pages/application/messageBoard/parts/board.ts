@@ -42,13 +42,13 @@ export const answerForm: FormTable = {
 
 /** Store for a new record, whose key the phone generates. */
 const store = (
-  keptAs: string,
+  draftKey: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
   find: FindSent<Row>,
 ): FormStore => ({
-  keptAs,
-  onlyAdds: 'many',
+  draftKey,
+  appendOnly: 'many',
   open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
   save: async (record) => outcomeOf(await send(record as never)),
   find,

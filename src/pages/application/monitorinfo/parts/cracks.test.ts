@@ -41,7 +41,7 @@ async function patrol(code: string) {
     return { ok: true, keys: ['patrol'] }
   }, isOwn)
   const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await loadCrackFields('1')) }, isNew: true })
-  const form = createForm({ sections: [], checks: [] }, { keptAs: '', open, save: send, find: async () => false })
+  const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => false })
   await form.load('id')
   const added = { id: 'new' }
   Object.assign(form.record, { [codeField(added)]: code, [positionField(added)]: PLACE, [widthField(added)]: '3.3' })
@@ -58,7 +58,7 @@ beforeEach(() => {
 test('a new crack whose save got no response keeps the code it was stored with, and the form shows that code', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
-  expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
+  expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
   form.record[codeField({ id: 'new' })] = 'LF09'
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF9”') })
   expect(form.record[codeField({ id: 'new' })]).toBe('LF9')
@@ -97,7 +97,7 @@ test.each([
   server.widths = widths
   const form = await patrol('LF4')
   await form.restore(firstForm.typedSoFar()!)
-  Object.assign(form.record, await loadCrackFields('1', form.record, form.unheard))
+  Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedSteps))
   expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])

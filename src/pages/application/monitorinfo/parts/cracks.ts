@@ -111,7 +111,7 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
 type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 
 /** Registers the new cracks of a patrol one after the other, each only once. `undefined`: success. */
-async function register(record: Row, { step, take }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
+async function register(record: Row, { step, setFields }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
   const others = new Set<string>()
@@ -131,7 +131,7 @@ async function register(record: Row, { step, take }: SaveContext, isOwn: IsOwn):
         [positionField(crack)]: MONITORTYPE,
       }
       Object.assign(record, fields)
-      take(fields)
+      setFields(fields)
       return GUID
     }
     const find: FindSent<typeof wanted> = async ({ data: sent }) => {
@@ -196,10 +196,10 @@ export const registerCracksFirst =
   async (typed, saving) => {
     const record = { ...typed }
     const outcome = (await register(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
-    if (outcome.ok || outcome.silence || outcome.alone) return outcome
+    if (outcome.ok || outcome.noResponse || outcome.withoutPrefix) return outcome
     const now = await loadCrackFields(record.UNIFIEDCODE, record)
     if (!now) return outcome
-    saving.take(now)
+    saving.setFields(now)
     const deletedMessage = deletedCracksMessage(record, now)
     return deletedMessage ? stopped(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
   }

@@ -64,11 +64,11 @@ export const sendWith =
 export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: SendPatrol): FormStore {
   const point = fromPoint(query)
   return {
-    keptAs: `watched:${point.UNIFIEDCODE || 'new'}`,
+    draftKey: `watched:${point.UNIFIEDCODE || 'new'}`,
     // The patrol may have been started without a point, which was then chosen in the form.
-    begunAs: point.UNIFIEDCODE ? ['watched:new'] : [],
-    isBegun: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
-    onlyAdds: 'many',
+    earlierDraftKeys: point.UNIFIEDCODE ? ['watched:new'] : [],
+    ownsEarlierDraft: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
+    appendOnly: 'many',
     open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
     async save(typed, saving) {
       const distanceError = await tooFar(typed.LONGITUDE)

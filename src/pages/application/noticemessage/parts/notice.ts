@@ -33,8 +33,8 @@ const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 export const toParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
 export const noticeStore: FormStore = {
-  keptAs: 'notice:new',
-  onlyAdds: 'many',
+  draftKey: 'notice:new',
+  appendOnly: 'many',
   open: async () => ({
     record: { F_FullHead: '', F_AuthorName: '', F_CreateDate: timeText(), text: '' },
     isNew: true,

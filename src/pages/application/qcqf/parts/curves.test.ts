@@ -21,13 +21,13 @@ test('a crack that was not measured at a time has a gap in its curve, not 0', ()
       spot: [width('b', '2024-03-08', '6.5'), width('b', '2024-03-08', 9), width('b', '2024-03-05', '')],
     },
   ]
-  const { categories, series, bounds } = crackCurves(cracks)
+  const { categories, series, limits } = crackCurves(cracks)
   expect(categories).toEqual(['2024-03-01', '2024-03-05', '2024-03-08'])
   expect(series.map(({ name, data }) => [name, data])).toEqual([
     ['LF01', [0, null, 12]],
     ['LF02', [null, null, 6.5]],
   ])
-  expect(bounds).toEqual([0, 15])
+  expect(limits).toEqual([0, 15])
   expect(crackCurves([])).toMatchObject({ categories: [], series: [] })
 })
 

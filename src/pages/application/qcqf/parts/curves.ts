@@ -41,7 +41,7 @@ export function crackCurves(cracks: Crack[]): Curve {
     return { name: names[n]!, color: colourOf(n), data }
   })
   const [, most = 1] = limitsOf(series) ?? []
-  return { categories, series, bounds: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
+  return { categories, series, limits: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
 /** Curve of the last eight readings of a device. */
@@ -52,5 +52,5 @@ export function deviceCurve(rows: Row[]): Curve {
     String(monitortime ?? '')
       .slice(5, 10)
       .replace('-', '/')
-  return { categories: taken.map(label), series, bounds: limitsOf(series) }
+  return { categories: taken.map(label), series, limits: limitsOf(series) }
 }

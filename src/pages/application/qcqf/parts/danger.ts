@@ -108,7 +108,7 @@ async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
 
 export const dangerStore = (UNIFIEDCODE: string): FormStore =>
   newReportStore({
-    keptAs: `danger:${UNIFIEDCODE}`,
+    draftKey: `danger:${UNIFIEDCODE}`,
     moduleId: DANGER_MODULE_ID,
     blank: () => ({
       ...Object.fromEntries(FIELDS.map((field) => [field, ''])),

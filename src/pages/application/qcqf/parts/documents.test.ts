@@ -5,7 +5,7 @@ import { createForm } from '@/record/form/engine'
 import { RECORD_GONE } from '@/record/form/saving'
 import { documentsForm, documentsStore } from './documents'
 
-vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
+vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 
 /** Stand-in for the server: the plan and work card of one point, once they are saved. */
@@ -43,7 +43,7 @@ const ofPoint = { 'basic.UNIFIEDCODE': '5101', 'plan.UNIFIEDCODE': '5101', 'work
 test('a new plan whose save got no response keeps what a colleague has added since', async () => {
   const form = await opened('', { ...ofPoint, 'plan.ALARMSIGNAL': '长锣', 'plan.DISASTERTIME': '2024-05-06' })
   connection.lost = true
-  expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
+  expect(await form.save()).toMatchObject({ ok: false, noResponse: 'sent' })
   connection.lost = false
   Object.assign(onServer.plan!, { ALARMTEL: '1381', DISASTERTIME: '2024-05-06T00:00:00' })
   onServer.work!.RISKUNIT = '中队'
@@ -61,7 +61,7 @@ test.each([
   Object.assign(connection, { arrives: false, lost: true })
   await form.save()
   Object.assign(onServer, { plan: { GUID: 'theirs', UNIFIEDCODE: '5101', ALARMTEL: '1381' }, work: { GUID: 'theirs' } })
-  expect(await form.save()).toMatchObject({ ok: false, overtaken: true })
+  expect(await form.save()).toMatchObject({ ok: false, outdated: true })
   expect(save).toHaveBeenCalledTimes(1)
 })
 

@@ -232,13 +232,13 @@ const writtenIn = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
-export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormStore {
+export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
   const responses: Answer[] = []
   /** The point, and which documents it had when they were last read or saved. */
   let last = { code: UNIFIEDCODE, plan: false, work: false }
   return {
-    stored,
-    keptAs: `documents:${UNIFIEDCODE || 'new'}`,
+    onSaved,
+    draftKey: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
       if (!UNIFIEDCODE) return { record: combineRecords({ plan: blankPlan(), work: blankWork() }), isNew: true }
       const found = await readDocuments(UNIFIEDCODE, responses)
@@ -246,19 +246,19 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
       last = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
       return {
         record: inForm(found),
-        filled: combineRecords({ work: workFieldsOf(found.basic ?? {}) }),
+        prefilled: combineRecords({ work: workFieldsOf(found.basic ?? {}) }),
         isNew: !found.plan && !found.work,
       }
     },
-    async again() {
+    async reread() {
       const found = await readDocuments(last.code)
       if (!found || 'refused' in found) return found
       const isGone = (last.plan && !found.plan) || (last.work && !found.work)
       return { record: inForm(found), isNew: isGone }
     },
-    async save(record, { opened, made }) {
+    async save(record, { opened, existingKey }) {
       const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
-      if (opened.isNew && !made) {
+      if (opened.isNew && !existingKey) {
         const found = await readDocuments(plan.UNIFIEDCODE)
         if (!found) return notSent
         if ('refused' in found) return refused(found.refused)

@@ -5,7 +5,7 @@ import { createForm } from '@/record/form/engine'
 import { RECORD_GONE } from '@/record/form/saving'
 import { cardFromQuery, householdForm, householdStore } from './household'
 
-vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
+vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 
 const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
@@ -62,7 +62,7 @@ test('after a save without a response, the retry updates the new card and keeps 
   const first = await opened({ JBData, type: 'news' })
   Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })
   lost = true
-  expect(await first.save()).toMatchObject({ ok: false, silence: 'sent' })
+  expect(await first.save()).toMatchObject({ ok: false, noResponse: 'sent' })
   lost = false
   Object.assign(stored[1]!, { HOUSEHOLDNOTES: '先关电闸', ALARMTEL: '1381' })
 

@@ -141,9 +141,9 @@ const inputOf = (card: Row): Row =>
 const inForm = (saved: Row): Row => ({ ...saved, ...agesOf(saved) })
 
 export function householdStore(query: Query): FormStore {
-  const { card, filled } = cardFromQuery(query)
+  const { card, filled: prefilled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
-  let point = card.UNIFIEDCODE || filled.UNIFIEDCODE
+  let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
   /** The server version of the card: fields that the user has not changed are taken from it. */
   let latest: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
@@ -158,26 +158,26 @@ export function householdStore(query: Query): FormStore {
     return existing && { [BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
   }
   return {
-    keptAs: query.type === 'detail' ? '' : `household:${GUID || point}`,
+    draftKey: query.type === 'detail' ? '' : `household:${GUID || point}`,
     open: async () => ({
       record: { ...card, GUID },
-      filled,
+      prefilled,
       key: GUID,
       isNew: !GUID,
-      late: !GUID && point ? [existingKeys()] : [],
+      lateFields: !GUID && point ? [existingKeys()] : [],
     }),
-    async again() {
+    async reread() {
       const all = await cards(point)
       const current = all?.find((one) => one.GUID === GUID)
       latest = current ?? latest
       return all && { record: current && inForm(current), isNew: !current }
     },
-    async save({ [BEFORE]: _, ...record }, { opened, made }) {
+    async save({ [BEFORE]: _, ...record }, { opened, existingKey }) {
       const documents = unsaved ? await readDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
       if (!documents) return notSent
       if ('refused' in documents) return refused(documents.refused)
       const copied = copiedFrom(documents, unsaved)
-      const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || made }
+      const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || existingKey }
       // `UPDATETIME` is an input field like the others: keep a colleague's date if the user has not changed it.
       if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
       const reply = await qcqfApi.saveBZMB(hazardToken(), sent)

@@ -32,7 +32,7 @@ export const DANGER_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 
 interface Report {
-  keptAs: string
+  draftKey: string
   moduleId: string
   blank: () => Row
   /** `position`: `undefined` if the phone has not found it before the save. */
@@ -42,16 +42,16 @@ interface Report {
   late?: () => Promise<Row | undefined>
 }
 /** Store for a new report. The phone generates its key. */
-export function newReportStore({ keptAs, moduleId, blank, send, find, late }: Report): FormStore {
+export function newReportStore({ draftKey, moduleId, blank, send, find, late }: Report): FormStore {
   const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
-    keptAs,
-    onlyAdds: 'many',
-    photos: { moduleId, typeCode },
+    draftKey,
+    appendOnly: 'many',
+    photoTarget: { moduleId, typeCode },
     open: async (GUID) => ({
       record: { GUID, ...blank(), PHOTOS: [] },
       isNew: true,
-      late: [position, ...(late ? [late()] : [])],
+      lateFields: [position, ...(late ? [late()] : [])],
     }),
     async save({ at: position, ...record }, { at }) {
       const reply = await send(timed(record, at), position)

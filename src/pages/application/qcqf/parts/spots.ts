@@ -7,12 +7,12 @@ export interface SpotKind {
   /** First letters of the codes of such spots. */
   prefix: string
   name: string
-  about: string
+  description: string
   /** Label of the measured value in forms and views. */
   label: string
   field: string
   /** Message for an empty value. */
-  missing: string
+  missingMessage: string
   /** Label and field for the clarity of water: 1 is clear, 0 is not. */
   clarity?: { label: string; field: string }
 }
@@ -21,43 +21,43 @@ export const spotKinds: readonly SpotKind[] = [
   {
     prefix: 'DG',
     name: '地鼓',
-    about: '地面上鼓高度',
+    description: '地面上鼓高度',
     label: '地鼓高度(mm)',
     field: 'TODRUMHEIGH',
-    missing: '请输入地鼓高度！',
+    missingMessage: '请输入地鼓高度！',
   },
   {
     prefix: 'DL',
     name: '地裂',
-    about: '地面裂缝（缝宽间距）',
+    description: '地面裂缝（缝宽间距）',
     label: '地缝缝宽（标间距）(mm)',
     field: 'SLITWIDTH',
-    missing: '请输入地缝缝宽！',
+    missingMessage: '请输入地缝缝宽！',
   },
   {
     prefix: 'QL',
     name: '墙裂',
-    about: '墙壁裂缝（缝宽间距）',
+    description: '墙壁裂缝（缝宽间距）',
     label: '墙缝缝宽（标间距）(mm)',
     field: 'SLITWIDTH',
-    missing: '请输入墙缝缝宽！',
+    missingMessage: '请输入墙缝缝宽！',
   },
   {
     prefix: 'JS',
     name: '井水',
-    about: '井水水量、清浊度情况',
+    description: '井水水量、清浊度情况',
     label: '井水水量(mm)',
     field: 'WELLLEVEL',
-    missing: '请输入井水水量！',
+    missingMessage: '请输入井水水量！',
     clarity: { label: '井水清浊度', field: 'WELLVOICING' },
   },
   {
     prefix: 'QS',
     name: '泉水',
-    about: '泉水水量、清浊度情况',
+    description: '泉水水量、清浊度情况',
     label: '泉水水量(mm)',
     field: 'SPRINGAMOUNT',
-    missing: '请输入泉水水量！',
+    missingMessage: '请输入泉水水量！',
     clarity: { label: '泉水清浊度', field: 'SPRINGVOICING' },
   },
 ]

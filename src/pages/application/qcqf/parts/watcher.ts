@@ -71,12 +71,12 @@ const BLANK: Row = {
   ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
 }
 
-export const watcherStore = (stored: () => void): FormStore => {
+export const watcherStore = (onSaved: () => void): FormStore => {
   return {
-    keptAs: 'watcher:new',
-    onlyAdds: 'many',
+    draftKey: 'watcher:new',
+    appendOnly: 'many',
     open: async () => ({ record: { ...BLANK }, isNew: true }),
-    stored,
+    onSaved,
     save: async ({ REGION: _, ...person }) => outcomeOf(await qcqfApi.addQCQFR(hazardToken(), person)),
     find: ({ data: { OBSERVATIONPEOPLE, OBSERVATIONPHONE } }) =>
       findKeyInPages(
