@@ -2,7 +2,7 @@
  * Saves that the user does not wait for: they leave during a save or after it, fill in the next record or edit one from
  * the list. The response to the first save comes late, never, or after the phone has closed the app. Each record must
  * be stored once, and the user must not be asked about conflicts that nobody has caused. Steps are played at random, as
- * in chance.test.ts.
+ * in randomSaves.test.ts.
  */
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
