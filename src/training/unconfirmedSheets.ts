@@ -1,6 +1,6 @@
 /*
- * Marking sheets that were sent to the server without a response. Two people have signed them, so they stay on the
- * phone until the server confirms that it has them.
+ * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps them
+ * until the server confirms that it has them.
  */
 import { examiner } from '@/common/script/examiner'
 import { afterSignIn, isSignInOpen, createNotifier } from '@/common/script/sessionExpired'
@@ -20,11 +20,11 @@ import { refreshLists } from './parts/listCalls'
 
 const SHEET = 'pages/appraisal/detail/Operat'
 
-/** Message for a sheet that an earlier attempt had saved. */
+/** Message for a sheet that was already saved by an earlier attempt, although that attempt got no response. */
 export const ALREADY_SAVED = '此前已提交成功'
 const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 
-/** The marks that one attempt sent. */
+/** The marks that were sent by one attempt to save a sheet. */
 export type SentMarks = Pick<MarkingResult, 'missed' | 'seconds'> & { /** Name of the examinee. */ of: string }
 /** Unfinished input that the page of a marking sheet stores on the phone. */
 interface TypedSheet {
@@ -38,16 +38,13 @@ const itemsOf = (missed: string[]) => [...missed].sort().join()
 const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds'>) =>
   `${Number(seconds)}:${itemsOf(missed)}`
 /**
- * Whether a saved sheet came from one of these attempts: nobody else marks the same items in the same number of
- * seconds.
+ * Whether one of these attempts saved the sheet on the server. A sheet of another examiner would hardly have the same
+ * missed items and the same number of seconds.
  */
 export const isFromAttempts = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
   sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))
 
-/**
- * Message for the case that the server has other marks than the phone. It names both scores. '': the marks are the
- * same.
- */
+/** Returns a message with both scores if the server has other marks than the phone; '' if the marks are the same. */
 export function differentMarksMessage(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
   if (itemsOf(missed) === itemsOf(saved.missed)) return ''
   const scores = `${examinee}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
@@ -60,9 +57,7 @@ export interface UnconfirmedSheet {
 }
 /** Keys of the sheets that are being sent now. */
 export const sheetsBeingSent = new Set<string>()
-/**
- * Keys of the sheets whose marks don't count because the server has others. The user is reading the message about it.
- */
+/** Keys of the sheets for which the app is showing a message that the server has other marks than the phone. */
 const shownToUser = new Set<string>()
 
 async function unconfirmed(): Promise<UnconfirmedSheet[]> {
@@ -71,30 +66,31 @@ async function unconfirmed(): Promise<UnconfirmedSheet[]> {
     shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
-/** Sheets that got no response, are not being sent now, and can be sent again. */
+/** Returns the unconfirmed sheets that can be sent again, without those that are being sent now. */
 export const unconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
 
 const inTurn = makeQueue()
 /**
- * Asks the server for each unconfirmed sheet whether it has arrived. If it has, its photos are uploaded. If a colleague
- * has saved the sheet instead, they are deleted. `absent`: the sheets that the server doesn't have.
+ * Asks the server whether it has the unconfirmed sheets. Uploads the photos of a sheet that it has. Deletes the photos
+ * if a colleague has saved the sheet instead. `absent`: the sheets that the server doesn't have.
  */
 export const checkSentSheets = (messages: Messages) =>
   inTurn(async () => {
-    const tell = createNotifier()
+    const notify = createNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
     for (const { place, query, typed } of await unfinishedInputOn<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
-      // An open page of a sheet asks the server itself, also if it was opened meanwhile.
+      // Skip a sheet whose page is open: the page asks the server itself. The user may also open the page during the
+      // request.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
       const saved = readTrainingRecord(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
-      // Without a response for this sheet there will be none for the next.
+      // Stop at the first request without a response: the requests for the other sheets would get none, either.
       if (!saved) break
-      // Keep a sheet that the server refuses to return: two people have signed it.
+      // Keep a sheet that the server refuses to return: the examiner and the examinee have signed it.
       if (saved instanceof NoRecord || isOpen()) continue
       if (!saved.savedTime) {
         absent.push({ id: query.id, of: last.of })
@@ -111,34 +107,37 @@ export const checkSentSheets = (messages: Messages) =>
       )
       settled = true
       if (differenceMessage) {
-        // The phone may close the app before the user has read the message. Then the next start shows it again.
+        // Delete the sheet only after the user has read the message. If the phone closes the app before that, the next
+        // start shows the message again.
         shownToUser.add(query.id)
         await kept.set(place, { ...typed, files: [] })
-        void tell(differenceMessage, true).then(async (read) => {
+        void notify(differenceMessage, true).then(async (read) => {
           if (read) await kept.remove(place)
           shownToUser.delete(query.id)
         })
         continue
       }
-      if (!isOwn) void tell(`${last.of}的${SAVED_BY_COLLEAGUE}`)
+      if (!isOwn) void notify(`${last.of}的${SAVED_BY_COLLEAGUE}`)
       await kept.remove(place)
     }
     return { settled, absent }
   })
 
-/** A sign-out waits no longer than this for the server. */
+/** Longest time that a sign-out waits for the server. */
 const LOOKUP_TIMEOUT_MS = 3000
-/** Warning before a sign-out, which deletes unconfirmed sheets. '': there are none. */
+/** Returns a warning that a sign-out will delete unconfirmed sheets; '' if there are none. */
 export async function signOutWarning(messages: Messages): Promise<string> {
   await withTimeout(LOOKUP_TIMEOUT_MS, checkSentSheets(messages))
   const names = (await unconfirmed()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
 
-/** Keys of the sheets that the user was asked about since the app started. After that, only the lists show them. */
+/** Keys of the sheets that the user was asked about since the app started. The app asks only once about each sheet. */
 const offered = new Set<string>()
 let isAsking = false
-/** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
+/**
+ * Asks the user whether to send an unconfirmed sheet again. Called when the phone is online again, and after a sign-in.
+ */
 export async function offerToResend(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
@@ -147,8 +146,8 @@ export async function offerToResend(messages: Messages, open: (sheet: Unconfirme
   const { settled, absent } = await checkSentSheets(messages)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
-  // Don't ask on the examiner's own pages: their lists offer the sheet themselves, and the user may be marking the next
-  // person.
+  // Don't ask on the examiner's own pages: their lists already show the unconfirmed sheets, and the user may be marking
+  // another examinee.
   if (!first || isAsking || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
   isAsking = true
   offered.add(first.id)

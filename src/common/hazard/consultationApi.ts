@@ -5,14 +5,14 @@ import type { AddressBookEntry } from '@/common/training/assumedTraining'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
 
 export interface Consultation {
-  /** Key; '' for a new consultation. */
+  /** Key of the consultation; '' if it is new. */
   YJHSID: string
   /** Key of the group chat on the messaging service. */
   CHATID: string
   HSNAME: string
   HSTIME: string
   REMARKS: string
-  /** 1: ended. */
+  /** 1: the consultation has ended. */
   STATUS: number | string | null
   LONGITUDE: number | null
   LATITUDE: number | null
@@ -23,7 +23,7 @@ export interface Consultation {
   LEADINGFACTORS: string
 }
 export interface Person {
-  /** Key of the user, and their account on the messaging service. */
+  /** Key of the user. It is also the name of their account on the messaging service. */
   F_UserId: string
   F_RealName: string
 }

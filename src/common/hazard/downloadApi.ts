@@ -2,7 +2,7 @@ import { hazardPost, type HazardAnswer } from './hazardCall'
 import { body200 } from '@/common/script/request'
 import type { Reply, Row } from '@/platform/types'
 
-/** Records of a download, by the name of their type. */
+/** Downloaded records. Each property is a list, named after the type of its records, such as 任务下达 (tasks). */
 export type DataSet = Record<string, Row[]>
 
 /** Some servers send `null` for an empty list. */

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 
 interface Author {
   USERNAME: string
-  /** These two names are misspelt on the server. */
+  /** The server misspells the names of this field and of `DISTRCITNAME`. */
   DISTRCITCODE: string
   DISTRCITNAME: string
   TELEPHONE: string

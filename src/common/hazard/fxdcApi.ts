@@ -3,7 +3,7 @@ import { hazardGet } from './hazardCall'
 const riskSurvey = (table: string) =>
   hazardGet<[keyValue: string]>(`/api/TBL_FXDC_${table}Api/GetFormJson`, (keyValue) => ({ keyValue }))
 
-/** Risk surveys of hazard points. Each hazard kind has its own table, but slopes have none. */
+/** Risk surveys of hazard points. Each hazard kind has its own table, except slopes, which have no risk surveys. */
 export class fxdcApi {
   static GetLandSlipFormRisk = riskSurvey('LANDSLIP')
   static GetAvalancheFormRisk = riskSurvey('AVALANCHE')

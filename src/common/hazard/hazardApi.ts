@@ -12,7 +12,7 @@ export interface MediaFile {
   id: string
   /** File extension with its dot. */
   ExtName: string
-  /** Key of the link between the file and its record. `deleteDmt` deletes the file by it. */
+  /** Key of the link between the file and its record. `deleteDmt` takes this key. */
   businessID: string
 }
 /** Attachments of one record, each as "path;key;extension". The path is relative to the hazard back-end. */
@@ -58,13 +58,15 @@ export class hazardApi extends hazardCalls {
     '/api/TBL_HAZARDBASICINFO_YJApi/GetZHDPageListJson',
     (query) => ({ sidx: 'UNIFIEDCODE', queryJson: JSON.stringify(query) }),
   )
-  /** Saves the known fields of a report. `resultdata`: the key for the report's files. */
+  /**
+   * Saves only the `REPORT_FIELDS` of a report. `resultdata`: the key under which the files of the report are uploaded.
+   */
   static saveDisaster = hazardPost<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
     reportBody,
   )
-  /** Saves a report with all fields that it has. */
+  /** Saves all fields of a report, not only the `REPORT_FIELDS`. */
   static saveDisaster2 = hazardPost<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
@@ -121,7 +123,7 @@ export class hazardApi extends hazardCalls {
     UNIFIEDCODE,
     body,
   )
-  /** Returns the whole list, not a page of it. */
+  /** Returns all rows at once instead of one page. */
   static getbzbmlist = hazardPost<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),

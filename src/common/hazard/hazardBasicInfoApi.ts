@@ -2,7 +2,7 @@ import type { Row } from '@/platform/types'
 import { hazardFormApi } from './hazardFormApi'
 import { hazardList, hazardPost } from './hazardCall'
 
-/** Sends the whole query as the filter, including its sort column. */
+/** Sends the whole query as the filter. Its field `sidx` is also the sort column. */
 const sortedByQuery = (query: Row) =>
   ({ sidx: query.sidx, sord: query.sidx === 'MODIFYTIME' ? 'desc' : 'asc', queryJson: JSON.stringify(query) }) as const
 

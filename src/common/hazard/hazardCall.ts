@@ -1,6 +1,6 @@
 /*
- * Builds the calls of the hazard back-end. Unless stated otherwise, a call takes the token first, sends its keys in the
- * URL, and returns the body of a response with status 200.
+ * Functions that build the calls to the hazard back-end. By default, a call takes the token as its first argument,
+ * sends its keys in the URL, and returns the body of a response with status 200.
  */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
@@ -10,8 +10,8 @@ import { session } from '@/common/script/session'
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
 /**
- * Converts the response to what the call returns, like the readers beside `endpoint()` in
- * `src/common/script/request.ts`.
+ * Converts the response to the return value of the call. `src/common/script/request.ts` has several such functions, for
+ * example `body200`.
  */
 type Reader<R> = (r: Reply | undefined) => R
 export type HazardAnswer<T> = HazardResult<T> | undefined
@@ -21,7 +21,7 @@ const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
 const noKeys = (): Row => ({})
 const defaultReader = body200 as <R>(r: Reply | undefined) => R
 
-/** A GET call that finds a record. It takes the token and the keys of the record. */
+/** Builds a GET call that reads a record. The call takes the token and the keys of the record. */
 export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
   path: Path<A>,
   keys: Keys<A> = noKeys,
@@ -50,7 +50,7 @@ export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer
     reply: (r, ..._a) => read(r),
   })
 
-/** A call that saves a new record. It takes no token, but uses the one of the session. */
+/** Builds a call that saves a new record. The call has no argument for the token: it uses the token of the session. */
 export const hazardAdd = <T = Row>(path: string) =>
   endpoint<[record: T], HazardAnswer<SaveResult>>({
     method: 'POST',
@@ -62,8 +62,8 @@ export const hazardAdd = <T = Row>(path: string) =>
   })
 
 /**
- * A call for one page of a list. It takes the page, the page size and the token before its own arguments. `query`
- * returns the other fields of the request.
+ * Builds a call that reads one page of a list. The call takes the page number, the page size and the token before its
+ * own arguments. `query` returns the other fields of the request.
  */
 export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   method: 'GET' | 'POST',
@@ -79,21 +79,27 @@ export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Hazard
     reply: (r, ..._a) => read(r),
   })
 
-/** A call for one page of a list, as most lists need it. `query` returns the sort column and the filter. */
+/**
+ * Builds a call that reads one page of a list by POST, in descending order by default. `query` returns the sort column
+ * and the filter.
+ */
 export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   path: string,
   query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
   read?: Reader<R>,
 ) => hazardPaged<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
 
-/** For callers that need an object even without a response. `success`: whether the status was 200. `data`: the body. */
+/**
+ * Result of a call for callers that need an object even if there is no response. `success`: whether the status was 200.
+ * `data`: the body.
+ */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
 export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
   const { success, data } = callResult<T>()(r)
   return { success, data }
 }
 
-/** A call for one page of a list that expects the filter both in the URL and in the body. */
+/** Builds a call that reads one page of a list and sends the filter both in the URL and in the body. */
 export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
   endpoint<[page: number, rows: number, token: string, filter: Row], HazardAnswer<HazardPage<Row>>>({
     method: 'POST',

@@ -73,7 +73,7 @@ export class monitorRecordApi {
     'MONITORTIME',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  /** Saves a patrol of a debris flow. `resultdata`: its key. */
+  /** Saves a patrol of a debris flow. `resultdata`: the key of the patrol. */
   static addwaring = send<string>('SaveForm', NEW, (record) => ({
     ...only([...PATROL_FIELDS, ...DEBRIS_FLOW_FIELDS], record),
     GUID: '',
@@ -93,7 +93,7 @@ export class monitorRecordApi {
   /** `Result`: the patrol as JSON text. */
   static getDetail = read<[GUID: string], string>('GetFormJson', (keyValue) => ({ keyValue }))
 
-  // ---- called by no page
+  // ---- calls that no page uses
   static GetChartHistory = history
   static GetDisasterInfobyMonitor = list<[DISASTERNAME: string, PEOPLE: string]>(
     'GET',

@@ -5,8 +5,8 @@ import type { Row } from '@/platform/types'
 import { moveRanges, saveAndMoveRanges } from './moveRanges'
 
 /**
- * `failsAt`: number of the call at which the network fails. `arrives`: that call reaches the server, and only its
- * response is lost.
+ * `failsAt`: number of the call at which the network fails. `arrives`: whether that call still reaches the server, so
+ * that only its response is lost.
  */
 const network = { calls: 0, failsAt: -1, arrives: false, isDown: false }
 const server = { codes: ['old'], ranges: [] as Row[] }
@@ -79,9 +79,10 @@ const expectedCodes = (code: string) => [
   [code, undefined],
 ]
 
-test('ranges move to the new code of their point, whichever call the network fails at', async () => {
+test('drawn ranges get the new code of their point, even if the network fails during any of the calls', async () => {
   for (const arrives of [true, false])
-    // Call 0 saves the survey. If it doesn't arrive, the code stays, and no range has to move.
+    // Call 0 saves the survey. If that call doesn't reach the server, the point keeps its code, and no range has to
+    // change.
     for (let failsAt = arrives ? 0 : 1; failsAt < 12; failsAt++) {
       const [ranges, points] = [structuredClone(server.ranges), server.codes]
       Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })
@@ -96,7 +97,7 @@ test('ranges move to the new code of their point, whichever call the network fai
     }
 })
 
-test('ranges move to the newest code if it has changed twice', async () => {
+test('drawn ranges get the newest code of their point if the code changes twice', async () => {
   Object.assign(network, { failsAt: 0, arrives: true })
   await changeCode('old', 'new')
   await moveRanges()
@@ -106,7 +107,7 @@ test('ranges move to the newest code if it has changed twice', async () => {
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
-test('ranges stay if the save was refused, or if another point has the new code', async () => {
+test('drawn ranges keep their code if the server refuses the new code or another point has it', async () => {
   await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
   await moveRanges()
   expect(codes()).toEqual(expectedCodes('old'))

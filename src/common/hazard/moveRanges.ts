@@ -1,6 +1,7 @@
 /*
- * Moves the drawn ranges of a point to its new code. Ranges are stored under the code of their point, and only some
- * servers move them. The phone notes each code that changes online, and retries until the server has answered.
+ * Updates the drawn ranges of a point when the point gets a new code. Each range is stored with the code of its point,
+ * and only some servers update it. So the phone stores a note about each code change that is saved online, and retries
+ * until the server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
@@ -20,14 +21,14 @@ interface CodeChange {
   /** The survey with the new code was saved. */
   stored?: true
 }
-/** A survey that got no response may still arrive within this time. */
+/** A survey whose save got no response can still reach the server within this time. */
 const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
 
-/** Notes that a point gets another code. Call it before the survey is sent. */
+/** Stores a note that a point gets another code. Call this before the survey is sent. */
 async function noteCodeChange(from: string, to: string): Promise<void> {
-  // An earlier change may not be finished: its ranges go straight to the newest code.
+  // If the ranges of an earlier code change are not updated yet, they get the newest code directly.
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
     const earlier = await kept.get<CodeChange>(storageKey)
     if (earlier?.to === from) await kept.set(storageKey, { ...earlier, to })
@@ -36,8 +37,7 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
 }
 
 /**
- * Runs a save that may give a point another code, and then moves the point's ranges to that code. `from`: the code on
- * the server.
+ * Runs a save that may give a point another code, and then updates the point's ranges. `from`: the code on the server.
  */
 export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: string }>(
   from: string,
@@ -53,13 +53,15 @@ export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: st
   return outcome
 }
 
-/** The two tables of ranges: those that are under approval together with their record, and those of approved points. */
+/**
+ * The server has two tables of ranges: the first for records that are not approved yet, the second for approved points.
+ */
 const TABLES = [
   { read: rangeApi.GetHistoryLayer, save: rangeApi.SaveFormSH, key: 'GUID', names: ['SUBCODE', 'SJLYID'] },
   { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, key: 'SPATIALID', names: ['SUBCODE'] },
 ] as const
 
-/** Moves all ranges of a point. `false`: a call got no response. */
+/** Gives all ranges of a point its new code. Returns `false` if a call got no response. */
 async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {
@@ -67,7 +69,8 @@ async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTY
       if (!layer) return false
       for (const range of layer.Result?.resultdata ?? []) {
         const fields = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
-        // A range that was drawn for a report or a patrol keeps the key of that record as its source.
+        // `SJLYID` holds the code of the point, or the key of the report or patrol for which the range was drawn. Keep
+        // such a key.
         const codes = names.map((name) => [name, (range[name] ?? from) === from ? to : range[name]])
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
         const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
@@ -78,7 +81,7 @@ async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTY
   return true
 }
 
-/** Moves the ranges for one noted change. Returns whether it needs another try. */
+/** Updates the ranges for one stored code change. Returns whether to retry later. */
 async function retry(storageKey: string): Promise<boolean> {
   const change = await kept.get<CodeChange>(storageKey)
   if (!change) return false
@@ -88,11 +91,11 @@ async function retry(storageKey: string): Promise<boolean> {
   )
   if (!oldCode?.Success || !newCode?.Success) return true
   const point: Row | undefined = newCode.Result?.resultdata
-  // The point has moved if only its new code is in use. If the old code still is, the save has not arrived, and a point
-  // with the new code is another one.
-  const isMoved = point && !oldCode.Result?.resultdata
-  if (isMoved && !(await moveRangesOf(change, point))) return true
-  const isOver = isMoved || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
+  // The point has its new code if the server knows only the new code. If the server still knows the old code, the save
+  // has not arrived, and a point with the new code is a different point.
+  const hasNewCode = point && !oldCode.Result?.resultdata
+  if (hasNewCode && !(await moveRangesOf(change, point))) return true
+  const isOver = hasNewCode || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
   if (isOver) await kept.remove(storageKey)
   return !isOver
 }
@@ -103,5 +106,5 @@ const retrying = retryUntilDone(async () => {
   for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
-/** Resolves after one try for each change that is noted now. */
+/** Tries once to update the ranges for each stored code change, and then resolves. */
 export const moveRanges = retrying.next

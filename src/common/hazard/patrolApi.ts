@@ -3,8 +3,8 @@ import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 
 /**
- * A call for one page of the work list. After the token, only the second argument counts: the filter. The other two are
- * ignored.
+ * Builds a call that reads one page of the work list. The call takes three arguments after the token, but uses only the
+ * second one, the filter.
  */
 export const workListCall = (filter: (f: Row) => Row) =>
   hazardList<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
@@ -30,7 +30,7 @@ const saveRecord = hazardPost<[key: string, rec: Row]>(
   (_, rec) => rec,
 )
 
-/** Open and finished work, and the records of patrols. */
+/** Calls for lists of open and finished work, and for the records of patrols. */
 export const patrolApi = {
   WorkProgressCount: hazardPost<[], unknown>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount',
@@ -38,7 +38,7 @@ export const patrolApi = {
     () => undefined,
   ),
   getToDoList: workListCall((f) => workFilter('', f)),
-  /** Lists finished work, by all filters. */
+  /** Lists finished work. */
   getDoneList: workListCall((f) => workFilter('1', f)),
   GetEntityByTASKGUID: hazardGet<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
@@ -47,6 +47,6 @@ export const patrolApi = {
   GetDetail: hazardGet<[key: string], PatrolRecord | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
     keyValue,
   })),
-  /** An empty key saves a new record. */
+  /** Saves the record of a patrol. If the key is empty, the server creates a new record. */
   SaveEntityXC: (key: string, token: string, rec: Row) => saveRecord(token, key, rec),
 }

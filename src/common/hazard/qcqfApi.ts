@@ -16,8 +16,8 @@ const filteredList = (path: string, sidx: string) =>
   hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
 /**
- * A call for the records of one point. `data`: the page, the refusal of the server, or the client's message about a
- * failure.
+ * Builds a call that reads the records of one point. `data` of its result is the page, the server's response if it
+ * refused, or the client's error message.
  */
 const pointList = (path: string) =>
   hazardPaged(
@@ -49,7 +49,8 @@ export class qcqfApi extends qcqfCalls {
     (person) => person,
   )
   /**
-   * Saves the prevention plan and the card of a point. `resultdata`: the key of the plan as `a`, of the card as `b`.
+   * Saves the prevention plan and the card of a point. `resultdata.a`: key of the plan. `resultdata.b`: key of the
+   * card.
    */
   static QCQFSaveForm = hazardPost<[plan: Row, card: Row]>(
     `${BASIC}/QCQFSaveForm`,
@@ -59,7 +60,7 @@ export class qcqfApi extends qcqfCalls {
   static getJBEntity = hazardGet<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE)
   static getFZYAEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue)
   static getGZKEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue)
-  /** `resultdata`: the whole card. */
+  /** Saves the card of a household (避灾明白卡). `resultdata`: the whole card. */
   static saveBZMB = hazardPost<[card: Row]>(
     `${CARD}/SaveForm`,
     ({ GUID }) => ({ keyValue: GUID }),
@@ -84,7 +85,10 @@ export class qcqfApi extends qcqfCalls {
     '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
-  /** Lists macro patrols by the name of their point. The fields of their records are in lower case. */
+  /**
+   * Lists the macro patrols (宏观巡查, walks over the whole point) of a point by its name. Their field names are in lower
+   * case.
+   */
   static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
     (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
@@ -97,7 +101,7 @@ export class qcqfApi extends qcqfCalls {
     body,
   )
   static getjcdetail = hazardGet<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
-  /** Lists the macro patrols of a day, at any point. */
+  /** Lists the macro patrols (宏观巡查) of one day at all points. */
   static selecttime = hazardGet<[date: string], Row[]>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
     (MONITORTIME) => ({ queryJson: { MONITORTIME } }),

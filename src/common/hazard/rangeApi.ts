@@ -3,7 +3,7 @@ import type { RangeRecord } from '@/core/records'
 import { hazardGet, type HazardAnswer } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
-/** A call for the ranges on one layer that belong to one source record. */
+/** Builds a call that reads the ranges of one source record on one map layer. */
 const layer = (table: string) =>
   hazardGet<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
     `/api/${table}Api/GetDataLayer`,
@@ -12,7 +12,7 @@ const layer = (table: string) =>
       sjlyid,
     }),
   )
-/** A call that saves a range. An empty key saves a new one. */
+/** Builds a call that saves a range. If the key is empty, the server creates a new range. */
 const save = (operation: string) =>
   endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardAnswer<SaveResult>>({
     method: 'POST',
@@ -25,8 +25,8 @@ const save = (operation: string) =>
   })
 
 /**
- * Drawn ranges of hazard points: those that are under approval together with their record, and those of approved
- * points.
+ * Drawn ranges of hazard points. `GetHistoryLayer` and `SaveFormSH` are for records that are not approved yet,
+ * `GetLayer` and `SaveEntity` for approved points.
  */
 export class rangeApi {
   static GetHistoryLayer = layer('TBL_SPATIALINFO_HISTORY')

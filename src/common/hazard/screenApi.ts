@@ -4,14 +4,14 @@ import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
 
-/** A survey or screening project; the one without a parent ('' or '0') is the root of the list. */
+/** A survey or patrol project. The root of the list has no parent: its `parentId` is '' or '0'. */
 export interface ProjectNode {
   id: string
   value: string
   text: string
   count: number
   parentId: string
-  /** For a patrol project: '1' is running, '2' has ended. */
+  /** State of a patrol project. '1': running; '2': ended. */
   AttributeValue?: string
 }
 
@@ -33,7 +33,10 @@ export class screenApi extends screenCalls {
     sidx: 'UNIFIEDCODE',
     queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
   }))
-  /** Saves the declaration of a change or a write-off. `otherinfo` has more of what was saved. */
+  /**
+   * Saves the declaration of a change or a write-off. `otherinfo`: key of the survey record that belongs to the
+   * declaration.
+   */
   static SaveByXPC = hazardPost<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),
@@ -58,7 +61,7 @@ export class screenApi extends screenCalls {
   )
   static SubmitEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SubmitEntity', keyValue)
   static CommitSH = hazardPost<[key: string]>('/api/TBL_DECLAREApi/CommitSH', keyValue)
-  /** The current survey record of a point of any kind. */
+  /** Reads the current survey record of a point of any kind. */
   static GetYHDFormJson = hazardGet<[UNIFIEDCODE: string, tableCode: string], Row | null>(
     (_, table) => `/api/TBL_${table}Api/GetFormJson`,
     keyValue,

@@ -6,7 +6,8 @@ import { hazardApi } from './hazardApi'
 import { submitPatrol, submitPatrolByKey, refusedDeclarations, retryPendingSubmissions } from './submitPatrol'
 
 /**
- * The call at which the network fails: before the call reaches the server, or after, so that only its response is lost.
+ * The call during which the network fails. 'before': the call doesn't reach the server. 'after': only its response is
+ * lost.
  */
 let failure: [call: string, 'before' | 'after'] | undefined
 let isDown = false
@@ -42,7 +43,10 @@ vi.mock('./hazardApi', () => ({
     GetFlowList: mockCall('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
   },
 }))
-/** The declaration, and the point that already has its code. */
+/**
+ * `declaration`: fields of the patrol's declaration. `knownPoint`: the point that already has the code of the
+ * declaration.
+ */
 let declaration: Row = {}
 let knownPoint: Row | null = null
 vi.mock('./hazardBasicInfoApi', () => ({
@@ -75,7 +79,7 @@ beforeEach(async () => {
   await kept.clear('')
 })
 afterEach(() => void vi.useRealTimers())
-/** Retries as the next start of the app does once it is online. */
+/** Retries twice, like a phone on which the app starts offline and then goes online. */
 async function restartOnline() {
   await retryPendingSubmissions()
   isDown = false
@@ -86,10 +90,20 @@ const UNCONFIRMED = { ok: false, noResponse: 'sent' }
 const SENT_LATER = { ok: true, left: expect.any(String) }
 test.each([
   ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],
-  ['a patrol that did not arrive is submitted again by the user', ['submit', 'before'], UNCONFIRMED, 0],
-  ['the declaration of a patrol that arrived without a response is sent later', ['submit', 'after'], UNCONFIRMED, 1],
-  ['a declaration that did not arrive is sent later', ['commit', 'before'], SENT_LATER, 1],
-  ['a declaration that arrived without a response is not sent twice', ['commit', 'after'], SENT_LATER, 1],
+  ['the user can resubmit a patrol that did not reach the server', ['submit', 'before'], UNCONFIRMED, 0],
+  [
+    'the declaration is sent later if the server received the patrol but its response was lost',
+    ['submit', 'after'],
+    UNCONFIRMED,
+    1,
+  ],
+  ['a declaration that did not reach the server is sent later', ['commit', 'before'], SENT_LATER, 1],
+  [
+    'a declaration that reached the server is not sent twice, even if the response was lost',
+    ['commit', 'after'],
+    SENT_LATER,
+    1,
+  ],
 ] as const)('%s', async (_, fails, expected, approvals) => {
   failure = fails as typeof failure
   expect(await submitPatrol('r', 'd')).toMatchObject(expected)
@@ -102,9 +116,9 @@ test.each([
 
 test.each([
   ['a pending declaration that was approved meanwhile is not sent again', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
-  ['a pending declaration that its patrol no longer names is not sent', { DECLAREGUID: '' }, 'a', 0],
-  ['a pending declaration is not sent for another user of the phone', {}, 'b', 0],
-  ['a pending declaration is sent although an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
+  ['a pending declaration is not sent if its patrol no longer has a declaration', { DECLAREGUID: '' }, 'a', 0],
+  ['a pending declaration is not sent while another user is signed in', {}, 'b', 0],
+  ['a pending declaration is sent even if an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
 ])('%s', async (_, change, nextUser, approvals) => {
   failure = ['commit', 'before']
   await submitPatrol('r', 'd')
@@ -115,18 +129,18 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('a declaration that arrived without a response and was refused by its approval is not sent again', async () => {
+test('an unconfirmed declaration is not sent again after its approval has refused it', async () => {
   failure = ['commit', 'after']
   await submitPatrol('r', 'd')
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
   await restartOnline()
   expect(server.approvals).toBe(1)
-  // A user who submits the patrol now knows of the refusal.
+  // The user can still resubmit the patrol: by now they know that the approval refused it.
   expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(2)
 })
 
-test('a declaration that never arrived is sent later, also if earlier decisions could not be read', async () => {
+test("a declaration that did not reach the server is sent later, even if earlier decisions can't be read", async () => {
   Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
   vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
   failure = ['commit', 'before']
@@ -135,13 +149,13 @@ test('a declaration that never arrived is sent later, also if earlier decisions 
   expect(server.approvals).toBe(2)
 })
 
-test('a patrol whose declaration already has an approval is not submitted again', async () => {
+test('a patrol whose declaration is already approved is not submitted again', async () => {
   Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
   expect(await submitPatrolByKey('r')).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
 })
 
-test('a declaration that the server refused is sent again only by the user', async () => {
+test('a declaration that the server refused is sent again only when the user resubmits the patrol', async () => {
   server.refuses = '没有审批人'
   expect(await submitPatrol('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
   server.refuses = ''
@@ -155,28 +169,28 @@ test('a declaration that the server refused is sent again only by the user', asy
 })
 
 test.each([
-  ['a patrol with a change is submitted with its declaration', '2', 'd', true, 1],
-  ['a patrol of a new point is submitted with its declaration, also without an answer', '0', 'd', true, 1],
-  ['a patrol without a change is submitted without its earlier declaration', '1', 'd', true, 0],
-  ['a patrol without a change is submitted without a declaration', '1', '', true, 0],
-  ['a patrol whose change is not declared yet is not submitted', '2', '', false, 0],
-  ['a patrol with a write-off is not submitted while its declaration is that of a change', '3', 'd', false, 0],
-])('from a list, %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
+  ['a patrol that found a change is submitted with its declaration', '2', 'd', true, 1],
+  ['a patrol of a new point is submitted with its declaration, even if the user chose no result', '0', 'd', true, 1],
+  ['a patrol that found no change is submitted without its earlier declaration', '1', 'd', true, 0],
+  ['a patrol that found no change can be submitted without a declaration', '1', '', true, 0],
+  ['a patrol that found a change is not submitted before the change is declared', '2', '', false, 0],
+  ['a patrol that writes off its point is not submitted with the declaration of a change', '3', 'd', false, 0],
+])('submission from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await submitPatrolByKey('r')).toMatchObject({ ok })
   expect(server.approvals).toBe(approvals)
 })
 
 test.each([
-  ['a new point is declared', {}, null, 1],
+  ['sends the declaration of a new point', {}, null, 1],
   [
-    'a known point is not declared, although its declaration has another name and position',
+    'does not send the declaration of a known point, even if it has another name',
     {},
     { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
     0,
   ],
-  ['a point is not declared if its declaration is an earlier write-off', { STATETYPE: 'D' }, null, 0],
-])('from a list, without a change, %s', async (_, fields, existing, approvals) => {
+  ['does not send an earlier declaration that writes off the point', { STATETYPE: 'D' }, null, 0],
+])('submitting a patrol without a change %s', async (_, fields, existing, approvals) => {
   Object.assign(server, { ISYHDCHANGE: '1' })
   declaration = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...fields }
   knownPoint = existing
@@ -184,8 +198,9 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('from a list, the additional check gets the patrol and its declaration', async () => {
-  const against = async ({ ISYHDCHANGE }: Row, declared?: Row | null) => `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
-  expect(await submitPatrolByKey('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
+test('the additional check of a submission from a list gets the patrol and its declaration', async () => {
+  const additionalCheck = async ({ ISYHDCHANGE }: Row, declared?: Row | null) =>
+    `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
+  expect(await submitPatrolByKey('r', additionalCheck)).toMatchObject({ ok: false, message: '2 滑坡' })
   expect(server.STATUS).toBe('待巡查')
 })

@@ -1,7 +1,7 @@
 /*
  * Submits a patrol and then sends its declaration to the approval. Once the patrol is submitted, the user can't send
- * the declaration any more. So the phone notes the submission before it begins, and retries until the server has
- * answered.
+ * the declaration any more. So the phone stores a note about the submission before it begins, and retries until the
+ * server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
@@ -24,19 +24,19 @@ interface PendingSubmission {
   record: string
   declaration: string
   at: number
-  /** Decisions on the declaration, as text, at the time when it was last sent (`decisionsOn`). */
+  /** All decisions on the declaration at the time when it was last sent, as text from `decisionsOn`. */
   decided?: string
-  /** Reason why the server refused the declaration. The user is asked before it is sent again. */
+  /** Reason why the server refused the declaration. The app asks the user before it sends the declaration again. */
   refused?: string
 }
 
 export type SubmitResult =
-  | { ok: true; /** Shown together with the success. */ left?: string }
+  | { ok: true; /** Message to show after the success message. */ left?: string }
   | {
       ok: false
       message: string
       noResponse?: 'unsent' | 'sent'
-      /** Shown without a text that the submission failed. */ withoutPrefix?: true
+      /** Show `message` alone, without a text that the submission failed. */ withoutPrefix?: true
     }
 
 const SENT_LATER = '申请表会在有网络时自动送审。'
@@ -46,19 +46,19 @@ const UNSENT: SubmitResult = { ok: false, message: '', noResponse: 'unsent' }
 const UNCONFIRMED: SubmitResult = { ok: false, message: '', noResponse: 'sent' }
 /** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
 const REFUSED_STATUSES = ['2', '6']
-/** A patrol that got no response may still arrive within this time. */
+/** A patrol whose submission got no response can still reach the server within this time. */
 const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (record: string) => `owed:${session.userId()}:${record}`
 
-/** Runs submissions one after the other, so that a retry never sends one that is already on its way. */
+/** Runs submissions one after the other, so that a retry never repeats a submission that is still running. */
 const inTurn = makeQueue()
 
 interface SubmissionStatus {
   /**
-   * 'open': the patrol is not submitted. 'taken': it is submitted, and its declaration is still to be sent. 'over':
-   * nothing is left to send. 'returned': the declaration had arrived without a response, and its approval has refused
-   * it.
+   * 'open': the patrol is not submitted. 'taken': the patrol is submitted, but its declaration is not sent yet. 'over':
+   * nothing has to be sent any more. 'returned': the declaration reached the server although it got no response, and
+   * its approval has refused it since then.
    */
   state: 'open' | 'taken' | 'over' | 'returned'
   /** Name of the point in the declaration. */
@@ -67,8 +67,8 @@ interface SubmissionStatus {
   declared?: DeclarationRecord | null
 }
 /**
- * Returns all decisions on a declaration, of all its approvals, as text. '': the server can't say. `undefined`: no
- * response.
+ * Returns all decisions on a declaration, from all its approvals, as text. '': the server refused the request.
+ * `undefined`: no response.
  */
 async function decisionsOn(declaration: string, token: string): Promise<string | undefined> {
   const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
@@ -77,22 +77,22 @@ async function decisionsOn(declaration: string, token: string): Promise<string |
 }
 
 /**
- * Copies the status of an approval to the phone's list of points: a user who edits the point offline is warned that the
- * upload may be refused.
+ * Copies the status of an approval to the phone's list of points. A user who edits the point offline can then be warned
+ * that the server may refuse the upload.
  */
 function updateListedStatus(declared?: DeclarationRecord | null): void {
   const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
 
-/** Asks the server how far a submission has come. `undefined`: no response. */
+/** Reads the status of a submission from the server. `undefined`: no response. */
 async function findStatus(
   { record, declaration, decided }: PendingSubmission,
   token: string,
 ): Promise<SubmissionStatus | undefined> {
   const patrol = await user.GetDetail(token, record)
   if (!patrol?.Success) return undefined
-  // The patrol was edited after it was sent: it has another declaration now, or none.
+  // Don't send this declaration: the patrol was edited after it was sent, and now has another declaration or none.
   if (patrol.Result?.DECLAREGUID !== declaration) return { state: 'over' }
   const [tasks, declared, flow] = await Promise.all([
     user.getTaskDataSet(token, patrol.Result.TASKGUID),
@@ -100,14 +100,14 @@ async function findStatus(
     hazardApi.getBuzinesGuid(token, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
   ])
   if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
-  // The data set holds open tasks; some servers add finished ones.
+  // An open task means that the patrol is not submitted. Some servers return finished tasks, too.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { state: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
   if (!isAccepted(flow)) return { state: 'taken', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
-  // A refusal can come from an earlier approval, before the declaration was last sent. Only new decisions since then
-  // mean that it was refused again.
+  // The refusal may come from an earlier approval, before the declaration was last sent. The declaration was refused
+  // again only if there are new decisions since then.
   const decisions = decided && (await decisionsOn(declaration, token))
   if (decided && !decisions) return undefined
   return { state: decisions === decided ? 'taken' : 'returned', name }
@@ -130,8 +130,8 @@ async function sendDeclaration(storageKey: string, pending: PendingSubmission, t
 }
 
 /**
- * Status of a submission that the phone has no note of: a colleague may have submitted the patrol. `undefined`: no
- * response.
+ * Returns the status of a patrol for which the phone has no stored note. A colleague may have submitted the patrol.
+ * `undefined`: no response.
  */
 async function statusWithoutNote(declaration: string, token: string): Promise<'open' | 'over' | undefined> {
   const readOnlyReason = await whyPatrolReadOnly(token, declaration)
@@ -165,7 +165,7 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
 }
 
 /**
- * Statement that marks the patrol's task as done on the phone, as on the server. Otherwise the phone's list would ask
+ * SQL statement that marks the patrol's task as done in the phone database. Otherwise the phone's task list would ask
  * for a second patrol.
  */
 const taskDoneStatement = (record: string): Statement => ({
@@ -182,29 +182,34 @@ export async function submitPatrol(record: string, declaration: string): Promise
   return outcome
 }
 
-/** Submits a patrol of which only the key is known. `against` can return another reason not to submit it. */
+/**
+ * Submits a patrol of which only the key is known. `additionalCheck`: returns a message if the patrol must not be
+ * submitted.
+ */
 export async function submitPatrolByKey(
   record: string,
-  against?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
+  additionalCheck?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
 ): Promise<SubmitResult> {
   const patrol = await user.GetDetail(hazardToken(), record)
   if (!patrol) return UNSENT
   if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
-  // The patrol of a new point has a declaration whatever its answer is.
+  // The patrol of a new point has a declaration, whatever result the user chose.
   const declaration = String(DECLAREGUID ?? '')
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
-  const message = await against?.(patrol.Result, declared?.Result)
+  const message = await additionalCheck?.(patrol.Result, declared?.Result)
   if (message) return { ok: false, message, withoutPrefix: true }
-  // Submitting the patrol would finish its task, and nobody could file the missing declaration any more.
+  // Don't submit a patrol whose declaration is missing: that would finish its task, and the user could no longer add
+  // the declaration.
   if (needsDeclaration(ISYHDCHANGE) && !declaration)
     return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
   }
-  // The user changed the answer, and only one of the two records was saved after that.
+  // The patrol and its declaration contradict each other if the user changed the result and saved only one of the two
+  // records after that.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
     return { ok: false, message: MISMATCH, withoutPrefix: true }
@@ -212,7 +217,7 @@ export async function submitPatrolByKey(
 }
 
 // ---- retries
-/** Retries one submission. Returns whether it needs another try. */
+/** Retries one submission. Returns whether to retry again later. */
 async function retry(storageKey: string): Promise<boolean> {
   const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
   if (!pending || pending.refused !== undefined) return false
@@ -224,7 +229,7 @@ async function retry(storageKey: string): Promise<boolean> {
     return outcome.ok && !!outcome.left
   }
   if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
-  // If the patrol never arrived, the user can submit it again.
+  // Stop retrying a patrol that has not reached the server within the time limit: the user can resubmit it.
   const isOver =
     state === 'over' || state === 'returned' || (state === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
   if (isOver) await kept.remove(storageKey)

@@ -34,7 +34,7 @@ export class warningResultApi extends warningResultCalls {
     reply: body200,
   })
 
-  /** `Result` of the reply is the record as JSON text. */
+  /** `Result` is the record as JSON text. */
   static getdetail = hazardGet(
     '/api/TBL_QXYB_RESULT/GetFormJson',
     (keyValue: string) => ({ keyValue }),

@@ -1,7 +1,7 @@
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
-/** Hazard points by the records that they came from, and their write-offs. */
+/** Calls that find a hazard point by the record that it was created from, and the write-off of a point. */
 export class zhRelationApi {
   static GetList = hazardPost<[query: Row], Row[] | null>(
     '/api/TBL_ZHRELATION/GetList',

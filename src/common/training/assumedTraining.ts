@@ -23,10 +23,13 @@ export const assumedPaths = {
   message: '/api/msg/detail',
 } as const
 
-/** Name of the server parameter with the terms of service, as HTML, that a registration shows. */
+/** Name of the server parameter that holds the terms of service as HTML. The registration page shows them. */
 export const TERMS_PARAMETER = 'register.serviceTerms'
 
-/** Type for the stand-in back-end, which can import only types and repeats the paths. */
+/**
+ * Type of `assumedPaths`. The stand-in back-end can import only types, so it repeats the paths and checks them with
+ * this type.
+ */
 export type AssumedPaths = typeof assumedPaths
 
 /** Query key `category` of the notice list. */
@@ -65,7 +68,9 @@ interface Site {
 
 /** Clock-in state of one practical or theory class. */
 export interface ClockInRecord extends Site {
-  /** Key that a clock-in sends: for a practical class that of the booking, for a theory class its own. */
+  /**
+   * Key that a clock-in sends: the key of the booking for a practical class, the key of the class for a theory class.
+   */
   operReserveId: string
   /** '' before the clock-in */
   clockInTime: string
@@ -86,7 +91,7 @@ export interface ArrangeExaminer extends Site {
   endClockInTime: string
 }
 
-/** One subject of an examination that one person takes and an examiner scores. */
+/** An examinee in one subject of an examination, whom an examiner scores. */
 export interface Examinee {
   /** Key of the marking sheet. */
   id: string
@@ -94,9 +99,9 @@ export interface Examinee {
   idCard: string
   admissionNum: string
   subjectName: string
-  /** State of the examinee as the server words it, such as "可考评" or "理论未通过". */
+  /** State of the examinee as a text from the server, such as "可考评" or "理论未通过". */
   stateText: string
-  /** 1: may be scored now */
+  /** 1: the examinee can be scored now */
   eligible: Code
   /** '' until scored */
   score: Code
@@ -111,13 +116,13 @@ export interface MarkingItem {
   veto: Code
 }
 
-/** The part of a marking sheet that the examiner fills in and both people sign. */
+/** The part of a marking sheet that the examiner fills in. The examiner and the examinee sign it. */
 export interface MarkingResult {
   id: string
   /** Keys of the items that were missed. */
   missed: string[]
   score: number
-  /** Time from opening the sheet to saving it. */
+  /** Seconds from opening the sheet to saving it. */
   seconds: number
   /** Both signatures are pictures as data URLs. */
   examinerSignature: string
@@ -136,7 +141,7 @@ export interface Message {
   id: string
   title: string
   content?: string
-  /** Topic: 'ExamarrangeStudent', 'Examine', or one of the two below. */
+  /** Topic of the message. */
   module: 'ExamarrangeStudent' | 'Examine' | 'Certificate' | 'Transcript' | string
   sendTime: string
   isRead: Code
@@ -150,7 +155,7 @@ export interface AddressBookEntry {
   F_DepartmentName: string
 }
 
-/** Page query of the clock-in page. */
+/** Query parameters of the clock-in page. */
 export interface ClockInQuery {
   kind: 'practical' | 'theory' | 'examiner'
   id: string

@@ -10,7 +10,8 @@ export function ageOf(birthday: unknown, today = new Date()): number | undefined
 }
 
 /**
- * Reads gender (0 = 男, 1 = 女), birthday and age from an identity number. `undefined`: it doesn't have 18 characters.
+ * Reads gender (0 = 男, 1 = 女), birthday and age from an identity number. `undefined`: the number doesn't have 18
+ * characters.
  */
 export function readIdentityNumber(
   number: string,

@@ -1,4 +1,5 @@
-/* Checks of personal data and new passwords. Each returns a message for the user; `undefined`: the data is valid. */
+/* Checks of personal data and new passwords. Each function returns a message for the user; `undefined`: the data is
+   valid. */
 import { register } from '@/common/script/register'
 import { session } from '@/common/script/session'
 import { NETWORK_ERROR } from '@/common/script/submit'
@@ -18,7 +19,7 @@ export async function identityError(fullName: string, idCard: string): Promise<s
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 
-/** Checks a new password, which the user typed twice. Blanks at the start and the end are ignored. */
+/** Checks a new password, which the user typed twice. Ignores spaces at the start and the end. */
 export function passwordError(password: string, again: string): string | undefined {
   if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
   return password.trim() === again.trim() ? undefined : '两次输入密码不一致'

@@ -19,7 +19,7 @@ export interface kpyInfo extends Row {
   userId?: string
   name?: string
   picturePath?: string
-  /** "0" in post, "1" left */
+  /** "0": works as an examiner; "1": no longer an examiner */
   status?: string
 }
 export interface DictionaryItem {

@@ -1,6 +1,6 @@
 /*
- * Builds the calls of the training back-end. A call takes the credentials and a record, and returns the body of the
- * response whatever its status is.
+ * Builds the calls to the training back-end. A call takes the credentials and a record, and returns the body of the
+ * response, whatever the HTTP status is.
  */
 import { body, endpoint } from '@/common/script/request'
 import type { ApiResult, Credentials } from '@/common/types'

@@ -116,7 +116,7 @@ export interface TrainSignup {
   status: Code
   theoryTrainTimeText: string
   operTrainTimeText: string
-  /** '' while not rated */
+  /** The trainee's rating of the training; '' before they have rated it */
   pf: Code
 }
 
@@ -181,7 +181,7 @@ export interface SignupConfirmation {
   contactPhone: string
   /** Items separated by '；' */
   qualAuditDesc: string
-  /** Sent back unchanged. */
+  /** The client sends this list back unchanged. */
   certList: unknown[]
   bjInvitationCode?: string
 }
@@ -223,7 +223,7 @@ export interface CertificateRecord {
   certificateObjectName: string
   operTypeName: string
   certificateNumber: string
-  /** The period of validity, despite its name. */
+  /** The whole period of validity, not only its start. */
   startDate: string
   reviewTime: string
 }

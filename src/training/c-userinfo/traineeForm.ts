@@ -89,7 +89,7 @@ export const traineeChecks = [
   async (r: temuserinfo) => (isResident(r) ? identityError(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
-/** Converts the form's record to what the server stores: `regionText` is only for the form. */
+/** Converts the form's record to what the server stores. Only the form uses `regionText`. */
 export const traineeToSend = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
   ...record,
   realName: record.realName?.trim(),

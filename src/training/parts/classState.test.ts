@@ -7,18 +7,24 @@ it.each([
   ['09:00:00', '已开始', true],
   ['11:59:59', '已开始', true],
   ['12:00:00', '已结束', false],
-])('at %s a class from 9 to 12 has the state %s, and clocking in is the next step: %s', (time, state, next) => {
-  const times = { startTime: '2024-05-01 09:00:00', endTime: '2024-05-01 12:00:00' }
-  const now = Date.parse(`2024-05-01T${time}+08:00`)
-  expect(classState(times, now)).toBe(state)
-  expect(isToClockIn(times, now)).toBe(next)
-})
+])(
+  'at %s, a class from 9:00 to 12:00 has the state %s, and the app suggests clocking in: %s',
+  (time, state, suggested) => {
+    const times = { startTime: '2024-05-01 09:00:00', endTime: '2024-05-01 12:00:00' }
+    const now = Date.parse(`2024-05-01T${time}+08:00`)
+    expect(classState(times, now)).toBe(state)
+    expect(isToClockIn(times, now)).toBe(suggested)
+  },
+)
 
 it.each([
   [3, '11:59:59', true],
   ['3', '12:00:00', false],
   ['', '23:00:00', true],
-])('for a class from 9 with %j hours and no end time, clocking in is the next step at %s: %s', (hours, time, next) => {
-  const now = Date.parse(`2024-05-01T${time}+08:00`)
-  expect(isToClockIn({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(next)
-})
+])(
+  'for a class that starts at 9:00 and lasts %j hours, the app suggests clocking in at %s: %s',
+  (hours, time, suggested) => {
+    const now = Date.parse(`2024-05-01T${time}+08:00`)
+    expect(isToClockIn({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(suggested)
+  },
+)

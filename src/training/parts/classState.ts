@@ -2,7 +2,7 @@ import type { Code } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 
 const HOUR = 60 * 60 * 1000
-/** Time before the start of a class from which it is shown as starting soon. */
+/** A class is shown as starting soon when it starts within this time. */
 const SOON = HOUR
 
 interface Times {

@@ -1,6 +1,6 @@
 /*
- * Names for the codes in training records. The same code can have different names in different kinds of records, so
- * each has its own table.
+ * Names for the codes in training records. The same code can have different names in different types of records, so
+ * each type has its own table.
  */
 import type { ExamineSignup, TrainClass } from '@/common/training/trainingRecords'
 import type { CardLine } from '@/components/list/RowCard.vue'
@@ -68,7 +68,7 @@ export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.som
 /** Text for an amount of money; '' if the amount is missing. */
 export const money = (amount: unknown): string => (sameCode(amount, '') ? '' : `￥${String(amount)}`)
 
-/** Lines of a card, from texts by their label. */
+/** Converts an object with labels as keys to the lines of a card. */
 export const linesOf = (texts: Record<string, unknown>): CardLine[] =>
   Object.entries(texts).map(([label, text]) => ({ label, text }))
 

@@ -4,7 +4,7 @@ import { openPages } from '@/platform/pages'
 import { outcomeOf, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
-/** Converts the response of a call to one page of a list. `undefined`: no response. */
+/** Waits for a call that reads a page of a list, and returns that page. `undefined`: no response. */
 export async function pageOfList<T>(
   call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
@@ -26,7 +26,10 @@ export async function readAllPages<T>(
   }
 }
 
-/** Reads one page of notices. They need the client credential from the settings, but no sign-in. */
+/**
+ * Reads one page of notices, also for users who are not signed in. The call uses the client credential from the
+ * settings.
+ */
 export async function readNotices(page: number, size: number) {
   await settingsReady()
   return pageOfList(mainHome.getNotice(systemConfig.gdToken, page, size))
@@ -35,6 +38,6 @@ export async function readNotices(page: number, size: number) {
 /** Reloads the lists of all open pages, after a change that they may show. */
 export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
 
-/** Outcome of a save, from the response of the training back-end. */
+/** Converts the training back-end's response to a save to the outcome that a form expects. */
 export const saveOutcome = (reply: ApiResult | undefined): Outcome =>
   reply && !reply.success ? refused(reply.msg) : outcomeOf(reply)

@@ -1,8 +1,8 @@
 import type { MarkingItem } from '@/common/training/assumedTraining'
 
 /**
- * Score of an examinee: 100 minus the points of the missed items, but not below 0. A missed veto item makes the score
- * 0.
+ * Returns the score of an examinee: 100 minus the points of the missed items, but at least 0. If a veto item was
+ * missed, the score is 0.
  */
 export function scoreOf(items: MarkingItem[], missed: string[]): number {
   const missedItems = items.filter((item) => missed.includes(item.id))
@@ -10,6 +10,6 @@ export function scoreOf(items: MarkingItem[], missed: string[]): number {
   return Math.max(0, 100 - missedItems.reduce((sum, item) => sum + Number(item.points), 0))
 }
 
-/** Minutes and seconds, such as "3:05". */
+/** Converts seconds to minutes and seconds, such as "3:05". */
 export const timerText = (seconds: number) =>
   `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`

@@ -1,4 +1,4 @@
-/* Gender, region and age for the profile forms of trainees and examiners. */
+/* Helpers for gender, region and age in the profile forms of trainees and examiners. */
 import { ageOf, readIdentityNumber } from '@/common/training/identity'
 import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
@@ -28,12 +28,14 @@ export const regionText = (r: Row): string =>
   [r.provincename, r.cityname, r.countyname].map((name) => name ?? '').join('')
 
 /**
- * Gender, birthday and age, from the number of a resident identity card. `birthday`: name of the record's field for the
- * birthday.
+ * Reads gender, birthday and age from the number of a resident identity card. `birthday`: name of the record's field
+ * for the birthday.
  */
 export function identityFields(number: unknown, birthday: string): Row {
-  const facts = readIdentityNumber(String(number ?? ''))
-  return facts ? { gender: String(facts.gender), [birthday]: facts.birthday, ...ageField(facts.birthday) } : {}
+  const identity = readIdentityNumber(String(number ?? ''))
+  return identity
+    ? { gender: String(identity.gender), [birthday]: identity.birthday, ...ageField(identity.birthday) }
+    : {}
 }
 export function ageField(birthday: unknown): Row {
   const age = ageOf(birthday)

@@ -1,6 +1,6 @@
 /*
- * What the profile forms of trainees and examiners need beyond other forms: special rows, and a store that sends their
- * records.
+ * Parts for the profile forms of trainees and examiners: rows for a photo and an SMS code, and a store that sends the
+ * profile.
  */
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
@@ -15,7 +15,7 @@ import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
 
 /**
- * Options from a list of the training back-end. If the server refuses it, there are no options. If there is no
+ * Options from a list of the training back-end. If the server refuses the request, there are no options. If there is no
  * response, the form offers to retry.
  */
 export const serverOptions = <T>(
@@ -31,7 +31,10 @@ export const serverOptions = <T>(
 })
 const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
-/** Options from a code list. `flatOptions` is for lists that the server returns without levels, `treeOptions` for the others. */
+/**
+ * Options from a code list of the server: `flatOptions` for a list without levels, `treeOptions` for a list that is a
+ * tree.
+ */
 export const flatOptions = (code: string) =>
   serverOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
 export const treeOptions = (code: string) =>
@@ -53,7 +56,10 @@ export const photoRow = (label: string, field: string) => customRow(PhotoRow, la
 export const smsCodeRow = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
   customRow(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
 
-/** A form that consists of one card. If the phone has closed the app, the input is restored without a question. */
+/**
+ * Builds the table of a profile form, which has a single card. If the phone closes the app, the form restores the input
+ * without asking the user.
+ */
 export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
   sections: [{ title: '', rows }],
   layout: 'cards',
@@ -66,8 +72,8 @@ export interface ProfileCalls<R extends object> {
   /** Reads the record from the server. `undefined`: no response. */
   load(): Promise<R | NoRecord | undefined>
   /**
-   * Checks that run one after the other before the record is sent. Each resolves with an error message if the record is
-   * wrong.
+   * Checks that run one after the other before the record is sent. A check resolves with an error message if the record
+   * is invalid.
    */
   ask?: ((r: R) => Promise<string | undefined>)[]
   /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */
