@@ -20,8 +20,8 @@ import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
 
 /**
- * Sends pending files, declarations and ranges, and offers to finish marking sheets and downloads that were
- * interrupted.
+ * Uploads what is still pending (files, declarations, drawn ranges), and offers to finish marking sheets and downloads
+ * that were interrupted.
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
@@ -42,7 +42,7 @@ async function resumePendingWork(): Promise<void> {
   await bindLeft(messages)
 }
 
-/** All windows share one session: this one reloads when another one has signed a user in or out. */
+/** Reloads this window after a user has signed in or out in another window, because all windows share one session. */
 function watchOtherWindows(): void {
   const check = () => {
     if (!session.pagesBelongToOther(pages.stack.map(({ route }) => route))) return
@@ -50,17 +50,17 @@ function watchOtherWindows(): void {
     location.reload()
   }
   addEventListener('storage', check)
-  // A window in the background may have missed the event.
+  // Check again when this window becomes visible: in the background it may have missed the event.
   document.addEventListener('visibilitychange', () => document.hidden || check())
 }
 
-/** A page on which the user stays for this time has come to rest, and background work may start. */
+/** Background work starts when the user has stayed on a page for this time. */
 const REST_MS = 1500
 
 /** Updates the number of pending uploads that is shown above the tabs and in the hazard hub. */
 function updatePendingCount(): void {
   const COUNT_ROUTES = ['pages/index', 'pages/application/application']
-  // The first count loads much code.
+  // Delay the first count, because it loads much code.
   let delay = REST_MS
   const count = () =>
     setTimeout(() => {
@@ -68,14 +68,14 @@ function updatePendingCount(): void {
       if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countPendingUploads()
     }, delay)
   watch(() => [hub.shown, pages.stack.at(-1)], count, { immediate: true })
-  // Count again after a save, which may end after its page was left.
+  // Count again after a save, which can end after the user has left the page.
   bus.on('disasterAddSuccess', count)
 }
 
 interface Style {
   /** The page works offline. */
   offline?: true
-  /** The page needs the hazard side. Nearly all of these pages lead to a map. */
+  /** The page needs the hazard back-end. Nearly all of these pages lead to a map, so the maps are preloaded. */
   hazard?: true
 }
 export function startAfterFirstPage(app: App, styleOf: (route: string) => Style): void {
@@ -84,11 +84,12 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   enableKeyboardAnswers()
   restoreAfterReload()
   watchOtherWindows()
-  // Load the code that a sign-out needs, so that an offline sign-out also clears everything for the next user.
+  // Load the code of the sign-out in advance. Offline it could not be loaded, and the user's data would stay on the
+  // phone.
   import('./common/script/temporaryFiles').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)
   setUpLocalTables(app)
-  // The app may have been closed right after a sign-in.
+  // Finish storing a sign-in that was interrupted because the app was closed.
   void storeRecentSignIns()
   setAddressService(findAddress)
   watchNetwork({
@@ -99,7 +100,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   updatePendingCount()
   addEventListener('online', () => void resumePendingWork())
   watch(
-    // Another token means another sign-in, after an expired session as well as after offline work.
+    // This value changes with every sign-in and every return from offline work.
     () => session.mode === 'online' && session.isOpen() && session.trainingCredentials().BladeAuth,
     (signedIn) => signedIn && resumePendingWork(),
     { immediate: true },
@@ -113,6 +114,6 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
     },
     { immediate: true },
   )
-  // The app was restarted during the face check, and the registration was not restored.
+  // Delete a registration that waited for the face check, unless its page was restored after a restart.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void clearRegistration()
 }

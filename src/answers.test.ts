@@ -1,5 +1,5 @@
-/* Servers send the same content in different forms. A refusal has to stay a refusal, and a missing response must not
-   look like an answer. */
+/* Checks that the app understands each form in which the servers send the same content, and takes neither a refusal
+   nor a missing response for a success. */
 import { expect, test, vi } from 'vitest'
 import { readWrappedPage, readPage } from '@/common/script/request'
 import { saveOnServer } from '@/hazard/records'
@@ -42,7 +42,7 @@ test.each([
   expect(readPage(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
   expect(readWrappedPage(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
 })
-test('an empty list of the training side or of one hazard point, sent as `null`', async () => {
+test('an empty list that the training side sends as `null` is read as an empty list', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
   expect(await pageOfList(Promise.resolve(reply as never))).toEqual(none)
   expect(await pageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
@@ -54,7 +54,7 @@ test('an empty list of the training side or of one hazard point, sent as `null`'
   expect((await qcqfApi.getdzzhsc(1, 10, 't', '', '')).data).toEqual(refusal)
 })
 
-test('the record sets for the phone contain a list for each name, although the server sends `null` for an empty one', async () => {
+test('a downloaded list that the server sends as `null` is read as an empty list', async () => {
   server.answer = { Success: true, Result: { 任务下达: null, 核查: [{ SBSJ: '2024-03-05T08:09:10' }] } }
   const sets = { 任务下达: [], 核查: [{ SBSJ: '2024-03-05 08:09:10' }] }
   expect(await downloadApi.getHCDataSet('t', 'key')).toEqual({ Success: true, Result: sets })
@@ -62,7 +62,7 @@ test('the record sets for the phone contain a list for each name, although the s
   expect(await downloadApi.getHCDataSet('t', 'key')).toEqual(refusal)
 })
 
-test('the response to a successful save may contain no result', async () => {
+test('a save succeeds even if the response contains no result', async () => {
   const save = (key = 'key') => saveOnServer(hazardKinds[0]!, 'base', key, { UNIFIEDCODE: 'c' }, 'c')
   server.answer = { Success: true, Result: null }
   expect(await save()).toEqual({ ok: true, keys: ['key'] })

@@ -28,7 +28,7 @@ export interface Endpoint<A extends unknown[], R> {
   /** Sends only the token, and does not open the sign-in page when the session has expired. */
   unwatched?: true
   as: (...a: A) => Credentials | undefined
-  /** Turns the response into the result of the call. The readers beside `endpoint()` do this. */
+  /** Converts the response to the result of the call. src/common/script/request.ts has functions for this. */
   reply: (r: Reply | undefined, ...a: A) => R
 }
 
@@ -59,7 +59,7 @@ export interface HazardPage<T> {
   page: number
 }
 export interface SaveResult {
-  /** 1 = done. */
+  /** 1: the server has done what was requested. */
   type: number
   message: string
   /** The new key, several keys joined with ",", or the record. */
@@ -86,24 +86,24 @@ export interface UserInfo {
 }
 export interface Session {
   /**
-   * Read from the stored `isOnline`: 1, 2, or anything else. This is not the phone's connectivity. Reactive, because it
-   * may change while pages are open.
+   * 'out': no user is signed in. The mode is read from the stored `isOnline` (1, 2, or anything else), and is not the
+   * state of the phone's network. It is reactive, because it may change while pages are open.
    */
   readonly mode: 'online' | 'offline' | 'out'
   user(): UserInfo
-  /** `userID`, else `userId`, else the stored `user_id`. */
+  /** Id of the user: `userID`, or else `userId`, or else the stored `user_id`. */
   userId(): string
   /** Credentials for the training side, read from the storage at each call. */
   trainingCredentials(): Credentials
   hazardCredentials(): Credentials
   /**
-   * Call this before a sign-in. The returned function says whether no other sign-in has succeeded since then: if one
-   * has, a late response must not open the session.
+   * Call this before a sign-in. The returned function returns `false` after another sign-in has succeeded. A late
+   * response must not open the session then.
    */
   watchSignIn(): () => boolean
   /**
-   * Opens the session from a token reply, and then the home page from the page `by`. For a later offline sign-in it
-   * also stores the password's `hash` and the account name as the user `typed` it.
+   * Opens the session from a token reply, and then the home page. `by`: the page on which the user signs in. `hash` and
+   * `typed`: the password's hash and the account name that the user typed, stored for a later offline sign-in.
    */
   signIn(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
   /** At the start of the app: finishes a sign-out that was interrupted. */
@@ -121,8 +121,8 @@ export interface Session {
    */
   signInWithToken(): Promise<boolean>
   /**
-   * After the phone had closed the app and its pages were restored. If only the home page is open, this checks the
-   * network like any start.
+   * Call this when the pages of a closed app were restored. If only the home page is open, this checks the network like
+   * any start.
    */
   onAppRestored(): Promise<void>
   /** Whether a user is signed in, as far as this phone knows. */
@@ -133,11 +133,14 @@ export interface Session {
   canGoOnline(): boolean
   /** Opens an offline session for a user who has signed in on this phone before. */
   signInOffline(account: string, password: string): Promise<boolean>
-  /** Whether the hazard record and the dictionaries are there. Requests them again if that has failed. */
+  /**
+   * Resolves with whether the phone has the hazard record and the dictionaries. Requests them again if an earlier
+   * request has failed.
+   */
   hazardReady(): Promise<boolean>
   /**
-   * Waits until the hazard side has identified the user, at most `patience` milliseconds. For calls that need only its
-   * token.
+   * Waits until the hazard side has identified the user, at most `timeoutMs` milliseconds. For calls that need only the
+   * hazard token.
    */
   waitForHazardUser(patience?: number): Promise<void>
   /**
@@ -153,7 +156,7 @@ export interface Session {
 export interface Dictionary {
   /** Entries in the order of the dictionary. */
   options(code: string): Option[]
-  /** '' if the key is unknown. 1 and '1' are one key. */
+  /** '' if the key is unknown. 1 and '1' are the same key. */
   name(code: string, key: unknown): string
   /** 'A,C' -> '甲,丙' */
   names(code: string, keys: unknown): string
@@ -168,7 +171,7 @@ export interface Refusal {
   total?: undefined
 }
 export interface ListSource<Q, T> {
-  /** `undefined`: no response. As after a refusal, the rows stay and the user can retry. */
+  /** `undefined`: no response. As after a refusal, the list keeps its rows and the user can retry. */
   load(q: { page: number; size: number; filter: Q }): Promise<Listed<T> | undefined>
   /** Rows per page, 10 by default. 'whole': one call returns the whole list. */
   size?: number | 'whole'

@@ -1,4 +1,4 @@
-/** In metres. A position with at least this error gets a warning. */
+/** A position whose possible error is at least this large gets a warning. */
 const INACCURATE_FROM_METRES = 100
 
 /** A warning with the possible error of a position; '' for an accurate one. */

@@ -1,8 +1,8 @@
 import dayjs from 'dayjs'
 
 /**
- * Reads a date as users here write it ("2024-02-25", "2024/02/25 09:00:00") in local time; JavaScript's own parser
- * reads some of these as UTC. `undefined`: not a date, or a day that the calendar doesn't have.
+ * Reads a date as users here write it ("2024-02-25", "2024/02/25 09:00:00") in local time. JavaScript's own parser
+ * reads some of these as UTC. `undefined`: the text is no date, or the calendar doesn't have this day.
  */
 export function localDate(value: unknown): Date | undefined {
   if (value instanceof Date || typeof value === 'number') {
@@ -18,17 +18,20 @@ export function localDate(value: unknown): Date | undefined {
   return date.toDate()
 }
 
-/** The moment of a time from a back-end. Both back-ends write China's time, whatever time zone the phone is in. */
+/**
+ * Converts a time from a back-end to a `Date`. Both back-ends send China's time, whatever time zone the phone is in.
+ */
 export function serverTime(value: unknown): Date | undefined {
   const localText = timeText(value)
   return localText ? new Date(`${localText.replace(' ', 'T')}+08:00`) : undefined
 }
 
-/** Matches the whole text, because a remark may begin with a date. */
+/** Matches a text only if all of it is a date: a remark may begin with a date, too. */
 const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
 const WITHOUT_SECONDS = /^[^:]+:\d{1,2}$/
 /**
- * Whether the server returned the time that was sent. Each server writes times in its own way, some without seconds.
+ * Whether a time that the server returned is the time that was sent to it. Each server has its own format, some without
+ * seconds.
  */
 export function isSameTime(received: unknown, sent: unknown): boolean {
   const [a, b] = [received, sent].map((value) => String(value ?? '').trim()) as [string, string]
@@ -39,10 +42,10 @@ export function isSameTime(received: unknown, sent: unknown): boolean {
 /** Removes the time from a date: servers send days with a meaningless time. Other text stays unchanged. */
 export const withoutTime = (text: string): string => text.replace(/^(\d{4}([-/])\d{1,2}\2\d{1,2})[ T].*/, '$1')
 
-/** 2024-03-05; '' for an unreadable date. */
+/** Formats a date as 2024-03-05; '' for an unreadable date. */
 export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')
 
-/** 2024-03-05 08:09:10; '' for an unreadable date. */
+/** Formats a date as 2024-03-05 08:09:10; '' for an unreadable date. */
 export const timeText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD HH:mm:ss')
 
 function format(value: unknown, pattern: string): string {

@@ -25,6 +25,6 @@ test('even very long texts are parsed quickly', () => {
   const startedAt = performance.now()
   for (const part of ['1', ' ', '1 ', "'", '°', 'E'])
     for (const end of ['', 'x']) readDegrees('103' + part.repeat(100_000) + end, 180)
-  // Generous for a busy machine; a regular expression that backtracks takes 5 s for each text.
+  // This limit is generous for a busy machine. A regular expression that backtracks takes 5 s for each text.
   expect(performance.now() - startedAt).toBeLessThan(3000)
 })

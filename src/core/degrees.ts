@@ -9,7 +9,7 @@ const SIGN_VARIANTS: [written: RegExp, sign: string][] = [
   [/\s+/g, ' '],
   [/ ?([-+:°'"]) ?/g, '$1'],
 ]
-/** Converts full-width characters, which a Chinese keyboard can produce, to plain ones: １２．５ becomes 12.5. */
+/** Converts the full-width characters of a Chinese keyboard to ordinary ones: １２．５ becomes 12.5. */
 export const halfWidth = (text: string): string =>
   text.replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 const normalize = (text: string) =>
@@ -22,7 +22,10 @@ const DEGREES_PATTERN = new RegExp(
   'i',
 )
 
-/** `max` is 180 for a longitude, 90 for a latitude. `undefined`: the text is not, or not only, such a value. */
+/**
+ * Reads an angle in degrees. `max`: 180 for a longitude, 90 for a latitude. `undefined`: the text is not exactly one
+ * such value.
+ */
 export function readDegrees(input: unknown, max: 180 | 90): number | undefined {
   const text = String(input ?? '')
   // Try the unchanged text first: a map reads thousands of values, and nearly all are plain numbers.
@@ -30,7 +33,7 @@ export function readDegrees(input: unknown, max: 180 | 90): number | undefined {
   const [, prefix, degrees, sign, minutes, seconds, suffix] = parts
   const direction = (prefix ?? suffix ?? '+')[0]!.toUpperCase()
   if (!degrees || !(max === 180 ? '+-EW东西' : '+-NS北南').includes(direction) || (prefix && suffix)) return undefined
-  // "103 62" may be a typing error for 103.62.
+  // Refuse "103 62", which may be a typing error for 103.62.
   if (sign === ' ' && minutes && !seconds) return undefined
   const [d, m, s] = [degrees, minutes, seconds].map((part) => Number(part ?? 0)) as [number, number, number]
   if (m >= 60 || s >= 60 || (d % 1 && m + s) || (m % 1 && s)) return undefined

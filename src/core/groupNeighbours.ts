@@ -1,4 +1,7 @@
-/** Groups neighbouring items for which `isGrouped` holds. Every other item is a group of its own. The order stays. */
+/**
+ * Groups neighbouring items for which `isGrouped` returns `true`. Each of the other items gets a group of its own. The
+ * order stays.
+ */
 export const groupNeighbours = <T>(items: T[], isGrouped: (item: T) => unknown): T[][] =>
   items.reduce<T[][]>((groups, item) => {
     const last = groups.at(-1)

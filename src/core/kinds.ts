@@ -1,7 +1,5 @@
-/*
- * The seven kinds of geological hazard, with everything in which they differ except their forms. No other module may
- * depend on a single kind.
- */
+/* The seven kinds of geological hazard, with all their differences except their forms. No other module may depend
+   on a single kind. */
 export type KindFolder =
   | 'landSlipForm'
   | 'avalancheForm'
@@ -10,13 +8,13 @@ export type KindFolder =
   | 'landSettlementForm'
   | 'landCrackForm'
   | 'slopeForm'
-/** The page of every kind on one side of the app, with the query that it takes. */
+/** Routes of the pages that one folder of `pages/application/` has for each kind, with the type of their query. */
 export type KindPages<Side extends string, Query = unknown> = {
   [F in KindFolder as `pages/application/${Side}/common/${F}/${F}`]: Query
 }
 
 export interface KindFacts {
-  /** Stored and sent as `DISASTERTYPE`; also the title of the kind's pages. */
+  /** Name of the kind, stored and sent as `DISASTERTYPE`. It is also the title of the kind's pages. */
   name: string
   /** Characters 7 and 8 of a hazard point's `UNIFIEDCODE`. */
   typeCode: string
@@ -37,7 +35,7 @@ const kind = (facts: string): KindFacts => {
   return { name, typeCode, tableCode, directory: folder, localTable, icon: `/static/img/${icon}.png`, mapIcon }
 }
 
-/** In the order in which the user chooses from them. */
+/** All kinds, in the order in which the user chooses from them. */
 export const kindFacts: readonly KindFacts[] = [
   kind('滑坡 01 LANDSLIP landSlipForm tbl_landslip_history zq_hp landslide'),
   kind('崩塌 02 AVALANCHE avalancheForm tbl_avalanche_history zq_bt collapse'),
@@ -48,7 +46,9 @@ export const kindFacts: readonly KindFacts[] = [
   kind('斜坡 07 SLOPE slopeForm tbl_slope_history zq_xp slope'),
 ]
 
-/** Slopes once had another code, and points with the old code still exist. */
+/**
+ * Replaces an old type code by today's code: slopes once had the code 00, and hazard points with this code still exist.
+ */
 const OLD_CODES: Record<string, string> = { '00': '07' }
 /** The kind of the hazard point with this code. */
 export function kindByCode(UNIFIEDCODE: unknown): KindFacts | undefined {

@@ -30,7 +30,7 @@ export const warnColour = (level: unknown): string => WARN_COLOURS[String(level)
  */
 export const isDangerCase = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'].includes(String(ISZAIQINGORXIANQING))
 
-/** File name of the marker, in the folder of hazard icons. */
+/** File name of the marker for a case, in the folder of hazard icons. */
 export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
   isDangerCase(ISZAIQINGORXIANQING) ? 'dt_xianqing_2.png' : 'dt_zaiqing_2.png'
 export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
@@ -44,7 +44,10 @@ export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
 export const listIcon = (DISASTERTYPE: unknown): string =>
   (kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!).icon
 
-/** Reads the position of a record in degrees. `undefined`: missing, or 0, which stands for no position. */
+/**
+ * Reads the position of a record in degrees. `undefined`: a value is missing or 0, which some records have in place of
+ * a missing position.
+ */
 export function positionOf(longitude: unknown, latitude: unknown): [longitude: number, latitude: number] | undefined {
   const position = readPosition(longitude, latitude)
   return position?.every(Boolean) ? position : undefined

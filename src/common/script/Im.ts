@@ -19,7 +19,7 @@ export const connection = ref<'there' | 'lost' | 'ended'>('there')
 export function end(): void {
   current?.client.logout()
   current = undefined
-  // A start in progress belongs to the same user.
+  // Drop a start that is still in progress, too: it belongs to the same user.
   starting = undefined
 }
 
@@ -37,7 +37,7 @@ export default function Im(): Promise<ImClient | undefined> {
 async function start(): Promise<ImClient | undefined> {
   end()
   if (session.mode !== 'online' || !(await settingsReady())) return undefined
-  // The messaging id comes with the hazard record. Users without one can't take part.
+  // The user's messaging id is part of their hazard record. Users without a hazard record can't use messaging.
   if (!session.user().token) await session.hazardReady()
   const { userId, token } = session.user()
   if (!userId || !token || session.mode !== 'online') return undefined
@@ -85,8 +85,8 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
 }
 
 /**
- * The messaging client of the signed-in user, started if necessary. `undefined` offline and for users without a hazard
- * account.
+ * Resolves with the messaging client of the signed-in user, which it starts if necessary. `undefined`: the user is
+ * offline or has no hazard account.
  */
 export async function imClient(): Promise<ImClient | undefined> {
   if (current && current.userID === String(session.user().userId))

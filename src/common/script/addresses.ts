@@ -4,8 +4,8 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { body, endpoint } from './request'
 
 /**
- * Looks up the address of a position, as named parts. The service may belong to somebody else, so it gets no
- * credentials.
+ * Looks up the address of a position, as named parts. The call sends no credentials, because the service may belong to
+ * a third party.
  */
 export const findAddress = endpoint<[at: { longitude: number; latitude: number }], PositionFix['address']>({
   method: 'GET',

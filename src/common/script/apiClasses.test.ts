@@ -240,14 +240,14 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
   expect(sent).toEqual({ line, body, authorization: 't' })
 })
 
-test('the region tree and the external map service get no credentials', async () => {
+test('calls for the region tree and to the external map service send no credentials', async () => {
   await mainHome.trainparentCode()
   expect(sent).toMatchObject({ line: expect.stringContaining('parentCode=51'), authorization: '' })
   await mainHome.reverseLocation({ token: 't', BladeAuth: 'bearer x' }, { location: '1,2' })
   expect(sent).toMatchObject({ line: 'GET http://map/reverse_geocoding/v3?location=1,2', authorization: '' })
 })
 
-test('when the server fails, each kind of call returns what its pages expect: the body, `undefined` or a failed result', async () => {
+test('after a server error, each call returns the value that its pages expect', async () => {
   answer = () => Response.json({ msg: '维护中' }, { status: 500 })
   expect(await register.getSMSCode({ token: 't' }, { phone: '1' })).toEqual({ msg: '维护中' })
   expect(await user.kpyInfo({ token: 't' }, '1')).toEqual({ msg: '维护中' })
@@ -257,7 +257,7 @@ test('when the server fails, each kind of call returns what its pages expect: th
   expect(await monitorRecordApi.getWarnlist(1, 10, 't', '1')).toEqual({ success: false, data: {} })
 })
 
-test('without a connection, device calls return a message about what failed, and the others `undefined`', async () => {
+test('a device call without a connection returns an error message for the user', async () => {
   answer = () => {
     throw new TypeError('offline')
   }

@@ -10,9 +10,9 @@ export async function askToLeave(page: Page, photos: boolean): Promise<boolean> 
 }
 
 /**
- * Asks the user before a back press drops unsaved input. `drop` deletes the draft and its photos. While a save runs
- * (`saving`), the first back press shows a message and only the next one leaves. Returns a function that leaves the
- * page in the same way, for the page's own buttons.
+ * Asks the user before a back press discards unsaved input. `drop` deletes the draft and its photos. While a save runs
+ * (`saving`), the first back press only shows a message, and the second back press leaves the page. Returns a function
+ * that leaves the page in the same way, for the page's own buttons.
  */
 export function askBeforeLeaving(
   unsaved: () => boolean,
@@ -33,7 +33,7 @@ export function askBeforeLeaving(
     if (save) {
       if (announcedSave === save) return false
       announcedSave = save
-      // Shown over the loading indicator of the save itself.
+      // This message covers the loading indicator of the save.
       void save.finally(page.loading(STILL_SAVING))
       return true
     }

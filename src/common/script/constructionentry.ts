@@ -29,7 +29,7 @@ export interface MediaNodes {
   fileBussinessDTOs: FileRecord[]
 }
 
-/** Calls about files on the media server; `deviceCalls` adds the device workflow of the hazard back-end. */
+/** Calls about files on the media server. `deviceCalls` adds the calls about devices. */
 export class constructionentry extends deviceCalls {
   static getMediaNodelist = endpoint<
     [as: Credentials, of: { nodeMark: string; belongID: string }],
@@ -42,7 +42,7 @@ export class constructionentry extends deviceCalls {
     as: (as) => as,
     reply: body200,
   })
-  /** `deleteData`: keys of bindings, joined with ",". */
+  /** `deleteData`: keys of the bindings to delete, joined with ",". */
   static getUpdataSaveMedia = endpoint<
     [as: Credentials, update: { deleteData: string; addData: MediaBindingDto[] }],
     CallResult

@@ -5,12 +5,12 @@ import type { Dictionaries } from './userLogin'
 const KEY = 'dataItem'
 
 interface StoredReply {
-  /** Only the server's reply has this field. Dictionaries from the shipped database lack it. */
+  /** `true` if the dictionaries come from the server. Those from the shipped database lack this field. */
   Success?: boolean
   Result?: Dictionaries
 }
 let cached: StoredReply | undefined
-/** Read from the storage only once: the text is long, and lists ask for a name in every row. */
+/** Reads the storage only once, because the text is long and lists ask for a name in every row. */
 const stored = (): StoredReply => (cached ??= storage.get(KEY) || {})
 const all = (): Dictionaries => stored().Result ?? {}
 
@@ -25,7 +25,7 @@ export const dictionary: Dictionary = {
       .join(','),
 }
 
-/** Whether there is any dictionary entry. A refusal has texts in place of dictionaries. */
+/** Whether any dictionary has an entry. A refusal contains texts in place of dictionaries. */
 const hasEntries = (lists: Dictionaries) =>
   Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
 
@@ -36,13 +36,13 @@ export const hasServerDictionaries = () => hasDictionaries() && Boolean(stored()
 /** Stores the server's dictionaries. `false`: the reply contains none. */
 export function storeDictionaries(reply: StoredReply | undefined): boolean {
   if (typeof reply?.Result !== 'object' || !reply.Result) return false
-  // A reply without any entry doesn't replace the stored dictionaries.
+  // Keep the stored dictionaries if the reply has no entry.
   if (!hasEntries(reply.Result)) return true
   cached = reply
   try {
     storage.set(KEY, reply)
   } catch {
-    // Storage is full: the dictionaries serve until the app closes, and the next start requests them again.
+    // Storage is full. The app uses these dictionaries until it closes, and requests them again at the next start.
   }
   return true
 }
@@ -57,6 +57,6 @@ export async function loadShippedDictionaries(): Promise<boolean> {
   if (!found.ok || !found.rows.length) return false
   const Result: Dictionaries = {}
   for (const { code, value, name } of found.rows) (Result[code] ??= {})[value] = name
-  // The server's dictionaries may have arrived meanwhile.
+  // Don't overwrite the server's dictionaries, which may have arrived meanwhile.
   return hasDictionaries() || storeDictionaries({ Result })
 }

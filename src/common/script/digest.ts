@@ -6,5 +6,5 @@ import { util } from './util'
 /** Lower-case hexadecimal MD5 of a text. The back-ends expect passwords in this form. */
 export const md5 = (text: string): string => bytesToHex(hash(utf8ToBytes(text)))
 
-/** A password as it is sent to the back-ends. Spaces around it are ignored, wherever the user types it. */
+/** Returns a password in the form that the back-ends expect. Spaces before and after the password are ignored. */
 export const encryptPassword = (password: string): string => util.encrypt(md5(password.trim()))

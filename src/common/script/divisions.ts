@@ -5,7 +5,7 @@ import { offerToWorkOfflineIfUseful } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
-/** Divisions of the training back-end. */
+/** Administrative divisions as the training back-end lists them. */
 export const trainingDivisions: Divisions = {
   async children(of) {
     const reply = await regionCodeApi.GetAllByParentCodes(session.trainingCredentials(), { parentCode: of || '00' })
@@ -29,7 +29,7 @@ const serverDivisions: Divisions = {
   },
 }
 
-/** Areas from the phone database. Their rows get the form of the server's, with the area's id as its code. */
+/** Areas from the phone database, in the form in which the server sends them. The area's id is used as its code. */
 export const localDivisions: Divisions = {
   async children(of) {
     const condition = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"

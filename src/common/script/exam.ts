@@ -7,7 +7,7 @@ import type { Code, Examine } from '@/common/training/trainingRecords'
 export class exam extends examCalls {
   static getMyExamList = trainingCall<TrainingPage<Examine>>('GET', '/api/ksjg/examine/getMyExamList')
   static updataEntrustPay = trainingCall<unknown>('GET', '/api/ksjg/examine/updataEntrustPay')
-  /** `data`: a PNG as Base64 text. `SkipDDZF` '1' drops the unpaid order and makes a new code. */
+  /** `data`: the payment code, a PNG as Base64 text. `SkipDDZF` '1' cancels the unpaid order and creates a new code. */
   static examineCostQr = trainingCall<string>('POST', '/api/payment/examineCostQr', {
     address: (p) => [
       ['payFee', p.payFee],
@@ -23,7 +23,7 @@ export class exam extends examCalls {
       ['payCategory', p.payCategory],
     ],
   })
-  /** `data`: path of the admission card below `baseUrl`. */
+  /** `data`: path of the admission card, relative to `baseUrl`. */
   static getCardEntityByUserId = trainingCall<string>('GET', '/ksjg/examarrangestudent/downloadCardEntityByUserId')
   static submitSignupSignup = trainingCall<unknown>('POST', '/api/ydxy/home/submitSignupSignup')
 }

@@ -23,7 +23,7 @@ export class examiner {
     '/blade-desk/notice/list',
   )
 
-  /** `status`: 0 requested, 1 accepted. */
+  /** `status` 0: tasks that the examiner has not accepted yet; 1: accepted tasks. */
   static getTaskList = trainingCall<TrainingPage<ArrangeExaminer>, PageQuery & { status: 0 | 1 }>(
     'GET',
     assumedPaths.arrangements,

@@ -6,7 +6,7 @@ import { resultOrEmpty, endpoint, type ResultOrEmpty } from './request'
 export interface News {
   F_NewsId: string
   F_FullHead: string
-  /** Formatted text. */
+  /** Text of the article, as HTML. */
   F_NewsContent: string
   F_AuthorName: string
   F_CreateDate: string

@@ -10,8 +10,8 @@ import { isPublicRoute } from './publicRoutes'
 import { parseRecord } from './request'
 
 /**
- * Calls `f` when the user switches to another app, such as the camera: the phone may close this one at any time from
- * then on.
+ * Calls `f` when the user switches to another app, such as the camera. From then on the phone may close this app at any
+ * time.
  */
 export function onAppHidden(f: () => void): void {
   const changed = () => document.visibilityState === 'hidden' && f()
@@ -36,7 +36,8 @@ export async function unfinishedInputOn<T extends Row>(
 
 const warnedPages = new WeakSet<PageRef>()
 /**
- * Warns the user that input could not be stored on a full phone. Once per page, and not while another app is in front.
+ * Warns the user that input could not be stored on a full phone. The warning appears once for each page, and never
+ * while another app is open.
  */
 export function warnStorageFull(page: Page): void {
   if (warnedPages.has(page.ref) || document.visibilityState === 'hidden') return
@@ -47,12 +48,15 @@ export function warnStorageFull(page: Page): void {
 interface Keeping {
   /** Whether the input stays stored when the user leaves the page. */
   stays?: () => boolean
-  /** Short input that is never saved to the server: it also fits on a full phone, and the user gets no warning. */
+  /**
+   * `true` for short input that is never saved to the server. Such input is stored even on a full phone, so the user
+   * gets no warning.
+   */
   isNote?: boolean
 }
 /**
  * Restores input after the phone has closed the app: on the same page, or on the next page with the same route and
- * query. Leaving the page clears the input, unless `stays` returns `true`. Not for passwords.
+ * query. Leaving the page clears the input, unless `stays` returns `true`. Don't use this for passwords.
  */
 export function keepInput(
   typed: { [name: string]: { value: unknown } },
@@ -66,12 +70,13 @@ export function keepInput(
   const { typed: given, ...query } = page.query
   restore(parseRecord(given) ?? {})
   onAppHidden(() => page.remember({ typed: values() }))
-  // Before a sign-in nothing is stored: the next user of the page may be another one.
+  // Store nothing on pages that open without a sign-in: the next user of this phone may be another one.
   if (isPublicRoute(page.ref.route)) return undefined
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
   const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
-  // The stored copy may be newer than the page's own, which is written only when another app comes to the front.
+  // Restore the stored copy, too. It may be newer than the copy in the page's query, which is written only when the
+  // user switches to another app.
   const opened = JSON.stringify(values())
   let ready = false
   const restored = kept.get<Row>(key).then((stored) => {
@@ -82,10 +87,11 @@ export function keepInput(
   })
   watch(values, () => ready && writer.changed(), { deep: true })
   onAppHidden(() => ready && writer.now())
-  // The user has signed out in another window, which has cleared the stored input.
+  // A sign-out in another window clears the stored input and reloads this window. Pass the input on to the reloaded
+  // page.
   page.bus.on('changedHands', () => void (ready && keepForReload(key, values())))
-  // Signing in closes the open pages, but their input stays for the next page of the same route. `signingIn` is still
-  // `true` in `onUnload`: this watch runs later.
+  // Signing in again closes the open pages, but their input must stay for the next page with the same route.
+  // `signingIn` is still `true` in `onUnload`, because this watch runs later.
   let signingIn = false
   watch(isSignInOpen, (isOpen) => (signingIn = isOpen), { immediate: true })
   // The input also stays when a link from another app has closed the page (`byAddress`).

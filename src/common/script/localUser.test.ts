@@ -27,7 +27,7 @@ const {
 const { recentSignIns: newcomers } = await import('./recentSignIns')
 const { hashPassword: passwordHash, passwordMatches } = await import('./passwordHash')
 
-/** Hashes with few rounds, because the real number is slow on purpose. */
+/** Hashes a password with few rounds, because the real number of rounds is slow on purpose. */
 const quick = (password: string) => passwordHash(password, 1000)
 await database.run({ sql: 'create table local_extra (tbl text, guid text, json text, primary key (tbl, guid))' })
 beforeEach(async () => {
@@ -48,7 +48,7 @@ test('a password matches only its own hash, and two hashes of one password diffe
   for (const broken of ['', null, 'demo@2024', 'null']) expect(await passwordMatches('demo@2024', broken)).toBe(false)
 })
 
-test('a user is found once by each of their names, and keeps their hazard fields while the hazard side is down', async () => {
+test('a user can sign in offline with their account name and with each of their phone numbers', async () => {
   await newcomers.save({ ...reply, ...hazard }, await quick('old'), '13900000002')
   await newcomers.save({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
   await settleNewcomers()
@@ -62,7 +62,7 @@ test('a user is found once by each of their names, and keeps their hazard fields
   expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
   await newcomers.save(reply, await quick('new'), 'diaocha')
-  // First the sign-in is only in `newcomers`, then also in the table.
+  // In the first round the sign-in is only in `recentSignIns`, in the second round also in the table.
   for (let settled = 0; settled < 2; settled++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
       expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', userName: 'diaocha', xzqhcode: '510181' })
@@ -74,7 +74,7 @@ test('a user is found once by each of their names, and keeps their hazard fields
   }
 })
 
-test('a user who has just signed in is found before the table can be read, and fields that arrive later are added to it', async () => {
+test("a user who has just signed in can sign in offline even while the local table can't be read", async () => {
   table.isThere = false
   expect(await knowsPassword()).toBeUndefined()
   await newcomers.save(reply, await quick('new'), 'diaocha')

@@ -9,9 +9,9 @@ import { passwordMatches } from './passwordHash'
 import { parseRecord } from './request'
 import { util } from './util'
 
-/* Users who have signed in on this phone, for a later offline sign-in. */
+/* Stores the users who have signed in on this phone, so that they can sign in offline later. */
 
-/** How long a sign-in waits for the local table of users, if the user may be known without it. */
+/** How long an offline sign-in waits for the local table of users before it searches the recent sign-ins. */
 const TABLE_TIMEOUT_MS = 3000
 
 const { name, DTO } = tableDefinitions.user
@@ -45,7 +45,7 @@ async function usersInTable(): Promise<StoredUser[] | undefined> {
   return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseRecord(more) ?? {} })) : undefined
 }
 
-/** Converts a recent sign-in to the form of the table, and keeps what the table already knows of the user. */
+/** Converts a recent sign-in to the form of the table, and adds what the table already contains about this user. */
 function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser[] = []): StoredUser {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
   const more = { ...pickFields(before[0]?.more ?? {}, HAZARD_FIELDS), ...user, names: [...names] } as StoredUser['more']
@@ -69,16 +69,16 @@ export async function storedHazardFields(user_id: unknown): Promise<Row> {
 }
 
 /**
- * Whether this phone can check a password of this user, or of any user without `user_id`. `undefined`: the table can't
- * be read.
+ * Whether this phone has a password hash of this user, or of any user if `user_id` is missing. `undefined`: the table
+ * can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
   return (await allUsers())?.some((one) => !user_id || isUser({ user_id })(one))
 }
 
 /**
- * Moves recent sign-ins into the local table. An entry stays in `newcomers` until the hazard side has identified the
- * user, since more fields will follow.
+ * Moves recent sign-ins into the local table. An entry stays in `recentSignIns` until the hazard side has identified
+ * the user, because more fields will follow.
  */
 export async function storeRecentSignIns(): Promise<void> {
   for (const one of await recentSignIns.all()) {
@@ -111,12 +111,12 @@ async function match(users: StoredUser[], typed: string, password: string): Prom
   return undefined
 }
 
-/** The user with this account name or phone number and this password, with the fields that the session needs. */
+/** Finds the user with this account name or phone number and this password, with the fields that the session needs. */
 export async function findLocalUser(typed: string, password: string): Promise<UserInfo | undefined> {
   const all = allUsers()
   const found = await withTimeout(TABLE_TIMEOUT_MS, all)
   if (found) return match(found, typed, password)
-  // The local table may still be downloading.
+  // Search the recent sign-ins first, because the local table may still be downloading.
   const recent = (await recentSignIns.all()).map((one) => toStoredUser(one))
   return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
 }

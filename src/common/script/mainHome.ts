@@ -49,7 +49,7 @@ export class mainHome extends homeCalls {
   static getGGDetail = byKey<NoticeRecord>('/blade-desk/notice/detail')
 
   static getInstitutions = byQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
-  /** Returns certificate objects, unless the query names another category. */
+  /** Returns the types of work for which certificates are issued (发证对象), unless the query names another category. */
   static getFZDXList = endpoint<[as: Who, query?: Row], Answer<TrainingPage<Worktype>>>({
     method: 'GET',
     path: '/api/worktype/getPageList',
@@ -116,7 +116,7 @@ export class mainHome extends homeCalls {
     reply: body,
   })
 
-  /** Sends the key in both places, because the server may read it from either. */
+  /** Sends the key in the address and in the body, because the server may read it from either. */
   static returnTrainSignup = endpoint<[as: Who, trainSignupId: string], Answer<unknown>>({
     method: 'POST',
     path: '/api/pxjg/student/returnTrainSignup',

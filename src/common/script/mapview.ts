@@ -10,7 +10,10 @@ import { session } from './session'
  * points.
  */
 export type LayerKind = 1 | 2 | 3 | 4
-/** Kinds of records that can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
+/**
+ * Record types that can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5
+ * supplies.
+ */
 export type NearbyKind = 1 | 2 | 3 | 4 | 5
 
 /** The recorded track of a walk at a monitoring point. */
@@ -41,7 +44,7 @@ export interface FlowQuery {
   deviceCode: unknown
 }
 
-/** Response body, whatever its status; `Success` is `false` if there was no response. */
+/** Response body, with any status. `Success` is `false` if there was no response. */
 type Direct<T> = HazardResult<T> | undefined
 type Listed = Direct<HazardPage<Row>>
 
@@ -127,7 +130,7 @@ export class mapview {
     return listed(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
   }
 
-  /** `radius` in degrees. */
+  /** Searches the records around a position. `radius` is in degrees. */
   static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyKind) {
     const circle = { radius, x, y }
     // This is not JSON, but the server reads it as "any name".
@@ -240,7 +243,7 @@ export class mapview {
   static getREALTIMEJCDATA = flow('GetRealTimeData')
   static getDEVICEJCDATA = flow('GetDeviceData', ['dateType', 'dataType'])
 
-  // ---- called by no page
+  // ---- calls that no page uses
   static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
     (_, kind) => `${LISTS[kind]}/GetListJson`,
     (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),

@@ -2,7 +2,10 @@
 import { files } from '@/platform/files'
 import type { Messages } from '@/platform/types'
 
-/** Whether the file is gone from the phone. A phone that lists no files at all at the moment has not lost them. */
+/**
+ * Whether the file is no longer on the phone. `false` if the phone lists no files at all: this is a temporary fault,
+ * and the file may still exist.
+ */
 export async function isFileMissing(path: string): Promise<boolean> {
   const end = path.lastIndexOf('/')
   const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))

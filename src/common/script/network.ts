@@ -11,11 +11,14 @@ import { session } from './session'
 import { NETWORK_ERROR } from './submit'
 
 const SERVER_TIMEOUT_MS = 4000
-/** How long to wait for the server after the user has tapped to go online: a very slow network is enough then. */
+/** How long to wait for the server when the user has asked to go online. The user then accepts a very slow network. */
 const REQUESTED_TIMEOUT_MS = 15_000
-/** How long no question follows the answer "稍后再说", whatever fails meanwhile. */
+/** After the user has chosen "稍后再说", the app doesn't ask again for this time, even if more requests fail. */
 const ASK_LATER_MS = 30_000
-/** How long no question follows the answer "继续离线", since the signal comes and goes all day in the mountains. */
+/**
+ * After the user has chosen "继续离线", the app doesn't ask again for this time. In the mountains the network is lost and
+ * restored all day.
+ */
 const STAY_OFFLINE_MS = 15 * 60_000
 const CHECK_INTERVAL_MS = 15_000
 
@@ -60,17 +63,18 @@ async function askToGoOffline(): Promise<boolean> {
 }
 
 /**
- * For a step that got no response: if the network is lost, asks the user whether to continue offline. Resolves with
- * whether the session is offline now, so that the step can be done on the phone. Simultaneous calls share one question.
+ * Call this when a request got no response. If the network is lost, asks the user whether to continue offline. Resolves
+ * with whether the session is offline now, so that the caller can use the phone's data instead. Simultaneous calls
+ * share one question.
  */
 export function offerToWorkOffline(): Promise<boolean> {
   if (session.mode !== 'online') return Promise.resolve(session.mode === 'offline')
   return (pendingQuestion ??= askToGoOffline().finally(() => (pendingQuestion = undefined)))
 }
 
-/** Information about pages and user that this module needs. `watchNetwork` receives it. */
+/** Information about the pages and the user that the caller of `watchNetwork` passes to this module. */
 interface AppContext {
-  /** Whether the page is useful offline. On any other page the question would promise too much. */
+  /** Whether the page can be used offline. The app offers offline work only on such pages. */
   worksOffline(page: PageRef): boolean
   /** Whether the user has work that can be done offline. */
   hasOfflineWork(): boolean
@@ -83,11 +87,14 @@ function openPageWorksOffline(): boolean {
   const page = pages.stack.at(-1)
   return !!page && app.worksOffline(page)
 }
-/** Asks whether to continue offline, for calls that no user waits for. It asks nothing for a while after "稍后再说". */
+/**
+ * Asks the user whether to continue offline after a background request has failed. After "稍后再说" it doesn't ask for a
+ * while.
+ */
 export function suggestOffline(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
 }
-/** `offerToWorkOffline` for a call that any page may have made: asks only on pages that are useful offline. */
+/** Like `offerToWorkOffline`, but asks only if the open page can be used offline. */
 export const offerToWorkOfflineIfUseful = async () =>
   (session.mode === 'offline' || openPageWorksOffline()) && (await offerToWorkOffline())
 
@@ -95,7 +102,7 @@ export const offerToWorkOfflineIfUseful = async () =>
 type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
 const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
-/** Key of the answer "继续离线". It outlives the app, because the phone may close it while the camera is open. */
+/** Key under which the choice "继续离线" is stored, because the phone may close the app while the camera is open. */
 const STAY_OFFLINE = 'stays offline'
 const rememberStayOffline = () => kept.set(STAY_OFFLINE, { who: session.userId(), at: Date.now() })
 async function hasChosenOffline(): Promise<boolean> {
@@ -103,7 +110,10 @@ async function hasChosenOffline(): Promise<boolean> {
   return answer?.who === session.userId() && Math.abs(Date.now() - answer.at) < STAY_OFFLINE_MS
 }
 
-/** Offers to go back online. Resolves with `false` if the user must not be asked again while the network lasts. */
+/**
+ * Offers to go back online. `false`: the user has made a choice, and must not be asked again before the network is lost
+ * the next time.
+ */
 async function offerReturn(by: PageMessages): Promise<boolean> {
   const pending = await app.countPending()
   const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
@@ -128,23 +138,26 @@ async function offerReturn(by: PageMessages): Promise<boolean> {
 }
 
 /**
- * The question or connection attempt in progress, of which there is one at a time. Resolves with whether the user was
- * shown anything.
+ * The question or connection attempt in progress. There is only one at a time. Resolves with whether the user has seen
+ * a question or a message.
  */
 let pendingReturn: Promise<boolean> | undefined
 const startReturn = (attempt: () => Promise<boolean>) =>
   (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
 
-/** Whether the user has tapped to go online: then they need not be asked whether they want to. */
+/** Whether the user has asked to go online, so that the app need not ask them. */
 let userWantsOnline = false
 
-/** Goes online because the user has asked for it, and tells them what prevents it. */
+/**
+ * Goes online because the user has asked for it, and shows a message if that fails. Resolves with whether the session
+ * is online.
+ */
 export async function goOnline(by: PageMessages): Promise<boolean> {
   const attempt = async () => {
     if (!(await serverAnswers(REQUESTED_TIMEOUT_MS))) by.toast(NETWORK_ERROR)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
-      // The hazard side doesn't know a user yet who has signed in offline.
+      // Wait for the hazard side to identify the user, which it can't do during an offline sign-in.
       await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
     } else await offerReturn(by)
     return true
@@ -169,7 +182,7 @@ export function watchNetwork(context: AppContext): void {
   app = context
   bus.on('noAnswer', suggestOffline)
 
-  /** Whether the user has answered the question, and the network has not been lost since. */
+  /** Whether the user has answered the question whether to go online, and the network has not been lost since. */
   let answered = false
   const forgetAnswer = () => (answered = false)
   bus.on('sessionMode', () => {
@@ -189,7 +202,7 @@ export function watchNetwork(context: AppContext): void {
     return false
   }
   function check() {
-    // In the background the app can't notice that the network is lost.
+    // Ask again after the app was in the background, where it may have missed a loss of the network.
     if (document.hidden) forgetAnswer()
     else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(ask)
   }

@@ -4,13 +4,13 @@ import type { Row } from '@/platform/types'
 import { addToOutbox, sendOutbox, countPendingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
-/** File names in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
+/** Names of the files in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
 const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
 const dialog = vi.hoisted(() => vi.fn())
 /** Content of the files on the server, by file name. */
 const onServer = vi.hoisted(() => ({}) as Record<string, string>)
 const unanswered = vi.hoisted(() => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'late', 'later']))
-/** A file that is too large to be read, because that would freeze the page. */
+/** A file that is too large to be compared byte by byte. */
 const VIDEO = { size: 30_000_000 }
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -28,8 +28,8 @@ vi.mock('@/platform/http', () => ({
   },
 }))
 /**
- * `isHanging`: the media server doesn't answer, and each request ends with its timeout. `waited`: milliseconds until
- * then.
+ * `isHanging`: the media server doesn't respond, and each request ends with its timeout. `waited`: milliseconds until
+ * the latest timeout.
  */
 const media = { isHanging: false, waited: 0 }
 vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
@@ -65,7 +65,7 @@ const photo = (name: string) => ({ path: `_doc/waiting/${name}`, name, ext: 'jpg
 const of = (owner: string, ...names: string[]) =>
   names.map((name) => ({ file: photo(name), owner, moduleId: '', typeCode: '' }))
 
-test('photos of a saved record are uploaded, even if they have filled up the phone', async () => {
+test('photos of a saved record are uploaded even if the phone has no space left', async () => {
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
@@ -75,7 +75,7 @@ test('photos of a saved record are uploaded, even if they have filled up the pho
   await vi.waitFor(async () => expect(await countPendingFiles()).toBe(0))
 })
 
-test('the user is told once about a photo that is gone, and no photo counts as gone while the phone lists no files or the connection is weak', async () => {
+test('a photo that is no longer on the phone is reported to the user once', async () => {
   await addToOutbox(of('b', 'gone', '3'))
   await vi.waitFor(() => expect(sent).toContain('3 of b'))
   phone.files = ['gone']
@@ -87,7 +87,7 @@ test('the user is told once about a photo that is gone, and no photo counts as g
   expect([await countPendingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })
 
-test('a photo whose upload got no response is on the server once, and one that has not arrived is sent again', async () => {
+test('a photo whose upload got no response is sent again only if the server does not have it', async () => {
   phone.files = ['unconfirmed', 'unsent']
   await addToOutbox(of('c', 'unconfirmed', 'unsent'))
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
@@ -106,7 +106,7 @@ test("a photo is sent even if the server's list of files can't be read", async (
   expect([sent.at(-1), await countPendingFiles()]).toEqual(['unlisted of d', 0])
 })
 
-test('a long video that has arrived is recognised by its size, and is not sent again', async () => {
+test('a large video that is already on the server is recognised by its size and not sent again', async () => {
   phone.files = ['video']
   await addToOutbox(of('e', 'video'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
@@ -116,7 +116,7 @@ test('a long video that has arrived is recognised by its size, and is not sent a
   expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
 })
 
-test('a media server that hangs delays the photos by 20 seconds at most, however many there are', async () => {
+test('a media server that does not respond delays all photos together by 20 seconds at most', async () => {
   phone.files = ['late', 'later']
   await addToOutbox(of('f', 'late', 'later'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('later of f'))

@@ -34,7 +34,7 @@ const keyPrefix = () => `outbox:${session.userId()}:`
 const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/${call}`
 const header = () => ({ Authorization: hazardToken() })
 
-/** Limits the search for a photo that may have arrived: the photos behind it wait for its end. */
+/** How long the app may check whether the server already has a photo. The next photos wait meanwhile. */
 const SEARCH_TIMEOUT_MS = 20_000
 /** Larger files are compared by size only: comparing the bytes of a long video freezes the page. */
 const MAX_COMPARED_BYTES = 20_000_000
@@ -52,9 +52,7 @@ async function isSameFile(address: string, file: Blob, signal: AbortSignal): Pro
   const own = new Uint8Array(await file.arrayBuffer())
   return stored.every((byte, at) => byte === own[at])
 }
-/**
- * Whether the record has the file on the server already. A file that can't be compared counts as missing and is sent.
- */
+/** Whether the server already has the file. A file that can't be compared counts as missing, and is sent again. */
 async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Promise<boolean> {
   const content = await files.read(file.path)
   if (!content) return false
@@ -83,12 +81,13 @@ const outbox = retryUntilDone(async (tries) => {
   const keys = await kept.keys(prefix)
   let failedCount = 0
   const lost: StoredFile[] = []
-  // After one search that timed out, the other photos are sent without a search: each would take as long.
+  // Whether checking the server's files has timed out. The other photos are then sent without this check, which would
+  // take as long for each.
   let isHanging = false
   for (const key of keys) {
     const parcel = await kept.get<PendingFile>(key)
     const signal = AbortSignal.timeout(SEARCH_TIMEOUT_MS)
-    // A search that fails must not keep the photo from being sent.
+    // If the check fails, send the photo anyway.
     const arrived = parcel?.tried && !isHanging && (await isUploaded(parcel, signal).catch(() => false))
     isHanging ||= signal.aborted
     if (!parcel || prefix !== keyPrefix()) continue
@@ -98,7 +97,7 @@ const outbox = retryUntilDone(async (tries) => {
       failedCount++
       continue
     }
-    // Another window of the app may have sent the file.
+    // Report the file as lost only if its entry still exists: otherwise another window of the app has sent it.
     if (outcome === 'lost' && (await kept.get(key))) lost.push(parcel.file)
     if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${parcel.file.name}`)
     await kept.remove(key)
@@ -113,7 +112,10 @@ export const sendOutbox = outbox.now
 /** Number of this user's files that are still pending. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
 
-/** Takes the files of a saved record and starts their upload. Resolves when they are stored on the phone. */
+/**
+ * Adds the files of a saved record to the outbox and starts the upload. Resolves when the entries are stored on the
+ * phone.
+ */
 export async function addToOutbox(parcels: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of parcels.entries())

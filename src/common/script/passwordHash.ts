@@ -11,7 +11,7 @@ async function hash(password: string, salt: Uint8Array<ArrayBuffer>, rounds: num
   return base64(new Uint8Array(bits))
 }
 
-/** The hash with everything that a later comparison needs: rounds$salt$hash. */
+/** Returns the hash with the values that a later comparison needs, as "rounds$salt$hash". */
 export async function hashPassword(password: string, rounds = ROUNDS): Promise<string> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
   return [rounds, base64(salt), await hash(password, salt, rounds)].join('$')

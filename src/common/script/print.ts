@@ -3,7 +3,9 @@ import { systemConfig } from '@/static/config/systemConfig'
 type Level = 'log' | 'info' | 'warn' | 'error'
 
 let dev: boolean | undefined
-/** Whether the app runs in development mode. The first settings that arrive decide. */
+/**
+ * Whether the app runs in development mode. The first settings that are loaded decide, and later ones don't change it.
+ */
 export function isDev(): boolean {
   if (systemConfig.mode) dev ??= systemConfig.mode === 'dev'
   return dev ?? false

@@ -1,11 +1,14 @@
-/* Users who have signed in with a password, stored at once for a later offline sign-in. The local table of users may
-   still be downloading at that time; `localUser` moves them into it. */
+/* Stores each sign-in with a password at once, for a later offline sign-in. The local table of users may still be
+   downloading at that time, so src/common/script/localUser.ts moves the entries into it later. */
 import type { UserInfo } from '@/common/types'
 import { kept } from '@/platform/kept'
 import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
 
-/** Fields of a user that only the hazard side knows. It may be down at a later sign-in. */
+/**
+ * Fields of a user that only the hazard side knows. They are stored, because the hazard side may be down at a later
+ * sign-in.
+ */
 export const HAZARD_FIELDS = [
   'userId',
   'RealName',

@@ -32,7 +32,7 @@ const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
   reply: body200,
 })
 
-/** Divisions and the codes of hazard points in them. */
+/** Calls about administrative divisions and the codes of hazard points. */
 export class regionCodeApi {
   /**
    * Children of a division: with credentials the divisions of the training side, with a hazard token the areas of the

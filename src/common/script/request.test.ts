@@ -5,7 +5,7 @@ const seen = vi.hoisted(() => ({
   calls: [] as { url: string; header?: Record<string, string> }[],
   answer: undefined as unknown,
   status: 200,
-  /** Status with which the hazard side answers when it is asked for the signed-in user. */
+  /** Status of the hazard side's response to a request for the signed-in user. `undefined`: no response. */
   who: async (): Promise<number | undefined> => undefined,
   toasts: [] as string[],
   stack: [] as { route: string }[],
@@ -55,7 +55,7 @@ beforeEach(() => {
   seen.stored = { access_token: 'new' }
 })
 
-test('each method sends the credentials in its own headers', () => {
+test('each HTTP method sends the credentials in the headers that the servers expect', () => {
   const training = { token: 'client', BladeAuth: 'bearer x', tenantId: '1' }
   const all = { Authorization: 'client', 'Tenant-Id': '1', 'Blade-Auth': 'bearer x', Token: 'bearer x' }
   expect(headersFor.GET(training)).toEqual(all)
@@ -72,7 +72,7 @@ test('each method sends the credentials in its own headers', () => {
   expect(headersFor.DELETE(training)).toEqual({ Authorization: 'client', Token: 'bearer x' })
 })
 
-test('an endpoint encodes the values that its address contains', async () => {
+test('special characters in the address of a call are encoded', async () => {
   const file = endpoint<[key: string, from: string], unknown>({
     method: 'GET',
     path: (key) => `/api/File/${encodeURIComponent(key)}`,
@@ -104,7 +104,7 @@ test.each([
   expect(seen.stack.map((p) => p.route)).toEqual(['pages/index', 'pages/login/login'])
 })
 
-test('a late answer for an earlier session does not end this one, and other refusals are returned to the caller', async () => {
+test('a late response to a call of an earlier session does not end the current session', async () => {
   seen.answer = { code: 401 }
   expect(await apiRequest.get('/a', {}, { BladeAuth: 'bearer old' })).toBeUndefined()
   expect(seen.stored.access_token).toBe('new')
@@ -113,10 +113,10 @@ test('a late answer for an earlier session does not end this one, and other refu
   expect(seen.toasts).toEqual([])
 })
 
-test('an expired hazard session opens the sign-in page instead of looking like a server that does not respond', async () => {
+test('an expired hazard session opens the sign-in page', async () => {
   Object.assign(seen, { status: 401, answer: { Success: false, Message: '登录已失效' } })
   Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
-  // Sent without a token, or with the token of another user.
+  // A refusal doesn't end the session if the call had no token, or the token of another user.
   for (const token of ['', 'his']) expect((await apiRequest.get('/a', {}, { token }))?.data).toEqual(seen.answer)
   expect(seen.stored.access_token).toBe('new')
   seen.calls.length = 0
@@ -138,7 +138,7 @@ test.each([
   expect([seen.toasts, seen.stack.length, seen.stored.access_token]).toEqual([[], 1, 'new'])
 })
 
-test('readers and checks accept whatever a server sends', () => {
+test('functions that read a response body accept any content without an error', () => {
   const cases: [unknown, boolean][] = [
     [undefined, false],
     ['<html>', false],

@@ -20,7 +20,7 @@ const full = (c: Credentials): Header => ({
   Token: c.BladeAuth ?? '',
 })
 
-/** Headers that carry the credentials of a call, by its method. */
+/** Headers that carry the credentials of a call, by HTTP method. */
 export const headersFor: Record<Method, (c: Credentials) => Header> = {
   GET: (c) => ({ ...full(c), ...(c.appkey ? { appkey: c.appkey } : {}) }),
   POST: (c) => {
@@ -43,26 +43,29 @@ const SESSION_TEXTS = {
   expired: '请求未授权，请退出重新登录!!',
 }
 
-/** How a response body says that the session has ended. `undefined`: it does not. */
+/** Returns the reason if a response body says that the session has ended; otherwise `undefined`. */
 export function sessionEndIn(body: unknown): keyof typeof SESSION_TEXTS | undefined {
   const { code, msg } = (body ?? {}) as Row
   if (String(code) === '400' && msg === '用户未登录。') return 'refused'
   return String(code) === '401' ? 'expired' : undefined
 }
 
-/** Whether a call was sent with the hazard token of this session. An answer to any other call says nothing about it. */
+/**
+ * Whether a call was sent with the hazard token of the current session. The response to any other call says nothing
+ * about this session.
+ */
 const isCurrentToken = (token?: string): token is string =>
   !!token && String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token === token
 
 /** How long a refused call waits for the check whether its session has expired. */
 const CHECK_TIMEOUT_MS = 10_000
 
-/** Asks the hazard side whether the session has expired, and ends it in that case. */
+/** Asks the hazard side whether the session has expired. If it has, ends the session and resolves with `true`. */
 async function checkHazardSession(token: string): Promise<boolean> {
   const url = `${systemConfig.baseUrl}/api/UserApi/GetLoginUserInfo`
   const header = headersFor.GET({ token })
   const reply = await http.request({ url, method: 'GET', header, timeout: CHECK_TIMEOUT_MS, quiet: true })
-  // Another user may have signed in meanwhile.
+  // Don't end the session of another user who has signed in meanwhile.
   if (reply?.statusCode !== 401 || !isCurrentToken(token)) return false
   endSession('expired')
   return true
@@ -83,12 +86,12 @@ async function hazardSessionExpired({ statusCode }: Reply, { header }: HttpReque
 
 function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
   const token = storage.get('access_token')
-  // A late answer to a call of the previous session says nothing about this one.
+  // Ignore a late response to a call of the previous session.
   if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
   messages.toast(SESSION_TEXTS[how], { at: 'centre', ms: 2000 })
-  // Clear the token: the sign-in page would sign in with it, fail here again, and repeat this for ever.
+  // Clear the token. Otherwise the sign-in page would use it to sign in, fail here again, and repeat this for ever.
   storage.set('access_token', '')
-  // Only one sign-in page opens, and none over the registration.
+  // Don't open a second sign-in page, and none over the registration.
   if (!isPublicRoute(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
@@ -96,7 +99,7 @@ function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
 interface ClientConfig {
   readonly baseUrl: string
   readonly mediaUrl?: string
-  /** Every call waits for it. `false`: no call can be sent. */
+  /** Every call waits until this function resolves. `false`: no call can be sent. */
   readonly ready?: () => Promise<boolean>
 }
 type Cancel = (text?: string, options?: HttpRequest) => void
@@ -130,7 +133,7 @@ export class requestClient {
     return url
   }
 
-  /** Resolves with `undefined` if there was no response, and if the session has expired. */
+  /** `undefined`: there was no response, or the session has expired. */
   async request(options: HttpRequest): Promise<Reply | undefined> {
     if (this.config.ready && !(await this.config.ready())) return undefined
     const base = (options.url.includes('media') && this.config.mediaUrl) || this.config.baseUrl
@@ -214,7 +217,7 @@ function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
   return e.at === 'media' ? systemConfig.mediaUrl + url : url
 }
 
-/** Makes the function that sends one server call. It never rejects. */
+/** Returns a function that sends one server call. This function never rejects. */
 export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) => Promise<R> {
   const read = (r: Reply | undefined, a: A) => e.reply(r && { ...r, data: convertTimes(r.data) }, ...a)
   return async (...a) => {
@@ -235,17 +238,17 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
 // ---- readers: turn a response into the result of a call
 /* eslint-disable @typescript-eslint/no-explicit-any -- the servers define the bodies */
 /**
- * Whether a gateway has answered in place of the failed server: with a web page, or with JSON that has none of the
- * server's fields.
+ * Whether the response comes from a gateway, because the server behind it has failed. Such a response is a web page, or
+ * JSON with none of the server's fields.
  */
 const byGateway = ({ data, statusCode }: Reply) =>
   typeof data === 'string' ||
   (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
 
-/** Response body, whatever its status. `undefined`: no response, or a gateway has answered in place of the server. */
+/** Returns the response body, with any status. `undefined`: there was no response, or only one from a gateway. */
 export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !byGateway(r) ? r.data : undefined)
 
-/** Response body with status 200; otherwise `undefined`. */
+/** Returns the response body if the status is 200; otherwise `undefined`. */
 export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
 
 export interface CallResult<T = any> {
@@ -254,7 +257,7 @@ export interface CallResult<T = any> {
   /** {} after a failure. */
   data: T
 }
-/** A result that is never `undefined`. `failText` is its message if there was no response. */
+/** Returns a reader whose result is never `undefined`. `failText`: message of the result if there was no response. */
 export const callResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
@@ -262,7 +265,7 @@ export const callResult =
     return { success, message: r?.errMsg ?? failText, data: success ? r.data : {} }
   }
 
-/** A result with a message for the user. `data` is the response body, also after a refusal. */
+/** Returns a reader whose result contains a message for the user. `data` is the response body, even after a refusal. */
 export const resultWithMessage =
   <T = any>(o: {
     ok: (body: any) => boolean
@@ -276,14 +279,16 @@ export const resultWithMessage =
     return { success, message: success ? o.done : (r && o.why?.(r)) || o.failed, data: r?.data }
   }
 
-/** A success with a part of the response body, for status 200; otherwise `undefined`. */
+/**
+ * Returns a reader that reports a success with a part of the response body if the status is 200; otherwise `undefined`.
+ */
 export const successWith =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): { success: true; data: T } | undefined =>
     r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
 
 export type SuccessReply<T> = (Reply<T> & { success: true }) | undefined
-/** A result whose `data` is {} unless the server has answered with status 200. */
+/** Result of a call. `data` is {} unless the response has status 200. */
 export interface ResultOrEmpty<T> {
   success: boolean
   data: Partial<HazardResult<T>>
@@ -291,14 +296,18 @@ export interface ResultOrEmpty<T> {
 export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
-/** The response itself with a part of its body as `data`, for status 200; otherwise `undefined`. */
+/**
+ * Returns a reader that returns the whole response, with a part of its body as `data`, if the status is 200; otherwise
+ * `undefined`.
+ */
 export const successReply =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): SuccessReply<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
 
 /**
- * Response body, whatever its status. A call without a response looks like a refusal. Use it for `unwatched` endpoints.
+ * Returns the response body, with any status. If there was no response, the result looks like a refusal. Use this for
+ * `unwatched` endpoints.
  */
 export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
@@ -312,7 +321,7 @@ export function isSaved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
-/** Whether the server has carried out a step, not only received the request. */
+/** Whether the server has done what was requested. `Success` alone only says that it has received the request. */
 export const isAccepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 
@@ -327,10 +336,10 @@ export const LOAD_FAILED = '加载失败'
 /** Like `refusalReason`, but never empty. */
 export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED
 
-/** Result of a list that the server has refused. `undefined`: no response. */
+/** Converts the response to a refused list request. `undefined`: there was no response. */
 export const refusalOf = (reply: unknown): Refusal | undefined =>
   reply ? { refused: refusalReason(reply) } : undefined
-/** One page of a hazard list. Some servers send `null` for an empty one. `undefined`: no response. */
+/** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */
 export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalOf(reply)
 /** Like `readPage`, for calls that report their success outside the body. */
@@ -341,7 +350,7 @@ export const readWrappedPage = <T>({
   success: boolean
   data: Partial<HazardResult<HazardPage<T>>>
 }) => (success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : refusalOf(data))
-/** A hazard list that the server sends as a whole. */
+/** Reads a hazard list that the server sends as a whole. */
 export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalOf(reply)
 

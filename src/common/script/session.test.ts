@@ -53,7 +53,7 @@ vi.mock('@/platform/db', () => ({
 }))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({
-  // On a new phone the local table of users is still downloading.
+  // On a new phone the local table of users is still downloading, so this promise never resolves.
   storedHazardFields: () =>
     seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined),
   storeRecentSignIns: async () => undefined,
@@ -102,7 +102,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('a sign-in stores the token reply, the hazard record and the dictionaries, and the reply cannot overwrite the keys of the session', async () => {
+test("a sign-in stores the user's hazard record and the dictionaries", async () => {
   void session.signIn(reply)
   await vi.runAllTimersAsync()
   expect(session.mode).toBe('online')
@@ -115,7 +115,7 @@ test('a sign-in stores the token reply, the hazard record and the dictionaries, 
   expect(await session.hazardReady()).toBe(true)
 })
 
-test('a slow hazard side does not delay a sign-in, and its record is added when it arrives', async () => {
+test('a sign-in does not wait for a slow hazard side, and the hazard record is added later', async () => {
   seen.stored.user_id = '7'
   seen.wait = 9000
   void session.signIn(reply)
@@ -130,14 +130,14 @@ test('a slow hazard side does not delay a sign-in, and its record is added when 
   expect(seen.calls).toBe(1)
 })
 
-test('the first sign-in on a phone does not wait for a local table that holds no user yet', async () => {
+test('the first sign-in on a phone does not wait for the local table of users', async () => {
   seen.hazard = false
   void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
 })
 
-test('a user who has reached the home page can sign in offline later, with the hazard record that arrives after the sign-in', async () => {
+test('a user who has signed in with a password can sign in offline later', async () => {
   seen.wait = 9000
   void session.signIn(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)
@@ -149,7 +149,7 @@ test('a user who has reached the home page can sign in offline later, with the h
   expect(JSON.stringify(known())).not.toContain('token')
 })
 
-test('a user who signs in offline during a slow online sign-in stays offline when the online one ends', async () => {
+test('a user who has signed in offline stays offline when a slower online sign-in succeeds', async () => {
   seen.wait = 4000
   const isLast = session.watchSignIn()
   void session.signIn(reply)
@@ -166,7 +166,7 @@ test('a user who signs in offline during a slow online sign-in stays offline whe
   ])
 })
 
-test('a hazard record that arrives after another user has signed in is dropped', async () => {
+test('a hazard record that arrives after another user has signed in is ignored', async () => {
   seen.wait = 9000
   void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(5100)
@@ -175,7 +175,7 @@ test('a hazard record that arrives after another user has signed in is dropped',
   expect(session.user()).toEqual({ account: 'other' })
 })
 
-test('the dictionaries shipped with the app are used until the server has sent its own, and nothing waits for them', async () => {
+test('the app uses its shipped dictionaries until the server has sent newer ones', async () => {
   vi.resetModules() // a phone without dictionaries
   const { session } = await import('./session')
   const { dictionary } = await import('./dictionary')
@@ -198,7 +198,7 @@ test('the dictionaries shipped with the app are used until the server has sent i
     await session.switchTo('offline')
   }
 
-  // Requested again at a start and when the phone restores the app, but not once they have arrived.
+  // The app requests the dictionaries again at each start and each return to the app, until it has received them.
   const starts = [session.signInWithToken, session.onAppRestored, session.signInWithToken]
   for (const [at, lists] of [undefined, SERVER_DICTIONARIES, SERVER_DICTIONARIES].entries()) {
     seen.lists = lists
@@ -209,7 +209,7 @@ test('the dictionaries shipped with the app are used until the server has sent i
   expect(seen.asked).toBe(7)
 })
 
-test('signing out: a refusal by the server keeps the session, and an offline session ends without a request', async () => {
+test('a user stays signed in if the server refuses the sign-out', async () => {
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   Object.assign(seen.stored, { access_token: 'a', isOnline: 1, userInfo: { token: 't' } })
   seen.signedOut = false
@@ -222,7 +222,7 @@ test('signing out: a refusal by the server keeps the session, and an offline ses
   expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
 })
 
-test('a user can sign out on a full phone', async () => {
+test('a user can sign out even if the phone has no space left', async () => {
   void session.signIn(reply)
   await vi.runAllTimersAsync()
   seen.room = JSON.stringify(seen.stored).length
@@ -230,7 +230,7 @@ test('a user can sign out on a full phone', async () => {
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
 })
 
-test('the next start finishes a sign-out that was interrupted, unless the user had decided to stay signed in', async () => {
+test('the next start of the app finishes a sign-out that was interrupted', async () => {
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   for (const id of ['7', '9', '8']) seen.kept.set(`typed:${id}:pages/score/score:{}`, {})
   const open = { access_token: 'a', isOnline: 1, user_id: '7', userInfo: { userId: '9' } }
@@ -252,7 +252,7 @@ test('the next start finishes a sign-out that was interrupted, unless the user h
   expect(session.mode).toBe('online')
 })
 
-test('when the settings take four seconds, the app starts offline and goes online as soon as they arrive', async () => {
+test('the app starts offline if its settings load slowly, and goes online when they are loaded', async () => {
   Object.assign(seen.stored, { access_token: tokenUntil(Date.now() + 3_600_000), userInfo: { account: 'diaocha' } })
   const modes: unknown[] = []
   const off = bus.on('sessionMode', (mode) => modes.push(mode))
@@ -263,7 +263,7 @@ test('when the settings take four seconds, the app starts offline and goes onlin
   await vi.advanceTimersByTimeAsync(1500)
   expect([session.mode, modes]).toEqual(['online', ['online']])
 
-  // A user who has chosen to work offline meanwhile stays offline.
+  // If the user has chosen to work offline meanwhile, the app stays offline.
   void session.signInWithToken()
   await vi.advanceTimersByTimeAsync(2600)
   await session.switchTo('online')

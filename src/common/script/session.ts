@@ -16,7 +16,7 @@ import { isPublicRoute } from './publicRoutes'
 import { userLog } from './userLog'
 import { toHazardUser, userLogin } from './userLogin'
 
-/** How long a sign-in waits for the hazard side, which may also answer later. */
+/** How long a sign-in waits for the hazard side. A later response is still used. */
 const HAZARD_TIMEOUT_MS = 5000
 /** How long the app waits for the server at its start before it works offline. */
 const START_TIMEOUT_MS = 2500
@@ -24,11 +24,14 @@ const START_TIMEOUT_MS = 2500
 const SIGN_OUT_TIMEOUT_MS = 10_000
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
-/** Key of the refresh token that some servers send. It could open another session. */
+/**
+ * Storage key of the refresh token that some servers send. A sign-out deletes it, because it could open another
+ * session.
+ */
 const REFRESH_TOKEN = 'refresh_token'
-/** Keys under which pages store data of the user: the last payment codes. */
+/** Storage keys in which pages keep the user's last payment codes. A sign-out deletes them. */
 const PAGE_KEYS = ['EWIMG', 'EWIMGfee']
-/** Keys that local web pages store in `localStorage`, without the prefix of `storage`. */
+/** Keys that local web pages store in `localStorage`, without the prefix of `storage`. A sign-out deletes them. */
 const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
 const accessToken = () => String(storage.get('access_token'))
@@ -46,7 +49,7 @@ function lock(): void {
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** Makes `session.mode` reactive: every change of the mode increases this number. */
 const modeChanges = ref(0)
-/** Counts changes of the mode, so that a slower decision that began earlier can be dropped. */
+/** Number of mode changes. A slow decision is dropped if this number has changed since the decision began. */
 let modeDecisions = 0
 function setMode(mode: 1 | 2 | ''): void {
   modeDecisions++
@@ -57,9 +60,12 @@ function setMode(mode: 1 | 2 | ''): void {
 
 const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
 
-/** Key of the last sign-in on this phone, whichever window it was in. */
+/** Storage key of the last sign-in on this phone, in any of its windows. */
 const SIGNED_IN = 'signedIn'
-/** Key of the user whose pages are open in this window; '' without a user. It outlives the app, as the pages do. */
+/**
+ * Key in `sessionStorage` for the user whose pages are open in this window; '' without a user. Like the pages, the
+ * value is restored after the phone has closed the app.
+ */
 const PAGE_OWNER = 'app:person'
 const signedInUser = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
 const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER, signedInUser())
@@ -75,7 +81,10 @@ function keepUser(user: UserInfo): void {
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
-/** Proves the user's identity to the hazard side. Any other value than the access token could be made up. */
+/**
+ * Returns the value that proves the user's identity to the hazard side. This must be the access token, because any
+ * other value could be forged.
+ */
 const hazardProof = () => accessToken()
 
 async function hazardRecord(account: string): Promise<UserInfo | undefined> {
@@ -95,8 +104,8 @@ function reportFullStore(error: unknown): false {
 }
 
 /**
- * Adds the hazard record, the region name and the dictionaries. Resolves with whether all of them are there. There is
- * one run per access token at a time.
+ * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with whether the phone has
+ * them all. Calls with the same access token share one run.
  */
 function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
@@ -133,8 +142,8 @@ function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolea
 }
 
 /**
- * Fetches what is missing after a sign-in, at each start of the app and each return to it. Nothing waits for it: the
- * dictionaries of the shipped database serve meanwhile.
+ * Fetches the hazard data that is still missing after a sign-in. The app doesn't wait for it, and uses the dictionaries
+ * of the shipped database meanwhile.
  */
 function completeInBackground(): void {
   if (!session.user().token || !hasServerDictionaries()) void complete()
@@ -148,11 +157,17 @@ const stillValid = (token: string): boolean => {
   }
 }
 
-/** Hazard fields of a user as this phone stored them at an earlier sign-in, for when the hazard side is down. */
+/**
+ * Returns the hazard fields that this phone has stored at an earlier sign-in of the user, for when the hazard side is
+ * down.
+ */
 const storedHazardFields = (user_id: unknown) =>
   import('./localUser').then((people) => people.storedHazardFields(user_id))
 
-/** Works online if the server can be reached, otherwise offline. Hazard pages read and write accordingly. */
+/**
+ * Chooses the online mode if the server responds, otherwise the offline mode. Hazard pages read and save their data
+ * accordingly.
+ */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
   const online = await withTimeout(START_TIMEOUT_MS, settings)
@@ -160,7 +175,7 @@ async function chooseMode(): Promise<void> {
   if (online) return completeInBackground()
   if (!hasDictionaries()) void loadShippedDictionaries()
   const decision = modeDecisions
-  // The server may still answer: a slow network is better than none.
+  // If the settings are loaded later, go online, unless the mode was changed meanwhile.
   void settings.then((found) => {
     if (found && decision === modeDecisions) void session.switchTo('online')
   })
@@ -192,13 +207,14 @@ export const session: Session = {
 
   async signIn(reply, { by, hash, typed = reply.account } = {}) {
     const hadUser = Boolean(storage.get('user_id'))
-    // A user who signs in over their own open pages only wants this phone to know their password. The pages stay.
+    // A user whose session is still valid signs in again only to store their password for offline work. Their open
+    // pages stay.
     const routeBelow = by?.pageBelow()?.route
     const keepsPages =
       !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-      // The session is complete from here on. What follows only adds to it.
+      // From here on the user is signed in. All further steps only add data to the session.
       setMode(1)
       noteSignIn()
       storage.set('byCode', !hash)
@@ -220,13 +236,13 @@ export const session: Session = {
         .then(() => import('./localUser'))
         .then((people) => people.storeRecentSignIns())
         .catch(() => undefined) // the next start tries again
-    // On a new phone the local table of users is still downloading, and holds no earlier user anyway.
+    // Don't wait for the local table of users on a new phone: it is still downloading, and contains no user yet.
     const storedFields = hadUser ? storedHazardFields(reply.user_id) : undefined
     const fallback = (await withTimeout(HAZARD_TIMEOUT_MS, record))
       ? undefined
       : storedFields && (await withTimeout(HAZARD_TIMEOUT_MS, storedFields))
     await passwordStoredInTime
-    // The user did not want to wait and has signed in offline meanwhile.
+    // Stop if the user has signed in offline meanwhile because they did not want to wait.
     if (!isLast()) return
     if (fallback && !session.user().token) keepUser({ ...reply, ...fallback })
     // The user may have opened another page meanwhile, such as the registration. That page stays open.
@@ -242,8 +258,8 @@ export const session: Session = {
 
   pagesBelongToOther(routes) {
     const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
-    // Pages of a user who has signed out in another window must close. A window that shows the sign-in page follows the
-    // next user who signs in.
+    // Pages of a user who has signed out in another window must close. A window that shows only the sign-in page must
+    // reload when a user has signed in elsewhere.
     return owner !== signedInUser() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN)
   },
 
@@ -255,7 +271,8 @@ export const session: Session = {
 
   async signInWithToken() {
     if (!stillValid(accessToken())) {
-      // At the start the app is locked until a user signs in. Over other open pages, the same user signs in again.
+      // Lock the app if the sign-in page is the only page. If other pages are open below it, their user only renews the
+      // session.
       if (pages.stack.length === 1) lock()
       return false
     }
@@ -266,7 +283,7 @@ export const session: Session = {
 
   async onAppRestored() {
     markPageOwner()
-    // Only the home page checks the network again: an open form stays in the mode in which it was opened.
+    // Check the network again only on the home page. An open form stays in the mode in which it was opened.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
     if (!stillValid(accessToken())) return
     if (atHome) await chooseMode()
@@ -295,7 +312,7 @@ export const session: Session = {
     const isLast = session.watchSignIn()
     const user = await findLocalUser(account, password)
     if (!user || !isLast()) return false
-    // The previous user's token would sign that user in at the next start.
+    // Delete the previous user's token, which would sign that user in at the next start.
     if (String(storage.get('user_id')) !== String(user.user_id)) {
       storage.set('access_token', '')
       storage.remove(REFRESH_TOKEN)
@@ -356,7 +373,7 @@ function noteLeaving(): void {
   }
 }
 
-/** Closes the session and clears what belongs to the user: another one may use the phone next. */
+/** Closes the session and clears the data of the user, because another user may use the phone next. */
 function close(): void {
   // Do this first: it needs the user id that is cleared below.
   void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])

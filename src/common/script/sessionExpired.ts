@@ -1,4 +1,4 @@
-/* Detects an expired session, and tells users how a save ended after they have left its page. */
+/* Detects an expired session, and informs users about the result of a save after they have left its page. */
 import { watch } from 'vue'
 import { messages } from '@/platform/messages'
 import { openPages } from '@/platform/pages'
@@ -7,13 +7,13 @@ import { isPublicRoute } from './publicRoutes'
 import { session } from './session'
 
 /**
- * Id of the signed-in user. Read from the sign-in reply first: the hazard side may add its own id only after a page has
- * opened.
+ * Id of the signed-in user. The id from the sign-in reply comes first, because the hazard side may add its own id after
+ * a page has opened, and the result must not change then.
  */
 export const signedInUserId = () => String(storage.get('user_id') || session.userId())
 
 /**
- * Whether the server has ended the session. The sign-in page lies over the open pages then, and signing in closes them.
+ * Whether the server has ended the session. The sign-in page then covers the open pages, and signing in closes them.
  */
 export const isSessionExpired = () => session.mode === 'online' && !session.isOpen()
 
@@ -30,9 +30,9 @@ export const afterSignIn = (): Promise<void> =>
   })
 
 /**
- * Returns a function that tells the current user how a save ended, on whatever page they are by then. It shows nothing
- * after another user has signed in, and resolves with `false` then. `insists`: a dialog that stays until the user
- * closes it.
+ * Returns a function that shows the current user a message about the result of a save, on any page that is open by
+ * then. If another user has signed in meanwhile, it shows nothing and resolves with `false`. `insists`: shows a dialog
+ * that stays until the user closes it.
  */
 export function createNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()
@@ -45,9 +45,14 @@ export function createNotifier(): (text: string, insists?: boolean) => Promise<b
   }
 }
 
-/** For a single tap whose session expired: it has no draft that would remind the user to repeat it. */
+/**
+ * Asks the user to check an action that was sent with an expired session. Use this for single taps: no draft reminds
+ * the user to repeat them.
+ */
 export const notifySessionExpired = () =>
   createNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
 
-/** Bus event: a page was left whose save got no response. Lists reload, because the record may have been saved. */
+/**
+ * Bus event: the user has left a form whose save got no response. Lists reload, because the record may have been saved.
+ */
 export const SAVE_UNCONFIRMED = 'perhapsSaved'

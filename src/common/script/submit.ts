@@ -3,12 +3,14 @@ import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
 import { isSessionExpired, notifySessionExpired } from './sessionExpired'
 
-/** Message for a call that got no response. It says nothing more, because the result is unknown. */
+/**
+ * Message for a call that got no response. It doesn't say that the action has failed, because the result is unknown.
+ */
 export const NETWORK_ERROR = '网络异常，请稍后重试'
 
 /**
- * Shows this message on the page. If the session has expired, the sign-in page would cover it: the user is told after
- * signing in.
+ * Shows `NETWORK_ERROR` on the page. If the session has expired, the sign-in page would cover this message, so the user
+ * gets another message after signing in.
  */
 export function showNetworkError(page: Page): void {
   if (isSessionExpired()) return void notifySessionExpired()
@@ -21,8 +23,8 @@ export function useSubmit(): {
   /** `undefined`: another action is still running. */
   submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
   /**
-   * Like `submit`, for actions that only read data: a second tap is not told that data was submitted. `doing` is shown
-   * while the action runs.
+   * Like `submit`, but for actions that only read data. `doing`: text of the loading indicator and of the message for a
+   * second tap.
    */
   open<T>(action: () => Promise<T>, doing?: string): Promise<T | undefined>
 } {

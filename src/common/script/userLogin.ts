@@ -10,10 +10,10 @@ import { body, endpoint, successWith, successReply, type SuccessReply, resultWit
 export type TokenReply = Row
 export interface Captcha {
   key: string
-  /** Source of the picture. */
+  /** Value for the `src` of an image. */
   image: string
 }
-/** The user as the hazard side knows them; `token` is their hazard token. */
+/** User record of the hazard side. `token` is the user's hazard token. */
 export interface HazardUser {
   userId: string
   userName: string
@@ -34,7 +34,7 @@ const bearing = (token: string) => ({ token })
 const storedToken = () => ({ token: storage.get('userInfo')?.token ?? '' })
 const result = (b: Row) => b.Result
 
-/** Everything around signing in, on both back-ends. */
+/** Calls for signing in and out, on both back-ends. */
 export class userLogin {
   /** `password` is an encrypted digest. `captchaCode` is "1" when an SMS code replaces the captcha. */
   static loginInner = endpoint<
@@ -158,8 +158,8 @@ export class userLogin {
   })
 
   /**
-   * Signs in with an SMS code. The request carries phone and code twice. With `success`, the body is the token reply
-   * itself.
+   * Signs in with an SMS code. The request carries phone and code twice. After a success, the response body itself is
+   * the token reply.
    */
   static loginPhone = endpoint<
     [credentials: Credentials, query: { phone: string; inCode: string; roleId: string }],
@@ -193,7 +193,7 @@ export class userLogin {
     reply: successReply(result),
   })
 
-  // ---- called by no page
+  // ---- calls that no page uses
   static getUserInfo = endpoint<[userName: string, token: string], { success: true; data: HazardUser } | undefined>({
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',

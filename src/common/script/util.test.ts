@@ -48,7 +48,7 @@ describe('dates are local', () => {
   beforeEach(() => vi.useFakeTimers({ now: new Date(2024, 1, 5, 8, 9, 10) }))
   afterEach(() => vi.useRealTimers())
 
-  it('formats the current time in every form', () => {
+  it('the current time is returned in the format of each function', () => {
     expect(util.getDateStr()).toBe('2024-02-05 08:09:10')
     expect(util.getChineseStr(true)).toBe('2024年02月05日')
     expect(util.getChineseStr()).toBe('08:09')
@@ -64,7 +64,7 @@ describe('dates are local', () => {
     ['no date', 1, ''],
   ])('%s and %i days give %s', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
 
-  it('reads dates in several notations, and rejects invalid ones', () => {
+  it('dates are read in several notations, and invalid dates are rejected', () => {
     expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
     expect(localDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
     expect(localDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
@@ -85,12 +85,12 @@ describe('addresses and tokens', () => {
     ['http:\\/other.test//x.png', 'http://other.test/x.png'],
   ])('%s is shown from %s', (path, address) => expect(util.GetminiOUrl(path)).toBe(address))
 
-  it('appends a query', () => {
+  it('query parameters are encoded and added to an address', () => {
     expect(util.appendQueryParams('/p?x=1', { a: 'b c&d' })).toBe('/p?x=1&a=b%20c%26d')
     expect(util.appendQueryParams('/p', {})).toBe('/p?')
   })
 
-  it('decodes a token of any length, with Chinese names', () => {
+  it('a token of any length is decoded, including its Chinese names', () => {
     const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
     for (const user_name of ['张三', 'a', 'ab', 'abc>?~']) {
       const token = `${part({ alg: 'HS256' })}.${part({ exp: 1, user_name })}.x`
@@ -101,7 +101,7 @@ describe('addresses and tokens', () => {
     expect(() => util.jwtDecode('')).toThrow()
   })
 
-  it('encrypts texts, also large pictures, so that the server can decrypt them', () => {
+  it('the server can decrypt what the app has encrypted, even a large picture', () => {
     const text = `照片${'x'.repeat(300_000)}`
     const server = createDecipheriv('aes-128-cbc', '0123456789abcdef', '0123456789abcdef')
     expect(server.update(util.encrypt(text), 'base64', 'utf8') + server.final('utf8')).toBe(text)
@@ -110,12 +110,12 @@ describe('addresses and tokens', () => {
 })
 
 describe('records', () => {
-  it('diff keeps exactly the keys of the template', () => {
+  it('`diff` returns a record with exactly the keys of the template', () => {
     expect(util.diff({ A: 1, B: 2 }, { B: 5, C: 9 })).toEqual({ A: 1, B: 5 })
     expect(util.diff({ toString: '' }, {})).toEqual({ toString: '' })
   })
 
-  it('deepCopy copies lists and records, and shares other values', () => {
+  it('`deepCopy` copies lists and records, and shares all other values', () => {
     const when = new Date()
     const from = { list: [{ n: 1 }], when }
     const copy = util.deepCopy(from)
@@ -124,13 +124,13 @@ describe('records', () => {
     expect(copy.when).toBe(when)
   })
 
-  it('creates keys in the agreed form', () => {
+  it('the key of a new record has the agreed format', () => {
     expect(util.uuid()).toMatch(/^[\da-f]{16}4[\da-f]{3}[89ab][\da-f]{15}$/)
     expect(util.NewGuid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
     expect(util.NewGuid()).not.toBe(util.NewGuid())
   })
 
-  it('a code is the same as number and as text, and an absent code is not 0', () => {
+  it('a code is the same as a number and as text, and a missing code is not 0', () => {
     expect(sameCode(4, '4')).toBe(true)
     expect(sameCode('', 0)).toBe(false)
     expect(sameCode(null, '0')).toBe(false)
@@ -138,13 +138,13 @@ describe('records', () => {
 })
 
 describe('positions', () => {
-  it('corrects a position of the map provider by some hundred metres', () => {
+  it('a position of the map provider is corrected by some hundred metres', () => {
     const [longitude, latitude] = util.gcj02towgs84({ longitude: 116.404, latitude: 39.915 })
     expect(longitude).toBeCloseTo(116.39775, 4)
     expect(latitude).toBeCloseTo(39.9136, 4)
   })
 
-  it('measures the distance of two positions; an invalid position gives `undefined`', () => {
+  it('the distance between two positions is `undefined` if one of them is invalid', () => {
     const site = { longitude: '104.06', latitude: '30.67' }
     expect(metresBetween(site, { longitude: 104.06, latitude: 30.706 })).toBeCloseTo(4003, -1)
     for (const bad of [

@@ -24,7 +24,7 @@ const cleanSlashes = (address: string) => address.split('/').filter(Boolean).joi
 
 function base64(bytes: Uint8Array): string {
   let text = ''
-  // In pieces: a face picture has more bytes than a function takes arguments.
+  // Convert the bytes in pieces, because a face picture has more bytes than a function can take arguments.
   for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
   return btoa(text)
 }
@@ -35,7 +35,7 @@ export const util = {
     return isDev()
   },
 
-  // Written to the console in development mode only.
+  // These functions write to the console, and only in development mode.
   debug: (value: unknown): void => print('log', 10, value),
   log: (value: unknown): void => print('log', 17, value),
   info: (value: unknown): void => print('info', 24, value),
@@ -93,7 +93,7 @@ export const util = {
     return dayText(new Date(from.getFullYear(), from.getMonth(), from.getDate() + Number(days)))
   },
 
-  /** A record with exactly the template's keys, and the source's values where it has them. */
+  /** Returns a record with exactly the keys of `template`. The values come from `source` if it has the key. */
   diff<T extends Open>(template: T, source: Open): T {
     const record: Open = { ...template }
     for (const key of Object.keys(template)) if (Object.hasOwn(source, key)) record[key] = source[key]
@@ -106,15 +106,15 @@ export const util = {
     return [longitude - east, latitude - north]
   },
 
-  /** `true`: the current date, as 2024年03月05日; otherwise the time, as 08:09. */
+  /** Returns the current date as 2024年03月05日 if `day` is `true`; otherwise the time as 08:09. */
   getChineseStr(day?: boolean): string {
     const now = timeText()
     return day ? `${now.slice(0, 4)}年${now.slice(5, 7)}月${now.slice(8, 10)}日` : now.slice(11, 16)
   },
 
   /**
-   * Whether a password is too weak. The first character never counts as a special one, but a later capital does: the
-   * servers apply the same rule.
+   * Whether a password is too weak. The first character never counts as a special character, but a later capital letter
+   * does, because the servers apply the same rule.
    */
   checkPassword(password?: string | null): boolean {
     if (!password) return true

@@ -21,7 +21,7 @@ test.each([
   expect(decide(installed, { VersionCode, url: 'apk', wgturl: 'wgt' })).toMatchObject({ type, url: type })
 })
 
-test('a failed update shows a message on any page, and a failed check is reported only to the page that asked', async () => {
+test('a failed update shows a message on any page, but a failed check shows none', async () => {
   const fail = vi.fn()
   await versionManager.updateVersion({ fail })
   expect(fail).toHaveBeenLastCalledWith({ success: false, message: '检测版本更新失败！' })

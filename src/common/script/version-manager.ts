@@ -21,7 +21,7 @@ export interface Outcome<T> {
 export interface UpdateCallbacks {
   beginUpdate?(): void
   reportProgress?(percent: number): void
-  /** The check has ended without an update, or an update was installed. */
+  /** Called when the check has ended without an update, and when an update was installed. */
   complete?(): void
   fail?(outcome: Outcome<unknown>): void
 }
@@ -30,8 +30,8 @@ const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', versi
 const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
 
 /**
- * Compares the server's version record with the installed version. A lower server version can count, too: it may
- * replace a faulty release.
+ * Decides which update to install. A lower version on the server can be an update, too, if it replaces a faulty
+ * release.
  */
 export function decideUpdate(installed: string, record: Row | undefined | null): UpdateDecision {
   const serverVersion = record?.VersionCode
@@ -47,7 +47,10 @@ export function decideUpdate(installed: string, record: Row | undefined | null):
 /** Key of the version that was being installed when the app restarted. */
 const ATTEMPT = 'app-updating'
 
-/** Progress of the running download in percent, for the update window. It outlives the page that started the check. */
+/**
+ * Progress of the running download in percent, for the update window. It is stored here, because the page that started
+ * the download may close.
+ */
 export const downloadProgress = shallowRef<number>()
 
 let checking: Promise<void> | undefined
@@ -61,7 +64,10 @@ export class versionManager {
     return update.version
   }
 
-  /** The whole update: asks server and user, downloads, installs and restarts. There is one at a time. */
+  /**
+   * Checks for an update, asks the user, then downloads and installs the update and restarts the app. Simultaneous
+   * calls share one update.
+   */
   static updateVersion(callbacks: UpdateCallbacks = {}): Promise<void> {
     return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
   }
@@ -73,13 +79,14 @@ export class versionManager {
     const callbacks: UpdateCallbacks = {
       ...pageCallbacks,
       fail(outcome) {
-        // The page that asked may be closed by now, and the user at work on another one.
+        // Show the message on any page, because the page that started the update may be closed.
         messages.toast(outcome.message ?? '', { at: 'bottom' })
         pageCallbacks.fail?.(outcome)
       },
     }
     if (!decision.update) return callbacks.complete?.()
-    // The update was installed, but the old version still runs: asking again would repeat this for ever.
+    // Stop if this update was already installed but the old version still runs: asking again would repeat this for
+    // ever.
     if (sessionStorage.getItem(ATTEMPT) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
     const answer = await messages.dialog({
       title: 'Qelvora\n版本更新',
@@ -90,7 +97,7 @@ export class versionManager {
     else callbacks.complete?.()
   }
 
-  /** Response to the version query, with the decision as its data. */
+  /** Asks the server for its version. `data` of the result contains the decision about the update. */
   static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
     const { success, message, data } = await versionManager.getServerVersion()
     if (!data) return { success, message }
@@ -116,8 +123,8 @@ export class versionManager {
   }
 
   /**
-   * Downloads the app from the server that it runs from. `address` only names the package for other kinds of
-   * installation.
+   * Downloads the app from the server that it was loaded from. `address` is only needed by installations that download
+   * a package.
    */
   static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
     const arrived = await update.download((percent) => {

@@ -1,7 +1,5 @@
-/*
- * Navigation with a permission check, which opens only pages of the permission table. No page of this app uses it:
- * pages open others by `usePage()`, and src/platform/stack/ decides what an address may open.
- */
+/* Navigation with a permission check, which opens only pages of the permission table. No page of this app uses it:
+   pages navigate with `usePage()`, and src/platform/stack/ decides which pages an address may open. */
 import { pages, routeOf } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
 import { userLog } from '@/common/script/userLog'

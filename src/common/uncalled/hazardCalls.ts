@@ -1,4 +1,4 @@
-/* Calls of the hazard side that no page of this app uses. Each API class includes its own under the same names. */
+/* Calls of the hazard side that no page of this app uses. The API classes in use extend or include these classes. */
 import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { hazardGet, hazardList, hazardPaged, hazardPost } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'

@@ -99,7 +99,7 @@ export const localCalls = {
     const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
-    // A change must not clear columns that the record lacks.
+    // A change must not clear the columns that the record lacks.
     const row = listRowOf(record, kind, add)
     void runAndLog(add ? '灾害点表新增' : '灾害点表编辑', () =>
       add ? insertStatement(table, row) : updateStatement(table, row, 'UNIFIEDCODE'),
@@ -203,7 +203,7 @@ export const localCalls = {
     const columns = template ?? (await makeTable(table, row))
     await runAndLog(table, () => insertStatement(table, pickColumns(columns, row)), ['下载成功！', '下载失败！'])
   },
-  /** Removes white space from texts, and replaces empty values and 'null' by ''. */
+  /** Removes white space from the record's texts, and replaces empty values and 'null' by ''. */
   objcl(record: Row): Row {
     for (const [key, value] of Object.entries(record)) {
       if (!value || value === 'null') record[key] = ''

@@ -1,4 +1,4 @@
-/* Calls of the training side that no page of this app uses. Each API class includes its own under the same names. */
+/* Calls of the training side that no page of this app uses. The API classes in use extend or include these classes. */
 import { body, endpoint } from '@/common/script/request'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Credentials } from '@/common/types'

@@ -22,7 +22,7 @@ const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
 const { createStatement: creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
-/** The arguments that a function passes to its callback. */
+/** Resolves with the arguments that `call` passes to its callback. */
 const resultOf = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
   new Promise<T>((resolve) => call((...a) => resolve(a)))
 const all = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
@@ -37,7 +37,7 @@ beforeEach(async () => {
 })
 
 describe('work tables', () => {
-  it('have all their columns after the set-up, which may run again', async () => {
+  it('the set-up of the phone database creates all columns, and can run again', async () => {
     await localCommon.initDataTable()
     for (const { name, DTO } of Object.values(tableDefinitions).filter((t) => t.name !== 'user')) {
       const columns = (await all('select name from pragma_table_info(?)', [name])).map((c) => c.name)
@@ -46,14 +46,14 @@ describe('work tables', () => {
     expect(definitionOf('tbl_landSlip_history')).toBe(tableDefinitions.tbl_landslip_history)
   })
 
-  it('gain the columns that an older installation lacks, and keep their rows', async () => {
+  it('the set-up adds missing columns to the tables of an older installation, and keeps their rows', async () => {
     const { name, DTO } = tableDefinitions.tbl_landslip_history
     const before = { ...DTO }
     delete before.PHONE
     await all(`drop table ${name}`)
     await all(creationOf(name, before, true))
     await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
-    // The older version of the app stored this field in `local_extra`.
+    // An older version of the app stored this field in `local_extra`.
     await all(`insert into local_extra values ('${name}', 'g', '{"PHONE":"028"}')`)
     await localCommon.initDataTable()
     const loaded = await localRecords.find(name, 'GUID', 'g')
@@ -65,7 +65,7 @@ describe('work tables', () => {
 })
 
 describe('db', () => {
-  it('stores every value as text, and returns pages with the newest rows first', async () => {
+  it('every value is stored as text, and a page of rows begins with the newest row', async () => {
     await resultOf((done) => db.initTable('t', { n: '', name: '' }, done, true))
     for (let n = 100; n < 165; n++)
       expect(await resultOf((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
@@ -80,7 +80,7 @@ describe('db', () => {
     expect(first.data).toHaveLength(10)
   })
 
-  it('reports every failure to the callback, also when a table or column name is not allowed', async () => {
+  it('a failed statement or a forbidden column name is reported to the callback', async () => {
     expect(await resultOf((done) => db.queryPaging('none', '', [], {}, '', done))).toMatchObject([false, { count: 0 }])
     expect(await resultOf((done) => db.add('tbl_hc', { 'GUID) values (1); --': 1 }, done))).toEqual([
       false,
@@ -102,7 +102,7 @@ describe('localRecords', () => {
     F_X: ['a'],
   }
 
-  it('returns what was saved, including fields without a column', async () => {
+  it('a saved record is read back with all its fields, including those without a column', async () => {
     expect(await localRecords.save(table, record)).toEqual({ ok: true, guid: 'g1' })
     const found = await localRecords.find(table, 'UNIFIEDCODE', record.UNIFIEDCODE)
     expect(found).toMatchObject({
@@ -118,7 +118,7 @@ describe('localRecords', () => {
     ])
   })
 
-  it('updates the loaded row and its hazard point, keeps all other fields, and moves the ranges to a new code', async () => {
+  it('a new code of a hazard point is also saved in the list of hazard points and in its drawn ranges', async () => {
     await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
     await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
     await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept', MODIFYTYPE = 'U'")
@@ -143,14 +143,14 @@ describe('localRecords', () => {
     ])
   })
 
-  it('reports a failure when the row has been deleted, or when one half of the save fails', async () => {
+  it("a save that can't write both of its tables changes neither of them", async () => {
     expect(await localRecords.save(table, record, { GUID: 'gone' })).toMatchObject({ ok: false })
     await all('drop table tbl_hazardbasicinfo_history')
     expect(await localRecords.save(table, record)).toMatchObject({ ok: false })
     expect(await all('select * from tbl_landslip_history')).toEqual([])
   })
 
-  it('keeps one row in the list for a point that was downloaded without its survey record', async () => {
+  it('the first survey of a downloaded hazard point adds no second row to the list of hazard points', async () => {
     await all("insert into tbl_hazardbasicinfo_history (UNIFIEDCODE, PROJECTNAME) values ('510181010001', 'p')")
     await localRecords.save(table, record)
     expect(await all('select PROJECTNAME, GUID from tbl_hazardbasicinfo_history')).toEqual([
@@ -160,7 +160,7 @@ describe('localRecords', () => {
 })
 
 describe('uploaded and downloaded records', () => {
-  it('marks the hazard point as changed when one of its ranges changes, and keeps one row per range', async () => {
+  it('a changed range marks its hazard point as changed, and is not stored twice', async () => {
     await all('create table tbl_hazardbasicinfo (GUID, UNIFIEDCODE, ISUPLOAD)')
     await all("insert into tbl_hazardbasicinfo values ('p', '510181010001', '2')")
     await localCommon.saveSpatial({ SPATIALID: 's', SUBCODE: '510181010001', BOUNDARY: '[]' })
@@ -173,7 +173,7 @@ describe('uploaded and downloaded records', () => {
     expect(await all('select ISUPLOAD from tbl_hazardbasicinfo')).toEqual([{ ISUPLOAD: '3' }])
   })
 
-  it('stores a downloaded record as unchanged, and creates its table if necessary', async () => {
+  it('a downloaded record is stored as unchanged, in a new table if necessary', async () => {
     await localCommon.creat('tbl_xiaohao', localCommon.objcl({ GUID: 'a', NOTE: ' 已 核 ', N: 0, M: 'null' }))
     await localCommon.creat('tbl_xiaohao', { GUID: 'b', LATER: 1 })
     expect(await all('select GUID, NOTE, N, M, ISUPLOAD, DATASTATUS from tbl_xiaohao')).toEqual([

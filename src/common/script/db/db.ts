@@ -16,11 +16,14 @@ interface Paging {
   pageSize?: number
 }
 
-/** The text that is stored for a value: every column holds text. */
+/** Converts a value to text, because every column of the local tables holds text. */
 export const textOf = (value: unknown): string =>
   value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
 
-/** Checks a table or column name and throws if it is not a plain one: names can't be bound as parameters. */
+/**
+ * Returns a table or column name, and throws if it contains anything but letters, digits and underscores. Names can't
+ * be bound as parameters, so any other name could inject SQL.
+ */
 export function checkedName(name: string): string {
   if (!/^\w+$/.test(name)) throw new Error(`No table or column name: ${name}`)
   return name
@@ -35,7 +38,7 @@ export const insertStatement = (table: string, record: Row, withId = false): Sta
   }
 }
 
-/** Updates all columns but the key. `was`: the row's old key, if the record has a new one. */
+/** Returns a statement that updates all columns but the key. `was`: the row's old key, if the record has a new key. */
 export const updateStatement = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
   const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
   return {
@@ -44,9 +47,12 @@ export const updateStatement = (table: string, record: Row, key: string, was: un
   }
 }
 
-/** The local tables for pages: every operation runs one statement and reports its result to a callback. */
+/** Functions with which pages use the local tables. Each one runs a statement and passes the result to a callback. */
 export function makeDb(base: Database) {
-  /** Runs a statement. A name that is not allowed is reported like a failed statement. */
+  /**
+   * Runs the statement that `make` returns. An error that `make` throws, for example for a forbidden name, is reported
+   * like a failed statement.
+   */
   async function run(make: () => Statement): Promise<{ ok: boolean; rows: Row[]; result: unknown }> {
     try {
       const ran = await base.run(make())
@@ -87,8 +93,8 @@ export function makeDb(base: Database) {
     isOpen: (done?: (ok: boolean) => void) => done?.(connection.isOpen()),
     close: (done?: (answer: { ok: boolean }) => void) => void connection.close().then(() => done?.({ ok: true })),
     /**
-     * Always refused: all pages share one connection, and a bare "begin" would put the other pages' statements into the
-     * transaction, too.
+     * Always reports a failure. All pages share one connection, so a transaction of one page would include the
+     * statements of the others.
      */
     transaction: (
       operation: 'begin' | 'commit' | 'rollback',
@@ -108,7 +114,10 @@ export function makeDb(base: Database) {
         return { sql: createStatement(checkedName(table), template, withId) }
       }, done)
     },
-    /** Adds the two columns for the upload status, and reports each. An existing column is reported as a failure. */
+    /**
+     * Adds the two columns for the upload status, and calls `done` for each. A column that already exists counts as a
+     * failure.
+     */
     statusTable(table: string, done?: Done): void {
       for (const column of ['ISUPLOAD', 'DATASTATUS'])
         execute(() => ({ sql: `ALTER TABLE ${checkedName(table)} ADD ${column} varchar(255)` }), done)
@@ -131,7 +140,7 @@ export function makeDb(base: Database) {
         done,
       )
     },
-    /** Pages through the result of the caller's own query. `count` is the query for the number of its rows. */
+    /** Returns one page of the result of the caller's own query. `count` is a query for the number of all its rows. */
     queryPagingOwn(query: Statement, count: Statement, paging?: Paging, order?: string, done?: Done<PagedRows>): void {
       void page(
         () => count,

@@ -7,8 +7,8 @@ import { CREATE_LOCAL_EXTRA } from './localRecords'
 import { indexStatements, workTables } from './tableDefinitions'
 
 /**
- * Messages that are open or waiting to be shown. A full phone refuses one statement after the other, and the user needs
- * to read that only once.
+ * Messages that are open or waiting to be shown. The same message is not added twice, because on a full phone every
+ * statement fails.
  */
 const openMessages = new Set<string>()
 async function report(text: string): Promise<void> {
@@ -35,7 +35,7 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const on = makeDb(base)
-    // One query instead of hundreds of statements: at nearly every start nothing is missing.
+    // Find out with one query what is missing. At nearly every start nothing is, and this saves hundreds of statements.
     const found = await base.run({
       sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,
@@ -43,7 +43,7 @@ export const localCommon = {
     const tables = new Map(found.ok ? found.rows.map(({ name, columns }) => [name, columns.split(',')]) : [])
     for (const { name, DTO } of workTables) {
       const existing = tables.get(name.toLowerCase())
-      // A phone with an older installation lacks the columns that were added since.
+      // Columns that the app has gained since this phone's tables were created.
       const missing = existing ? Object.keys(DTO).filter((column) => !existing.includes(column.toUpperCase())) : []
       if (existing && !missing.length) continue
       if (!existing) await on.initTable(name, DTO, undefined, true)

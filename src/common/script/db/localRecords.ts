@@ -12,8 +12,8 @@ import { updateStatement, insertStatement, checkedName, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
- * Table for the fields that have no column in their own table, as JSON. With them, a record from the server returns to
- * it complete.
+ * Creates the table for fields that have no column in their record's own table. It stores them as JSON, so that an
+ * upload sends the complete record.
  */
 export const CREATE_LOCAL_EXTRA =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
@@ -25,7 +25,10 @@ export function pickColumns(columns: Row, record: Row): Row {
   return Object.fromEntries(Object.entries(record).filter(([key, value]) => key in columns && value !== undefined))
 }
 
-/** Row of the list of hazard points for a survey record. `whole`: columns that the record lacks are emptied. */
+/**
+ * Returns a row for the list of hazard points, made from a survey record. `whole`: the row has all columns, and those
+ * that the record lacks are empty.
+ */
 export function listRowOf(record: Row, type: string, whole: boolean): Row {
   const own: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
@@ -56,14 +59,14 @@ const changedIn = (record: Row, before: Row, always = /^$/): Row =>
     ),
   )
 /**
- * Fields to change in the list of hazard points. Its row holds more than the survey record, so empty fields of the
- * record must not clear it.
+ * Returns the fields to change in a hazard point's row of the list. The row holds more than the survey record, so empty
+ * fields of the record must not clear it.
  */
 const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
 /**
- * Moves the ranges of a hazard point to its new code. Ranges refer to their point by its code, in most cases in both
- * columns.
+ * Returns statements that move the drawn ranges of a hazard point to its new code. A range contains the code of its
+ * point, in most cases in both columns.
  */
 export const rangeMoves = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
@@ -97,7 +100,8 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [insertStatement(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
   if (kind) {
-    // The list may already contain the point, downloaded without its survey record.
+    // Update the point's row in the list if there is one: the point may have been downloaded without its survey record.
+    // Otherwise insert a row.
     const code = textOf(given.UNIFIEDCODE)
     const { sql, values } = insertStatement(BASIC.name, listRowOf(given, kind, true))
     if (code)
@@ -112,8 +116,8 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
 }
 
 /**
- * Marks rows of `local_extra` that name the author of a pending change: another user may have the phone by the time of
- * the upload. A later change by another user keeps the first author.
+ * Marks rows of `local_extra` that name the user who made a pending change, since another user may start the upload. A
+ * later change by another user doesn't replace the name.
  */
 export const AUTHOR_MARK = 'author'
 export const noteAuthor = (guid: string): Statement => {
@@ -124,7 +128,10 @@ export const noteAuthor = (guid: string): Statement => {
   }
 }
 
-/** Marks rows of `local_extra` that hold the reason why an upload failed. A change of the record deletes it. */
+/**
+ * Marks rows of `local_extra` that hold the reason why an upload failed. The next change of the record deletes the
+ * reason.
+ */
 export const FAILURE_MARK = 'reason'
 const clearReason = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
@@ -161,7 +168,7 @@ export function planOverwrite(table: string, record: Row, before: Row): Statemen
 export const withoutNulls = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
-/** Queue for all code that reads a row and writes it again, so that no other change gets lost in between. */
+/** Queue for all code that reads a row and writes it back, so that no change in between is lost. */
 export const inWriteQueue = makeQueue()
 
 export function makeLocalRecords(base: Database): LocalRecords {
@@ -176,7 +183,7 @@ export function makeLocalRecords(base: Database): LocalRecords {
       if (!found.rows[0]) return undefined
       const { local_extra, ...row } = found.rows[0]
       const extra: Row = local_extra ? JSON.parse(local_extra) : {}
-      // A column that was added later is still empty: its value is in `local_extra`.
+      // Use the value in `local_extra` for a column that was added to the table later and is still empty.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
       return { ...extra, ...withoutNulls(row) } as T
     },
@@ -184,7 +191,7 @@ export function makeLocalRecords(base: Database): LocalRecords {
     save: (table, rec, loaded) =>
       inWriteQueue(async () => {
         const existing = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
-        // An update without a matching row would look like a successful save.
+        // Report a failure here: an update without a matching row would look like a successful save.
         if (loaded && !existing) return { ok: false, guid: textOf(loaded.GUID) }
         // Keep the status that an upload may have set since the record was opened.
         const { ISUPLOAD, DATASTATUS } = existing ?? {}

@@ -2,7 +2,7 @@
 
 export interface TableDefinition {
   name: string
-  /** Identifies a row. */
+  /** Name of the column that identifies a row. */
   primaryKey: string
   /** All columns in order, each with an empty text. */
   DTO: Record<string, string>

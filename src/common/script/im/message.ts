@@ -6,7 +6,7 @@ const plainText = (given: unknown) =>
 const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one: unknown) => one ?? {}) : []) as Row[]
 
 /**
- * Converts messages to the form that pages use. Other apps write messages, too, so any field may have any type. A
+ * Converts messages to the form that pages use. Other apps send messages, too, so any field may have any type. A
  * message without an id is left out.
  */
 export function readMessages(given: unknown): ImMessage[] {

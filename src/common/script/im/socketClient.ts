@@ -1,5 +1,5 @@
-/* Implements `ImClient` over one WebSocket: a call has a number, its answer has the same number, and events have none.
- */
+/* Implements `ImClient` over one WebSocket. Each call has a number, and its response has the same number. Events
+   have no number. */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
 import { body200, endpoint, headersFor, parseRecord } from '../request'
@@ -10,7 +10,7 @@ import type { ImResult, ImClient, ImMember, ImMessage, MessagesReceived, Signatu
 export interface Addresses {
   messagingUrl: string
   signatureUrl: string
-  /** Address for storing pictures. The server answers with a path in the object store. */
+  /** Address to which pictures are uploaded. The response contains the picture's path in the object store. */
   uploadUrl: string
   /** Credentials for signatures and for uploads, read at each call. */
   as: () => Credentials
@@ -23,7 +23,10 @@ type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', noResponse: true }
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
 const ANSWER_TIMEOUT_MS = 15_000
-/** How often the connection is checked: a phone that changes its network is not told that the connection is dead. */
+/**
+ * How often the app checks the connection. After a phone has changed its network, the connection can fail without any
+ * event.
+ */
 const CHECK_INTERVAL_MS = 25_000
 const PING_TIMEOUT_MS = 8000
 /** Messages that arrive within this time are reported together. */
@@ -48,8 +51,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   let identity: { userId: string; userSig: string } | undefined
   let ended = false
   /**
-   * Time of the latest message. After a lost connection the service sends everything since then, and `known` filters
-   * out what has already arrived.
+   * Time of the latest message. After a lost connection, the service sends all messages since this time. `known`
+   * filters out those that the client already has.
    */
   let since = 0
   const known = new Set<string>()
@@ -75,7 +78,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     const given = parseRecord<Answer | Event>(text)
     if (typeof given !== 'object') return
     if ('id' in given) {
-      // Messages that arrived before this answer are reported before it.
+      // Deliver pending messages first, because they arrived before this response.
       deliver()
       const { id, ...answer } = given
       pendingCalls.get(id)?.(answer as ImResult<never>)
@@ -142,7 +145,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   let signingIn: Promise<ImResult> | undefined
   function signIn(): Promise<ImResult> {
     return (signingIn ??= (async () => {
-      // The user may have signed out while the signature was requested.
+      // Stop if the user has signed out while the signature was requested.
       if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
@@ -151,7 +154,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
         connectionListeners.forEach((f) => f(true))
       } else if (since && !answer.noResponse) {
-        // The signature has expired while the app was open. The next session starts with a new one.
+        // The service refuses a signature that it has accepted before: the signature has expired. End this session; the
+        // next session requests a new signature.
         logout()
         kickedListeners.forEach((f) => f())
       }

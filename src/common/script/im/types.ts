@@ -1,21 +1,24 @@
-/* The messaging service as pages see it. A deployment connects its own service by implementing `ImClient`. */
+/* Interface of the messaging service. A deployment connects its own service by implementing `ImClient`. */
 import type { LocalFile } from '@/platform/types'
 
 /**
- * Result of an operation. A refusal has the service's reason, which pages may show. `noResponse`: no response, so the
- * operation may have been done.
+ * Result of an operation. After a refusal, `message` is the service's reason, which pages may show. `noResponse`: the
+ * service did not respond, so the operation may have been done.
  */
 export type ImResult<T = unknown> = { ok: true; data: T } | { ok: false; message: string; noResponse?: true }
 
 export interface ImMessage {
   ID: string
   from: string
-  /** Group id for group messages. */
+  /** Id of the receiver, or of the group for a group message. */
   to: string
   nick: string
   /** Whole seconds since 1970. */
   time: number
-  /** Key that the sender's app gives the message. The service stores two messages with one key only once. */
+  /**
+   * Key that the sender's app gives to a message. If the app sends the message again with the same key, the service
+   * doesn't store it twice.
+   */
   key?: string
   payload: {
     text?: string
@@ -25,7 +28,7 @@ export interface ImMessage {
   }
 }
 export interface MessagePage {
-  /** Oldest first. */
+  /** Messages of this page, oldest first. */
   list: ImMessage[]
   /** The `mark` that requests the next older page. */
   next: string
@@ -41,7 +44,7 @@ export interface ImProfile {
   avatar: string
   gender: 'male' | 'female'
   motto: string
-  /** Users who may add this user as a friend. 'any': all. */
+  /** Users who may add this user as a friend. 'any': all users. */
   friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {
@@ -71,14 +74,17 @@ export interface ImClient {
   members(groupID: string, count?: number, offset?: number): Promise<ImResult<ImMember[]>>
   addMembers(groupID: string, userIDs: string[]): Promise<ImResult>
   removeMembers(groupID: string, userIDs: string[], reason: string): Promise<ImResult>
-  /** One page of a group's messages. `mark`: '' for the newest page, then `next` of the page before. */
+  /**
+   * Returns one page of a group's messages. `mark`: '' for the newest page, and for an older page the `next` of the
+   * page that follows it.
+   */
   messages(groupID: string, mark?: string, count?: number): Promise<ImResult<MessagePage>>
-  /** Sends a message and resolves with it as the service has stored it. */
+  /** Sends a message, and resolves with the message as the service has stored it. */
   sendText(groupID: string, text: string, key?: string): Promise<ImResult<ImMessage>>
   sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<ImResult<ImMessage>>
   onMessage(f: (received: MessagesReceived) => void): void
-  /** Reports that the connection is lost or back. The client reconnects by itself. */
+  /** Calls `f` when the connection is lost or restored. The client reconnects by itself. */
   onConnection(f: (isConnected: boolean) => void): void
-  /** Reports that the service has ended this session, because the user has signed in elsewhere. */
+  /** Calls `f` when the service has ended this session because the user has signed in on another phone. */
   onKickedOut(f: () => void): void
 }
