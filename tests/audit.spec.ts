@@ -11,7 +11,7 @@ const tab = (page: Page, name: string) => top(page).getByRole('tab', { name, exa
 const title = (page: Page) => top(page).getByRole('heading', { level: 1 })
 const query = (call?: { body?: unknown }): Row => JSON.parse((call!.body as Row).queryJson)
 
-test('the user searches and filters declarations, and resets the filter', async ({ page, app, server }) => {
+test('the user can search and filter the list of declarations, and reset the filter', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open(LIST)
   await expect(title(page)).toHaveText('审批（17）')
@@ -42,10 +42,7 @@ test('the user searches and filters declarations, and resets the filter', async 
   await expect(name).toBeHidden()
 })
 
-test('a double tap on a menu option chooses that option, although another one has moved under the finger', async ({
-  page,
-  app,
-}) => {
+test('a second quick tap on a menu that is closing does not change the chosen option', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(LIST)
   const menu = top(page).getByText('修改类型')
@@ -53,7 +50,7 @@ test('a double tap on a menu option chooses that option, although another one ha
   await slowDown(page)
   await menu.tap()
   const choice = page.getByRole('menuitem', { name: '变更' })
-  await choice.tap({ trial: true }) // it has stopped moving
+  await choice.tap({ trial: true }) // waits until the option has stopped moving
   const { x, y, height } = (await choice.boundingBox())!
   const tapThere = () => page.touchscreen.tap(x + 100, y + height / 2)
   await tapThere()
@@ -64,7 +61,7 @@ test('a double tap on a menu option chooses that option, although another one ha
   await expect(top(page).getByRole('button', { name: '变更', exact: true })).toBeVisible()
 })
 
-test('on a slow network a tap on a status shows that the approval history is opening, and opens it once', async ({
+test('on a slow network, a second tap on a status does not open the approval history twice', async ({
   page,
   app,
   server,
@@ -83,11 +80,7 @@ test('on a slow network a tap on a status shows that the approval history is ope
   expect(server.calls('GetBuzinesGuid')).toHaveLength(1)
 })
 
-test('an approver reads the records of a declaration and decides once, even if the response is lost', async ({
-  page,
-  app,
-  server,
-}) => {
+test('the decision of an approver is saved only once, even if its response is lost', async ({ page, app, server }) => {
   test.setTimeout(180_000)
   await app.signIn('county')
   await app.open(LIST)
@@ -131,7 +124,7 @@ test('an approver reads the records of a declaration and decides once, even if t
     HCDATE: '',
   })
 
-  // The list below the form is up to date.
+  // The list from which the form was opened shows the new status.
   await expect(report.getByRole('button', { name: '核查中' })).toBeVisible()
   await expect(page.locator('.webview')).toHaveCount(0)
   await report.getByRole('button', { name: '审批', exact: true }).click()
@@ -142,7 +135,8 @@ test('an approver reads the records of a declaration and decides once, even if t
   )
   await expect(top(page).getByRole('listitem').first()).toContainText('何敏')
 
-  // The colleague who was asked to check finds the task in their list, and later among their processed tasks.
+  // The colleague who was chosen for the check on site finds this task in their list. After the check the task is in
+  // their list of processed tasks.
   const check = server.store.rows('HC').at(-1)!
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
@@ -164,7 +158,7 @@ test('an approver reads the records of a declaration and decides once, even if t
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
-test('a filter from today to today finds what was done today', async ({ page, app, server }) => {
+test('a filter whose start and end date are both today covers the whole day', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/user/processed/processed')
   await expect(cards(page).first()).toBeVisible()
@@ -176,7 +170,7 @@ test('a filter from today to today finds what was done today', async ({ page, ap
   await expect.poll(asked).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
 })
 
-test('an approver who changes a decision after a lost response is told that the first one counts, and finds the declaration decided', async ({
+test('an approver cannot replace a decision that the server has already saved, even if its response was lost', async ({
   page,
   app,
   server,
@@ -199,7 +193,7 @@ test('an approver who changes a decision after a lost response is told that the 
   expect(server.calls('AuditComit')).toHaveLength(1)
 })
 
-test('an approver who returns to a tab sees the current record at the same scroll position, and their own typed input', async ({
+test('an approver who returns to a tab sees updated data at the same scroll position', async ({
   page,
   app,
   server,
@@ -227,7 +221,7 @@ test('an approver who returns to a tab sees the current record at the same scrol
   await expect(top(page).locator('textarea')).toHaveValue('情况属实')
 })
 
-test('a user who declared a change sees that it was refused, and why', async ({ page, app, server }) => {
+test('a user who declared a change can see that it was refused and for which reason', async ({ page, app, server }) => {
   const task = server.store.find('TASK_ASSIGNMENT', 'STATUS', '已巡查')!
   const [item, step] = [
     server.store.rows('AUDITINFO').find(({ STATUS }) => STATUS === '2')!,
@@ -241,7 +235,7 @@ test('a user who declared a change sees that it was refused, and why', async ({ 
   await expect(top(page).getByText(step)).toBeVisible()
 })
 
-test('the approval form names its hazard point, from both lists and after the phone has closed the app', async ({
+test('the approval form shows the name of the hazard point, even after the phone has closed the app', async ({
   page,
   app,
 }) => {
@@ -252,7 +246,7 @@ test('the approval form names its hazard point, from both lists and after the ph
   ] as const) {
     await app.open(list)
     const decide = rows.getByRole('button', { name: '审批', exact: true }).nth(1)
-    // `textContent` also works while the list is still sliding in.
+    // `textContent` can be read even while the list is still moving onto the screen.
     const name = (await decide.locator('xpath=ancestor::*[.//b][1]//b').first().textContent())!
     await decide.click()
     const point = top(page).getByRole('definition').first()

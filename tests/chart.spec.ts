@@ -1,11 +1,10 @@
 import { drag, expect, test, way } from './fixture'
 
-test('a chart fits its box, reports taps and lets the user scroll the page', async ({ page }) => {
+test('a chart adapts to a new width, and the user can tap it and scroll the page over it', async ({ page }) => {
   await page.goto('/tests/harness/widgets.html#/w/chart')
   const chart = page.getByTestId('chart')
   const canvas = chart.locator('canvas')
   await expect(canvas).toBeVisible()
-  // Half of the days are in view.
   const box = (await chart.boundingBox())!
   // The canvas exists before the chart is drawn, and ignores taps until then.
   await expect(async () => {
@@ -23,7 +22,7 @@ test('a chart fits its box, reports taps and lets the user scroll the page', asy
   await expect.poll(async () => (await chart.boundingBox())!.y).toBeLessThan(box.y - 50)
 })
 
-test('the user can retry after the code of a chart failed to load', async ({ page }) => {
+test('if the script of a chart fails to load, the user can load it again', async ({ page }) => {
   await page.route(/\/chartLibrary-[^/]*\.js/, (route) => route.abort(), { times: 1 })
   await page.goto('/tests/harness/widgets.html#/w/chart')
   await page.getByRole('button', { name: '加载失败，点击重试' }).click()

@@ -9,13 +9,13 @@ const LISTS = 'pages/application/dataCollection'
 const top = (page: Page): Locator => page.locator('.page:not([inert])')
 const rows = (page: Page) => top(page).getByRole('listitem')
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-/** `tapSheet` taps a button in the sheet over the page, `tapBar` one in the page's own action bar. */
+/** `tapSheet` taps a button in a sheet or dialog of the page, `tapBar` a button in the page's action bar. */
 const tapSheet = (page: Page, name: string) =>
   top(page).getByRole('dialog').getByRole('button', { name, exact: true }).click()
 const tapBar = (page: Page, name: string) =>
   top(page).locator('.action-bar').getByRole('button', { name, exact: true }).click()
 const openFilter = (page: Page) => top(page).getByRole('button', { name: '筛选' }).click()
-/** Answers the dialog that the app shows. */
+/** Taps a button in the dialog that the app shows. */
 const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click()
 
 // ---- the required fields of the landslide form
@@ -66,7 +66,7 @@ test.describe('maps in pages', () => {
     await page.goto('/tests/harness/widgets.html#/w/maps')
   })
 
-  test('a map returns the chosen position to its page, and the back key closes only the map', async ({ page }) => {
+  test('a map returns the chosen position to the page that opened it', async ({ page }) => {
     await page.getByRole('button', { name: '选点' }).click()
     await mapReady(page)
     await page.getByRole('button', { name: '确认' }).click()
@@ -84,7 +84,9 @@ test.describe('maps in pages', () => {
     await expect(page.getByRole('button', { name: '选点' })).toBeVisible()
   })
 
-  test('an unfinished drawing survives a change of tab, and never appears for another point', async ({ page }) => {
+  test('an unfinished drawing on a map survives a change of tab, but is not shown for another hazard point', async ({
+    page,
+  }) => {
     const tab = (name: string) => page.getByRole('button', { name, exact: true }).click()
     await tab('灾害点范围')
     await mapReady(page)
@@ -104,18 +106,14 @@ test.describe('maps in pages', () => {
   })
 })
 
-test('online, the user chooses a project, then adds, edits, finds and deletes a hazard point', async ({
-  page,
-  app,
-  server,
-}) => {
+test('an online user can add, edit, find and delete a hazard point of a project', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open(`${LISTS}/selectXM`)
   await top(page).getByText('都江堰市10万调查项目').click()
   await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
 
   await newLandslide(page, '新测的滑坡')
-  // The phone closes the app and restores the form, before the list below it.
+  // The phone closes the app. After the restart the app restores the form before the list from which it was opened.
   await page.waitForTimeout(700)
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -139,7 +137,7 @@ test('online, the user chooses a project, then adds, edits, finds and deletes a 
   await tap(page, '保存')
   await expect(rows(page).first()).toContainText('改名的滑坡')
 
-  // Filters by name, level and number of people. The choice in the drawer can be reset.
+  // Filter by name, level and number of people, and reset what was chosen in the filter drawer.
   const asked = () => JSON.parse(server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').at(-1)!.body.queryJson)
   await top(page).getByPlaceholder('请输入灾情名称').fill('滑坡')
   await tap(page, '搜索')
@@ -170,12 +168,12 @@ test('online, the user chooses a project, then adds, edits, finds and deletes a 
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(rows(page).first()).not.toContainText('改名的滑坡')
   expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', point.UNIFIEDCODE)).toBeUndefined()
-  // The phone has deleted its copy too, so that the point isn't offered offline.
+  // The local copy is deleted too, so that the deleted point doesn't appear offline.
   const onPhone = () => localRows(page, 'select UNIFIEDCODE from tbl_hazardbasicinfo_history')
   await expect.poll(onPhone).toEqual([])
 })
 
-test('hazard points under approval are read-only', async ({ page, app, server }) => {
+test('a hazard point cannot be edited or deleted during its approval', async ({ page, app, server }) => {
   const [first] = server.store.rows('HAZARDBASICINFO')
   Object.assign(first, { AUDITSTATUS: 3, MODIFYTIME: '2030-01-01 00:00:00' })
   await app.signIn('field')
@@ -189,7 +187,7 @@ test('hazard points under approval are read-only', async ({ page, app, server })
   await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
 })
 
-test('a new code always belongs to the county that is shown, even if a request fails', async ({
+test('if no code can be loaded for another county, the form does not keep the code of the previous county', async ({
   page,
   app,
   server,
@@ -215,7 +213,7 @@ test('a new code always belongs to the county that is shown, even if a request f
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
-test('"select all" downloads the whole list except the unticked rows, and never only a part of it', async ({
+test('"select all" downloads every row of a long list, except the rows that the user has unticked', async ({
   page,
   app,
   server,
@@ -239,7 +237,7 @@ test('"select all" downloads the whole list except the unticked rows, and never 
   await rows(page).first().click()
   await expect(bar).toContainText(`已选 ${total - 1} / ${total}`)
 
-  // A second tap on "全选" stops the download, and so does another search, with a message.
+  // A second tap on "全选" stops the download. A new search stops it too, and the app shows a message.
   await all.click()
   server.fail('GetPageListJson', { delay: 4000, times: 1 })
   await download.click()
@@ -264,7 +262,7 @@ test('"select all" downloads the whole list except the unticked rows, and never 
   await answer(page, '重试')
   await expect.poll(() => server.calls('GetDataSet').length).toBe(total - 1)
 
-  // The download also starts if the user switches to the tab of downloads meanwhile.
+  // The download also starts if the user switches to the downloads tab while the rows are still being loaded.
   await top(page).getByRole('tab', { name: '在线数据' }).click()
   await expect(rows(page).first()).toContainText('地面')
   await tap(page, '编辑')
@@ -276,11 +274,7 @@ test('"select all" downloads the whole list except the unticked rows, and never 
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
 })
 
-test('the filter for points offers only what points have, and a reset there also resets the filter of the tasks', async ({
-  page,
-  app,
-  server,
-}) => {
+test('resetting the filter of the hazard points also resets the filter of the tasks', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/downLoad/downLoad')
   const asked = () => JSON.parse((server.calls('WorkProgressList').at(-1)!.body as Row).queryJson).CATEGORY
@@ -300,7 +294,7 @@ test('the filter for points offers only what points have, and a reset there also
   await expect.poll(asked).toBe('核查,巡排查')
 })
 
-test('the list of offline data finds the points of a whole day, and keeps its scroll position after a deletion', async ({
+test('the list of offline data keeps its filter and its scroll position when the user deletes a row', async ({
   page,
   app,
 }) => {
@@ -321,7 +315,7 @@ test('the list of offline data finds the points of a whole day, and keeps its sc
   await rows(page).last().scrollIntoViewIfNeeded()
   await expect(rows(page)).toHaveCount(20)
 
-  // Text that was typed but not searched for changes nothing.
+  // Text in the search field has no effect until the user taps the search button.
   await top(page).getByPlaceholder('请输入名称').fill('泥石流')
   for (const left of [19, 18]) {
     await rows(page).last().getByRole('button', { name: '删除' }).click()
@@ -341,7 +335,7 @@ async function tickFissures(page: Page) {
   await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
 }
 
-test('a user who leaves during a download is warned, and the download continues after the phone has closed the app', async ({
+test('if the phone closes the app during a download, the user can continue the download after the restart', async ({
   page,
   app,
   server,
@@ -368,7 +362,7 @@ test('a user who leaves during a download is warned, and the download continues 
   await expect(top(page).getByText('下载完成').first()).toBeVisible()
   await page.waitForTimeout(700)
 
-  // The app ended suddenly, and the user opens it by its icon.
+  // The phone has closed the app, and the user starts it again on the home page.
   await app.open('pages/index')
   await expect(question).toContainText(/还有 \d+ 项没有下载到手机上/)
   server.fail('GetDataSet', {})
@@ -386,7 +380,7 @@ test('a user who leaves during a download is warned, and the download continues 
   await expect(question).toHaveCount(0)
 })
 
-test('a full phone stops the download with one message, and the download continues when there is space again', async ({
+test('a download that stopped because the phone was full can be continued when there is free space again', async ({
   page,
   context,
   app,
@@ -436,7 +430,7 @@ test.describe('upload', () => {
     return localRows(page, `insert into ${table} (${keys}) values (${keys.map(() => '?')})`, Object.values(row))
   }
 
-  /** Stores a new point with a photo and a range, and a patrol, as the offline forms do. */
+  /** Stores a new hazard point with a photo and a range on the phone, and a patrol, as the offline forms do. */
   async function storeCollected(page: Page, task: Row) {
     await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
@@ -479,7 +473,7 @@ test.describe('upload', () => {
     await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
   }
 
-  test('an upload that loses the response to any one call stores everything once after a retry', async ({
+  test('whichever response is lost during an upload, a retry does not store anything twice', async ({
     page,
     app,
     server,
@@ -488,7 +482,7 @@ test.describe('upload', () => {
     const { store } = server
     await app.signIn('field')
 
-    // One point is downloaded and not edited on the phone. Its server version changes meanwhile.
+    // Download another point, which stays unedited on the phone while its server version changes.
     await app.open('pages/application/downLoad/downLoad')
     await top(page).getByRole('tab', { name: '在线数据' }).click()
     await expect(rows(page).first()).toBeVisible()
@@ -533,7 +527,7 @@ test.describe('upload', () => {
       if (!lostCall) total = calls
       else {
         const goOn = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
-        // If only the response to a background call is lost, the upload continues by itself.
+        // If the lost response belongs to a background call, the upload continues without the user.
         await expect(goOn.or(page.getByText('全部上传完成。'))).toBeVisible()
         if (await goOn.isVisible()) await goOn.click()
         await expect(page.getByText('全部上传完成。')).toBeVisible()
@@ -552,7 +546,7 @@ test.describe('upload', () => {
     expect(listedPoint.LOCATION).toBe('后来改的')
   })
 
-  test('a downloaded record that was edited offline updates its server record and keeps all other fields', async ({
+  test('the upload of a record that was edited offline changes only the edited fields on the server', async ({
     page,
     app,
     server,
@@ -572,7 +566,7 @@ test.describe('upload', () => {
     expect(record).toEqual({ ...original, LOCATION: '现场改的', UPDATETIME: expect.anything() })
   })
 
-  test('an upload asks the user only about fields that a colleague has also changed', async ({ page, app, server }) => {
+  test('an upload asks the user only about fields that a colleague has changed, too', async ({ page, app, server }) => {
     const record = server.store.rows('DCXM_LANDSLIP')[0]
     Object.assign(record, { THREATENPEOPLE: '8', VILLAGE: '幸福村', TEAM: '1组', DISASTERLEVEL: 'D' })
     await app.signIn('field')
@@ -582,7 +576,7 @@ test.describe('upload', () => {
       await localRows(page, `update tbl_landslip_history set ${field} = ?`, [value])
     Object.assign(record, { THREATENPEOPLE: '30', SURVEYDEPT: '别的单位', TEAM: '3组', DISASTERLEVEL: 'B' })
 
-    // While the point is under approval, nothing of it is uploaded.
+    // During the approval of a hazard point, none of its data is uploaded.
     const listed = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)!
     listed.AUDITSTATUS = '3'
     await app.open('pages/user/offlineData/offlineData')
@@ -604,7 +598,7 @@ test.describe('upload', () => {
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
     // The user is not asked again after a lost response to the save.
     server.fail('SaveBySH', { silent: true, times: 1 })
-    // A tap within 0.4 seconds of the one before counts as a double tap.
+    // The app ignores a second tap within 0.4 seconds, so that a double tap doesn't hit the next button.
     await page.waitForTimeout(500)
     await tapSheet(page, '继续上传')
     await expect(top(page).getByRole('radiogroup')).toHaveCount(0)
@@ -622,7 +616,7 @@ test.describe('upload', () => {
     expect(server.calls('SaveBySH')).toHaveLength(saves)
   })
 
-  test('offline, a user who edits a point under approval is warned that it may not be uploaded', async ({
+  test('a user who edits a hazard point offline is warned if its approval could prevent the upload', async ({
     page,
     app,
     server,
@@ -657,7 +651,7 @@ test.describe('upload', () => {
     }
   })
 
-  test('data that another user collected on this phone keeps its author', async ({ page, app, server }) => {
+  test('a record that one user collected and another user uploads keeps its author', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -684,7 +678,7 @@ test.describe('upload', () => {
     expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toMatchObject({ CREATORUSERID: '77', CREATEUSER: '何敏' })
   })
 
-  test('a record that the server refuses stays on the phone with the reason, and the others are uploaded', async ({
+  test('if the server refuses a record, that record stays on the phone and all other records are uploaded', async ({
     page,
     app,
     server,
@@ -735,11 +729,7 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
-  test('the phone shrinks its copies of uploaded photos, and leaves all other files unchanged', async ({
-    page,
-    app,
-    server,
-  }) => {
+  test('after an upload, only small copies of the uploaded photos stay on the phone', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -754,7 +744,7 @@ test.describe('upload', () => {
         pen.fillRect((n * 7919) % 4000, (n * 104_729) % 3000, 40, 30)
       }
       const drawn = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 })
-      // Like a camera's file: the picture is stored sideways, with a note on how to turn it.
+      // Cameras store a picture sideways, with an Exif tag that says how to turn it. This code adds that tag.
       const turned = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0II*\0')]
       turned.push(8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0)
       const photo = new Blob([drawn.slice(0, 2), new Uint8Array(turned), drawn.slice(2)])
@@ -772,7 +762,7 @@ test.describe('upload', () => {
     }, names)
     for (const name of names) {
       const file = { path: `_doc/media/${name}`, fileName: name, ext: name.split('.')[1], type: 'landslip' }
-      // An earlier version of the app has uploaded this photo and not shrunk its copy.
+      // An earlier version of the app uploaded the photo old.jpg and left its copy in full size.
       const of = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
       await insert(page, 'mediaTable', { ...file, ...of, name: '照片' })
     }
@@ -794,7 +784,11 @@ test.describe('upload', () => {
     expect(onPhone.sizes).toEqual([onPhone.sizes[0], onPhone.sizes[0], sizes[2], sizes[3]])
   })
 
-  test('an upload that starts while another one is ending sends nothing twice', async ({ page, app, server }) => {
+  test('if the user starts an upload before the previous upload has ended, no record is sent twice', async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -810,7 +804,7 @@ test.describe('upload', () => {
     expect(server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
   })
 
-  test('with one answer all new points get another code, and the final message lists these codes', async ({
+  test('if the codes of several new hazard points are taken, the user can replace all of them in one step', async ({
     page,
     app,
     server,
@@ -836,7 +830,11 @@ test.describe('upload', () => {
     expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
   })
 
-  test('a new point that the server refused is corrected online and then uploaded', async ({ page, app, server }) => {
+  test('a user can correct a new hazard point that the server refused, and upload it again', async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -881,7 +879,7 @@ test.describe('offline', () => {
     await expect(page.locator('.menu-bar button').last()).toBeVisible()
   }
 
-  test('the user signs in, adds a point, draws its range and edits it, and later uploads everything', async ({
+  test('a hazard point that was added and edited offline is uploaded when the user is online again', async ({
     page,
     app,
     context,
@@ -892,7 +890,7 @@ test.describe('offline', () => {
     await signIn(page, '登录')
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     await expect.poll(async () => (await localRows(page, 'select * from user').catch(() => [])).length).toBe(1)
-    // The projects that were listed last stay on the phone.
+    // The phone stores the projects of the last list for offline use.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)
     await expect.poll(() => keptValues(page, 'projects:')).toHaveLength(1)
@@ -903,7 +901,7 @@ test.describe('offline', () => {
       ['access_token', 'userInfo', 'isOnline'].forEach((k) => localStorage.removeItem(`app:${k}`)),
     )
     await app.open('pages/login/login')
-    // If the page has already noticed that it is offline, it shows the button twice.
+    // The page shows a second button "离线登录" as soon as it detects that it is offline.
     await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
@@ -961,7 +959,7 @@ test.describe('offline', () => {
       BOUNDARY: expect.stringContaining('POLYGON'),
     })
 
-    // Online the project lists the point, with its range.
+    // After the upload, the online list of the project contains the hazard point with its range.
     await app.open(`${LISTS}/dataCollection`, { projectGUID: project.id })
     await rows(page).first().getByRole('button', { name: '范围' }).click()
     await mapReady(page)

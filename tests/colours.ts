@@ -2,8 +2,8 @@
 import { expect } from '@playwright/test'
 
 /**
- * Expects that one of the `points` has the colour `drawn`. Small differences are allowed, because pictures are
- * compressed and enlarged.
+ * Expects that at least one colour in `points` matches the colour `drawn`. Small differences are allowed, because the
+ * map compresses and enlarges its pictures.
  */
 export function expectColour(points: number[][], drawn: number[], place = '') {
   const differences = points.map((shown) => Math.max(...drawn.map((value, n) => Math.abs(value - shown[n]!))))

@@ -26,8 +26,8 @@ async function choosePicture(page: Page) {
 }
 
 /**
- * Lets a test hold back the messages that the phone sends. A call of the returned function starts that, and a call of
- * its result releases the messages.
+ * Returns a function `hold`. After a call of `hold`, messages from the phone don't reach the server. `hold` returns
+ * another function, which sends them on.
  */
 async function holdMessages(page: Page) {
   let held = Promise.resolve()
@@ -45,7 +45,7 @@ async function holdMessages(page: Page) {
   }
 }
 
-/** Opens the app for another user, on a phone of their own. */
+/** Opens the app for another user in a browser context of its own, as on a second phone. */
 async function openAs(browser: Browser, { origin }: StandIn, account: string) {
   const session = await openSession(origin, account, demoPassword)
   const localStorage = Object.entries(session).map(([name, value]) => ({
@@ -73,11 +73,11 @@ test('a user creates a consultation with members, changes it and ends it', async
   await button(page, '确定（1）').click()
   await expect(top(page).getByText('赵敏')).toBeVisible()
   // The server stores the group and the record, but its response is lost. A retry must not create them again.
-  const loseAnswer = async (route: Route) => {
+  const loseResponse = async (route: Route) => {
     await route.fetch()
     await route.abort()
   }
-  await page.route('**/SaveYJHSForm*', loseAnswer, { times: 1 })
+  await page.route('**/SaveYJHSForm*', loseResponse, { times: 1 })
   await button(page, '创建').click()
   await expect(page.getByText('保存失败!')).toBeVisible()
   await button(page, '创建').click()
@@ -108,7 +108,7 @@ test('a user creates a consultation with members, changes it and ends it', async
     .toEqual([idOf('diaocha'), idOf('shengji')])
   expect(server.store.find('YJHS', 'HSNAME', '银杏街道撤离会商')).toMatchObject({ REMARKS: '七点在村口集合' })
   await expect(form.row('HSNAME').locator('input')).toHaveValue('银杏街道撤离会商')
-  // If the server refuses, the consultation has not ended.
+  // The server refuses to end the consultation, so the user has to try again.
   server.fail('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
   await button(page, '结束会商').click()
   await page.getByRole('button', { name: '确定' }).click()
@@ -120,7 +120,7 @@ test('a user creates a consultation with members, changes it and ends it', async
   await expect(input(page)).toBeDisabled()
 })
 
-test('people who were ticked before another search are invited too', async ({ page, app }) => {
+test('a user can select members of a consultation from the results of several searches', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/addConversation')
   await button(page, '添加参会人员').click()
@@ -138,14 +138,20 @@ test('people who were ticked before another search are invited too', async ({ pa
   for (const name of ['唐敏', '赵敏']) await expect(top(page).getByText(name)).toBeVisible()
 })
 
-test("two members see each other's messages at once", async ({ page, app, server, browser }) => {
+test("two members of a consultation receive each other's messages immediately", async ({
+  page,
+  app,
+  server,
+  browser,
+}) => {
   await app.signIn('field')
   await app.open(CHAT, demo)
   const other = await openAs(browser, server, 'shiji')
   await other.goto(addressOf(server))
   for (const one of [page, other]) await expect(log(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
-  // The app fetches missed messages only every 25 seconds, so this one has arrived directly.
+  // The app fetches missed messages only every 25 seconds. Within 10 seconds a message can only come over the
+  // connection.
   await expect(log(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
   await expect(input(page)).toHaveValue('')
   await choosePicture(other)
@@ -156,7 +162,11 @@ test("two members see each other's messages at once", async ({ page, app, server
   await other.context().close()
 })
 
-test('malformed messages, and very many at once, do not stop the consultation', async ({ page, app, server }) => {
+test('a consultation stays usable after malformed messages and after 1500 messages at once', async ({
+  page,
+  app,
+  server,
+}) => {
   const time = Math.floor(Date.now() / 1000)
   const message = (ID: string, payload: object) => ({
     ID,
@@ -174,7 +184,7 @@ test('malformed messages, and very many at once, do not stop the consultation', 
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByRole('button', { name: /5$/ })).toBeVisible()
-  // Shown as it was sent, the name would end in "exe.pdf".
+  // The file name contains a character that reverses the text after it. Shown unchanged, it would end in "exe.pdf".
   await expect(log(page).getByRole('button', { name: /报告fdp\.exe$/ })).toBeVisible()
   line!.send('?')
   hear(null)
@@ -192,7 +202,7 @@ test('malformed messages, and very many at once, do not stop the consultation', 
   const readings = log(page).getByText(/^读数\d+号$/)
   await expect(readings.last()).toHaveText('读数1500号')
   expect(await readings.count()).toBeLessThan(100)
-  // The app draws many messages at once. One by one they would keep a slow phone busy for half a minute.
+  // The app must draw many messages in one step: drawing each message separately takes half a minute on a slow phone.
   expect((await redrawn.jsonValue()).count).toBeLessThan(300)
   // Earlier messages load while the user scrolls up.
   await expect(async () => {
@@ -201,7 +211,12 @@ test('malformed messages, and very many at once, do not stop the consultation', 
   }).toPass()
 })
 
-test('a user who continued on another phone can come back to the first one', async ({ page, app, server, browser }) => {
+test('a user who opened a consultation on a second phone can continue it on the first phone', async ({
+  page,
+  app,
+  server,
+  browser,
+}) => {
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
@@ -217,11 +232,7 @@ test('a user who continued on another phone can come back to the first one', asy
   await twin.context().close()
 })
 
-test('a message that got no response stays, survives a restart of the app, and is sent once', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a message whose response was lost is sent only once, even if the app restarts', async ({ page, app, server }) => {
   const lines: WebSocketRoute[] = []
   let dead = false
   await page.routeWebSocket(/\/im$/, (line) => {
@@ -246,7 +257,7 @@ test('a message that got no response stays, survives a restart of the app, and i
   await expect(page.getByText('发送失败！网络异常')).toBeVisible()
   await expect(input(page)).toHaveValue('第二次读数：33.0')
   await expect(page.getByText('网络已断开，正在重新连接...')).toBeVisible()
-  // The picture fills the phone's storage.
+  // The picture can't be stored, because the phone is full.
   await refuseToKeep(page)
   await choosePicture(page)
   await expect(page.getByText('图片发送失败！')).toBeVisible()
@@ -260,7 +271,7 @@ test('a message that got no response stays, survives a restart of the app, and i
   await button(page, '重新发送图片').click()
   await expect(page.getByText('会商已结束，不能再发送')).toBeVisible()
 
-  // After a restart the app finds its own text among the messages, although others have sent many since.
+  // After a restart the app finds the user's text among the messages on the server, even behind 20 newer messages.
   const sent = server.store.rows('imMessage').at(-1)!
   for (let n = 1; n <= 20; n++)
     server.store
@@ -276,7 +287,7 @@ test('a message that got no response stays, survives a restart of the app, and i
   expect(server.store.rows('imMessage').filter(({ key }) => key)).toHaveLength(2)
 })
 
-test("the user's own message appears, even if colleagues sent many before the connection was back", async ({
+test("after a lost connection the user's own message is shown, even if many newer messages have arrived", async ({
   page,
   app,
   server,
@@ -304,12 +315,12 @@ test("the user's own message appears, even if colleagues sent many before the co
   await expect(log(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
   await expect(log(page).getByText('我方已断路')).toHaveCount(1)
   await expect(input(page)).toHaveValue('')
-  // The message is at its place in time.
+  // The messages are in the order in which they were sent.
   const texts = (await log(page).innerText()).split('\n')
   expect(texts.indexOf('我方已断路')).toBeLessThan(texts.indexOf('回复1'))
 })
 
-test('text that is typed while the previous message is being sent stays complete', async ({ page, app, server }) => {
+test('text that the user types while the previous message is being sent is not lost', async ({ page, app, server }) => {
   const hold = await holdMessages(page)
   await app.signIn('field')
   await app.open(CHAT, demo)
@@ -324,7 +335,7 @@ test('text that is typed while the previous message is being sent stays complete
   expect(server.store.rows('imMessage').at(-1)!.payload.text).toBe('好')
 })
 
-test('a message that has just been sent changes nothing in the field while the next one is composed there', async ({
+test('sending a message does not disturb the text that the user is composing with an input method', async ({
   page,
   app,
   server,
@@ -342,14 +353,14 @@ test('a message that has just been sent changes nothing in the field while the n
   let goOn = hold()
   await say(page, '到了')
   await compose("zai'n")
-  // The user taps the button again, too early.
+  // The user taps the button again while the first message is still being sent.
   await top(page).locator('.send').click()
   await arrives(goOn, '到了')
   await compose("zai'na")
   await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
 
-  // A tap on the button doesn't end the composition.
+  // A tap on the send button doesn't end the composition in the input method.
   await compose('r')
   await compose('儿')
   goOn = hold()
@@ -360,7 +371,7 @@ test('a message that has just been sent changes nothing in the field while the n
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
-  // Some keyboards don't end the composition either when another app comes to the front.
+  // With some keyboards the composition doesn't end even when the user switches to another app.
   goOn = hold()
   await button(page, '发送').click()
   await compose('组')
@@ -375,7 +386,7 @@ test('a message that has just been sent changes nothing in the field while the n
   expect(texts.slice(-3)).toEqual(['到了', '在哪儿', '三'])
 })
 
-test('earlier messages load while scrolling up, a notice mutes a member, and files open', async ({
+test('a member can read earlier messages and open files, but cannot send a message while muted', async ({
   page,
   app,
   server,
@@ -430,11 +441,7 @@ test('earlier messages load while scrolling up, a notice mutes a member, and fil
   await other.context().close()
 })
 
-test('without a network the pages say so, and a user who is not a member is sent back', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a consultation can be opened only by its members, and only online', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')
   await top(page).getByText('省级专家组例会').click()
@@ -445,7 +452,7 @@ test('without a network the pages say so, and a user who is not a member is sent
     await app.open(`pages/application/consultation/${route}`)
     await expect(top(page).getByText('技术会商需要网络连接')).toBeVisible()
   }
-  // The input stays as a draft.
+  // Offline, the form for a new consultation can be filled in and is kept as a draft.
   const route = 'pages/application/consultation/addConversation'
   await app.open(route)
   await expect(top(page).getByText(/^没有网络时不能提交/)).toBeVisible()

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { keptValues } from './forms'
 
-/** Where the classes of the demo training take place. */
+/** Position at which the classes of the demo training take place. */
 const site = { longitude: 104.0657, latitude: 30.6594 }
 const button = (page: Page, name: string) =>
   page.locator('.page:not([inert])').getByRole('button', { name, exact: true })
@@ -12,7 +12,11 @@ const card = (page: Page, text: string) =>
 test.use({ geolocation: site, permissions: ['geolocation'] })
 test.beforeEach(({ app }) => app.signIn('trainee'))
 
-test('a double tap books a course once, and the course moves to the booked ones', async ({ page, app, server }) => {
+test('a double tap books a course only once, and the course then appears in the list of booked courses', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index', { data: 1 })
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
@@ -28,7 +32,7 @@ test('a double tap books a course once, and the course moves to the booked ones'
   await expect(card(page, '作业现场隐患排查')).toHaveCount(0)
 
   await card(page, '灭火器的选择和使用').click()
-  // The gateway responds instead of the server.
+  // The gateway in front of the server responds, so the app can't know whether the booking was saved.
   server.fail('reserveOperTrain', { status: 503, json: { status: 503, error: 'Service Unavailable' }, times: 1 })
   await button(page, '预约').click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
@@ -57,12 +61,7 @@ test('the list of courses keeps its scroll position after a booking', async ({ p
   await expect(last).toBeInViewport()
 })
 
-test('clocking in is refused without a position and far from the site, accepted at the site, and shown in the list', async ({
-  page,
-  app,
-  server,
-  context,
-}) => {
+test('a trainee can clock in only within 4 km of the place of the class', async ({ page, app, server, context }) => {
   await app.open('pages/training/training')
   await card(page, '电工基础知识').getByRole('button', { name: '签到', exact: true }).click()
 
@@ -88,17 +87,15 @@ test('clocking in is refused without a position and far from the site, accepted 
   await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
 })
 
-test('the filled button "签到" moves to the next class when one is over, even while the app stays open', async ({
-  page,
-  app,
-}) => {
-  const paints = (name: string) =>
-    button(page, name).evaluateAll((all) => all.map((one) => getComputedStyle(one).backgroundColor))
+test('when a class ends, the button for clocking in is no longer highlighted for that class', async ({ page, app }) => {
+  const coloursOf = (name: string) =>
+    button(page, name).evaluateAll((all) => all.map((element) => getComputedStyle(element).backgroundColor))
+  /** Expects for each button "签到" on the page whether it is plain, that is, not highlighted. */
   const expectPlain = async (plain: boolean[]) =>
     expect
       .poll(async () => {
-        const [usual] = [...(await paints('签到记录')), ...(await paints('打卡记录'))]
-        return (await paints('签到')).map((paint) => paint === usual)
+        const [usual] = [...(await coloursOf('签到记录')), ...(await coloursOf('打卡记录'))]
+        return (await coloursOf('签到')).map((colour) => colour === usual)
       })
       .toEqual(plain)
   const openBooked = async () => {
@@ -107,10 +104,10 @@ test('the filled button "签到" moves to the next class when one is over, even 
   }
   await page.clock.install()
   await openBooked()
-  // One class is under way, the next one is in two days.
+  // One class is under way, and another class is in two days.
   await expectPlain([false, true])
   await app.open('pages/training/training')
-  // One class is under way, one starts soon, and one is in three days. The first one was attended.
+  // One class is under way, one class starts soon, and one class is in three days.
   await expectPlain([false, false, true])
   await page.clock.fastForward('03:00:00')
   await expectPlain([true, false, true])
@@ -126,11 +123,11 @@ test('the filled button "签到" moves to the next class when one is over, even 
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
   await openBooked()
-  // The first class is over.
+  // The first course has ended, and the second course is still two days away.
   await expectPlain([true, true])
 })
 
-test('clocking in is refused before the class starts, and a retry after a lost response succeeds', async ({
+test('a trainee cannot clock in before a class starts, but can try again after a lost response', async ({
   page,
   app,
   server,
@@ -143,7 +140,7 @@ test('clocking in is refused before the class starts, and a retry after a lost r
   server.fail('clockInOperTrain', { silent: true, times: 1 })
   await button(page, '签到').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
-  // The first request has arrived all the same.
+  // The server has saved the first request, although its response was lost.
   server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'
   await button(page, '签到').click()
   await expect(page.getByText('签到成功！')).toBeVisible()
@@ -152,13 +149,13 @@ test('clocking in is refused before the class starts, and a retry after a lost r
   await expect(page.getByText('2024-05-01 09:00:00')).toBeVisible()
 })
 
-test('a finished training is rated once', async ({ page, app, server }) => {
+test('a trainee can rate a finished training once', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   const finished = card(page, '已达标')
   await finished.getByRole('button', { name: '评分' }).click()
   await button(page, '提交').click()
   await expect(page.getByText('请选择评分')).toBeVisible()
-  // A tap on the middle of a star counts as the whole star.
+  // A tap on the middle of the fourth star gives 4 points. A tap on its left edge gives 3.5 points.
   const star = page.getByRole('radio', { name: '4 分' })
   await star.click()
   await expect(page.getByText('4 分', { exact: true })).toBeVisible()

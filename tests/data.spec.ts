@@ -20,10 +20,8 @@ const notes = 'select HCYJ from tbl_hc order by id'
 
 test.beforeEach(async ({ page, app: _ }) => void (await page.goto(address)))
 
-test('rows survive a reload, and a batch that a reload interrupts is stored completely or not at all', async ({
-  page,
-}) => {
-  // The database is not set up yet, and the statement waits for that.
+test('if a reload interrupts a batch of SQL statements, either all of them take effect or none', async ({ page }) => {
+  // The database is still being set up. The statement has to wait until that is finished.
   expect(await run(page, note)).toMatchObject({ ok: true, changes: 1 })
   const [{ n: regions }] = await rows(page, "select count(*) as n from lr_base_area where F_PARENTID = '510181'")
   expect(regions).toBeGreaterThan(5)
@@ -37,10 +35,10 @@ test('rows survive a reload, and a batch that a reload interrupts is stored comp
 })
 
 test.describe('right after the app was closed', () => {
-  // The page's security policy would refuse the worker that plays the closed app.
+  // The test starts a worker that locks a file as the closed app would. The page's security policy would forbid it.
   test.use({ bypassCSP: true })
 
-  test('no row is lost if the closed app still locks a database file for a moment', async ({ page }) => {
+  test('no row is lost if the closed app still locks the database file for a moment', async ({ page }) => {
     expect(await run(page, note)).toMatchObject({ ok: true })
     await page.addInitScript(() => {
       async function hold() {
@@ -74,7 +72,7 @@ test('regions and code lists can be read offline', async ({ page }) => {
     )
   const provinces = await names("and substr(F_AREACODE, 3) = '0000'", [])
   expect([provinces.length, provinces[0]]).toEqual([34, '北京市'])
-  // A municipality needs a city level too, or the user could not reach its districts.
+  // Municipalities such as Beijing need an artificial city, because the user chooses province, city and district.
   expect(await names("and substr(F_AREACODE, 5) = '00' and F_PARENTID = ?", ['110000'])).toEqual(['市辖区'])
   expect(await names('and F_PARENTID = ?', ['110100'])).toContain('朝阳区')
   const items = (code: string) =>
@@ -83,7 +81,7 @@ test('regions and code lists can be read offline', async ({ page }) => {
   expect(await items('none')).toEqual([])
 })
 
-test('the phone database stores ten thousand rows in one batch, and reads them by page', async ({ page }) => {
+test('the phone database can store ten thousand rows at once and read them page by page', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     const sql = 'insert into tbl_hc (GUID, HCYJ, HCR, LOCATION) values (?, ?, ?, ?)'
     const made = await database.batch(
@@ -95,7 +93,7 @@ test('the phone database stores ten thousand rows in one batch, and reads them b
   expect(seen).toEqual([10000, '人4999'])
 })
 
-test('a second window asks before it takes over the app, and the first window can continue later', async ({
+test('a second window of the app asks the user before it takes over from the first window', async ({
   page: first,
   context,
 }) => {
@@ -111,18 +109,15 @@ test('a second window asks before it takes over the app, and the first window ca
   await expect(notice(second)).toBeHidden()
   expect(await rows(second, notes)).toEqual([{ HCYJ: '一' }, { HCYJ: '二' }])
 
-  // A write in the covered window waits until that window continues.
-  const late = run(first, note.replace('一', '三'))
+  // A statement in the inactive window waits until that window is active again.
+  const delayed = run(first, note.replace('一', '三'))
   await second.close()
   await expect(notice(first)).toBeHidden()
-  expect(await late).toMatchObject({ ok: true })
+  expect(await delayed).toMatchObject({ ok: true })
 })
 
 for (const harm of ['cut short', 'overwritten in the middle'] as const)
-  test(`a database file that was ${harm} is rebuilt offline with its readable rows, and the damaged file is kept`, async ({
-    page,
-    server,
-  }) => {
+  test(`a database file that was ${harm} is repaired offline and keeps all readable rows`, async ({ page, server }) => {
     await page.evaluate(() =>
       database.batch(
         Array.from({ length: 300 }, (_, n) => ({
@@ -151,7 +146,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     server.fail('uni_name.db', { silent: true })
     await page.goto(address)
     const count = () => run(page, 'select count(HCYJ) as n from tbl_hc')
-    // Damage in the middle is noticed only when a statement reads there. The next statement finds the file repaired.
+    // Damage in the middle is detected only by a statement that reads that part. After its error the file is repaired.
     if (harm !== 'cut short') expect(await count()).toMatchObject({ error: expect.stringContaining('已损坏') })
     const counted = await count()
     const n = counted.ok && counted.rows[0].n
@@ -163,7 +158,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
   })
 
-test("if the first copy of the database can't be loaded, a message appears and the next statement tries again", async ({
+test('if the initial phone database fails to download, the next SQL statement downloads it again', async ({
   page,
   context,
   server,
@@ -177,7 +172,11 @@ test("if the first copy of the database can't be loaded, a message appears and t
   await fresh.context().close()
 })
 
-test('a full disk causes a message, and the stored data stays', async ({ page, context, server: { origin } }) => {
+test('a full disk causes an error message, and no stored data is lost', async ({
+  page,
+  context,
+  server: { origin },
+}) => {
   await run(page, note)
   const devtools = await context.newCDPSession(page)
   await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 4_000_000 })
@@ -187,16 +186,16 @@ test('a full disk causes a message, and the stored data stays', async ({ page, c
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
-  // The browser reports this error if the disk is full, not the quota.
-  const noByteLeft = page.evaluate(() => {
+  // The browser reports this error if the disk itself is full, not only the app's share of it.
+  const writeToFullDisk = page.evaluate(() => {
     const { prototype } = FileSystemFileHandle
     const { createWritable } = prototype
     prototype.createWritable = () => Promise.reject(new DOMException('state had changed', 'InvalidStateError'))
     return files.write('_doc/a.bin', new Blob(['a'])).finally(() => (prototype.createWritable = createWritable))
   })
-  await expect(noByteLeft).rejects.toThrow('存储空间不足')
+  await expect(writeToFullDisk).rejects.toThrow('存储空间不足')
   // A full iPhone stores only a part of the file and reports no error.
-  const inPart = page.evaluate(() => {
+  const writeOnFullPhone = page.evaluate(() => {
     const { prototype } = FileSystemWritableFileStream
     const { write } = prototype
     prototype.write = function (data) {
@@ -204,7 +203,7 @@ test('a full disk causes a message, and the stored data stays', async ({ page, c
     }
     return files.write('_doc/a.bin', new Blob(['ab'])).finally(() => (prototype.write = write))
   })
-  await expect(inPart).rejects.toThrow('存储空间不足')
+  await expect(writeOnFullPhone).rejects.toThrow('存储空间不足')
   expect(await page.evaluate(() => files.list('_doc'))).toEqual([])
   expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
   expect(await run(page, note)).toMatchObject({ ok: true })
@@ -232,7 +231,9 @@ test('in a browser where only a worker can write files, a file is stored complet
   expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
 })
 
-test('a browser that is too old for the database gets one message', async ({ page }) => {
+test('in a browser that is too old for the phone database, the message about it appears only once', async ({
+  page,
+}) => {
   await page.route(/db\.worker/, async (route) => {
     const response = await route.fetch()
     const old = ({ prototype }: { prototype: FileSystemSyncAccessHandle }) => {
@@ -255,7 +256,10 @@ test('a browser that is too old for the database gets one message', async ({ pag
   await expect(message).toBeHidden()
 })
 
-test('files can be chosen, stored, listed, uploaded, downloaded and deleted', async ({ page, server }) => {
+test('the user can choose files, and the app can store, list, upload, download and delete them', async ({
+  page,
+  server,
+}) => {
   const chosen = page.evaluate(() => files.images({ max: 2 }))
   const chooser = page.waitForEvent('filechooser')
   await page.getByText('从相册选择').click()
@@ -289,7 +293,7 @@ test('files can be chosen, stored, listed, uploaded, downloaded and deleted', as
   expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(false)
 })
 
-test('large pictures are shrunk, and the back key closes the picture viewer', async ({ page }) => {
+test('the app reduces the size of large pictures, and the back key closes the picture viewer', async ({ page }) => {
   const made = await page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
     const pen = canvas.getContext('2d')!
@@ -311,7 +315,7 @@ test('large pictures are shrunk, and the back key closes the picture viewer', as
   await expect(page.getByText('2 / 2')).toBeHidden()
 })
 
-test("a photo on a server that can't be shrunk is shown as it is", async ({ page, server }) => {
+test('a list shows the original photo if no thumbnail can be made', async ({ page, server }) => {
   // Pictures of another origin can be shown, but the app can't read their data.
   await page.route('https://elsewhere.example/**', (route) =>
     route.fulfill({
@@ -324,7 +328,7 @@ test("a photo on a server that can't be shrunk is shown as it is", async ({ page
   const given = ['https://elsewhere.example/1.svg', `${server.origin}/gone.jpg`, `${server.origin}/odd.jpg`]
   const small = (address: string) => page.evaluate((address) => files.thumbnail(address), address)
   for (const address of given) expect(await small(address)).toBe(address)
-  // A picture that is small anyway is stored too, and can be shown offline.
+  // A picture that is already small is stored on the phone as well, so that it can be shown offline.
   const drawing = `${server.origin}/static/img/banner.svg`
   const kept = await small(drawing)
   expect(kept).toMatch(/^data:image/)
@@ -332,13 +336,11 @@ test("a photo on a server that can't be shrunk is shown as it is", async ({ page
   expect(await small(drawing)).toBe(kept)
 })
 
-test('a list shows a small upright copy of a photo, which changes with the photo and is deleted with it', async ({
-  page,
-}) => {
+test('the thumbnail of a photo is upright, and is replaced and deleted together with the photo', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     /**
-     * Draws a photo whose left half is black. `turned`: stores it sideways with a note on how to turn it, as a camera
-     * does.
+     * Draws a photo whose left half is black. `turned`: stores it sideways with an Exif tag that says how to turn it,
+     * as cameras do.
      */
     const photo = async (colour: string, turned = false, height = 3000) => {
       const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height })
@@ -391,12 +393,12 @@ test('a list shows a small upright copy of a photo, which changes with the photo
     gone: [],
     none: '',
     turned: [300, 400, 'red'],
-    // High enough to be sharp in a square tile.
+    // The shorter side keeps 300 pixels, so that the picture is sharp where it fills a square.
     wide: [1200, 300, 'red'],
   })
 })
 
-test('the secret survives a reload and is nowhere stored in plain text', async ({ page }) => {
+test('a stored password survives a reload, and its encryption key cannot be exported', async ({ page }) => {
   await page.evaluate(() => secret.keep('密码 demo@2024'))
   await page.reload()
   expect(await page.evaluate(() => secret.read())).toBe('密码 demo@2024')

@@ -5,7 +5,7 @@ declare const device: Device
 
 test.use({ geolocation: { longitude: 103.6, latitude: 31 } })
 
-test('a position has the requested datum and its address, and is undefined without permission', async ({
+test('the device returns its position in the requested coordinate system, or `undefined` without permission', async ({
   page,
   context,
   server,

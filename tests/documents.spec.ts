@@ -1,4 +1,7 @@
-/* The documents of a hazard point are read and edited. Data that was not loaded is never overwritten. */
+/*
+ * Reading and editing the documents of a hazard point: the prevention plan, the work card, and a card for each
+ * household.
+ */
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
@@ -16,7 +19,7 @@ const expectText = (page: Page, text: string | RegExp) =>
   expect(page.getByText(text, { exact: true }).first()).toBeVisible()
 const saves = (server: StandIn) => server.calls('QCQFSaveForm').map(({ body }) => body)
 
-test('the card of a household also shows data from the documents that the user opened before it', async ({
+test('a household card also shows data from the prevention plan and the work card of its hazard point', async ({
   page,
   app,
   server,
@@ -38,15 +41,15 @@ test('the card of a household also shows data from the documents that the user o
   await expect(value('预警信号')).toHaveText('连续急促锣声')
   await expect(value('救护单位')).toHaveText('镇卫生院')
 
-  // Opened from the list, the card has no documents to read from. Its own copies may hold old phone numbers, so they
-  // are not shown.
+  // Opened from the list, the card can't read the two documents. The household record has copies of their phone
+  // numbers, but these may be outdated and are not shown.
   await app.open('pages/application/disasterreport/disasterdetailtabs/bzmblist', { DISASTERCODE: code })
   await page.getByText('张世明').click()
   await expect(value('撤离路线')).not.toHaveText('')
   for (const label of ['灾害点名称', '监测人联系电话', '救护单位联系电话']) await expect(value(label)).toHaveText('')
 })
 
-test('a document that failed to load is not overwritten, and both documents are saved completely, each with its own photos', async ({
+test('the prevention plan and the work card can be saved only after both have been loaded', async ({
   page,
   app,
   server,
@@ -92,7 +95,7 @@ test('a document that failed to load is not overwritten, and both documents are 
   await expect.poll(() => owners().sort()).toEqual(keys.sort())
 })
 
-test('new documents get their point and people from lists, and a lost response creates no second set', async ({
+test('if the response to the save of new documents is lost, saving them again creates no duplicates', async ({
   page,
   app,
   server,
@@ -142,7 +145,7 @@ test('new documents get their point and people from lists, and a lost response c
   expect([PLANS, WORKS].map((table) => server.store.rows(table).length)).toEqual([plans + 1, works + 1])
 })
 
-test('a user whose colleague was faster with a new plan can add their own input and photos to that plan', async ({
+test('if a colleague has already created the plan of a hazard point, the user can add their own input to it', async ({
   page,
   app,
   server,
@@ -168,7 +171,7 @@ test('a user whose colleague was faster with a new plan can add their own input 
   await form.save.click()
   await page.getByRole('button', { name: '打开', exact: true }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
-  // Both users have entered who raises the alarm.
+  // Both users have filled in the person who raises the alarm, so the user has to choose between the two names.
   const choosing = page.getByRole('dialog').filter({ hasText: '恢复上次填写的内容' })
   await choosing.getByText('李秀英').click()
   await choosing.getByRole('button', { name: '恢复', exact: true }).click()
@@ -181,14 +184,14 @@ test('a user whose colleague was faster with a new plan can add their own input 
     .poll(() => server.calls('BusinessFileinfoRelate').flatMap(({ body }) => body))
     .toMatchObject([{ belongobjectid: 'their-plan' }])
 
-  // The draft of the new plan is gone.
+  // The draft of the new plan has been deleted, so the form doesn't offer it again.
   await page.getByRole('button', { name: '新增', exact: true }).click()
   await expect(form.row('basic.UNIFIEDCODE')).toBeVisible()
   await form.row('basic.UNIFIEDCODE').click()
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('a new household card copies the unsaved documents from the editor, and then appears in the list', async ({
+test('a new household card takes over what the user has typed into the plan but not saved yet', async ({
   page,
   app,
   server,
@@ -218,14 +221,17 @@ test('a new household card copies the unsaved documents from the editor, and the
     AGE1: '',
   })
 
-  // Another card would replace the editor, so the app asks first.
+  // Opening another household card closes the editor with its unsaved input, so the app asks first.
   await editor.form.getByRole('button', { name: '详情' }).first().click()
   await page.getByRole('button', { name: '继续填写' }).click()
   await tab(page, '防灾预案表').click()
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
 })
 
-test('a household card of a new plan appears in the list before the plan is saved', async ({ page, app }) => {
+test('a new household card appears in the list even if the plan of its hazard point is not saved yet', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(EDITOR)
   const editor = formOn(page, EDITOR)
@@ -240,7 +246,7 @@ test('a household card of a new plan appears in the list before the plan is save
   await expect(editor.form.locator('.row-card')).toHaveText([/冯大山/])
 })
 
-test('a household card whose save got no response is stored once, even if the user corrects it from the list', async ({
+test('if the save of a household card got no response, editing and saving it again creates no second card', async ({
   page,
   app,
   server,
@@ -275,7 +281,7 @@ test('a household card whose save got no response is stored once, even if the us
   expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
-test('the list sends all its filter fields, and drops changes in the drawer that were not confirmed with "确定"', async ({
+test('a changed filter takes effect only after the user has confirmed it with "确定"', async ({
   page,
   app,
   server,
@@ -323,16 +329,16 @@ test('the list sends all its filter fields, and drops changes in the drawer that
   await expectText(page, '删除失败！')
   await remove()
   await expect(page.getByText('两卡一表（13）')).toBeVisible()
-  // The response is lost, so the list reloads and shows the result.
-  const arrives = async (route: Route) => {
+  // The server deletes the row, but its response is lost. The list reloads and shows that the row is deleted.
+  const loseResponse = async (route: Route) => {
     await route.fetch()
     await route.abort()
   }
-  await page.route(/RemoveFormTwo/, arrives, { times: 1 })
+  await page.route(/RemoveFormTwo/, loseResponse, { times: 1 })
   await remove()
   await expect(page.getByText('两卡一表（12）')).toBeVisible()
-  // If the reload fails too, the next try shows the result.
-  await page.route(/RemoveFormTwo/, arrives, { times: 1 })
+  // The response is lost and the reload fails, too. Deleting the row once more succeeds.
+  await page.route(/RemoveFormTwo/, loseResponse, { times: 1 })
   await page.route(/GetPageListJsonQCQFSearchNew/, (route) => route.abort(), { times: 1 })
   await remove()
   await expect(page.getByText('加载失败')).toBeVisible()
@@ -344,7 +350,7 @@ for (const [records, list, address] of [
   ['documents', LIST, 'GetPageListJsonQCQFSearchNew'],
   ['surveys', 'pages/application/dataCollection/dataCollection', 'HAZARDBASICINFOApi/GetPageListJson'],
 ] as const)
-  test(`on a slow network, a user who deletes ${records} one after the other is asked about the one that they tapped`, async ({
+  test(`while the list of ${records} reloads after a deletion, the user can delete the next row`, async ({
     page,
     app,
     server,
@@ -366,11 +372,7 @@ for (const [records, list, address] of [
     release()
   })
 
-test('a person who is missing in the list can be added from there, with their district', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a user can add a person who is missing in the list of people', async ({ page, app, server }) => {
   const PEOPLE = 'pages/application/qcqf/selectQCQFR/selectQCQFR'
   await app.signIn('field')
   await app.open(PEOPLE)

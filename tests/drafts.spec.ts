@@ -1,4 +1,4 @@
-/* Drafts that are restored after a colleague, or the user's own save, has changed the record. */
+/* Drafts: when a form offers one, what is restored, and when a draft is deleted. */
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
@@ -26,7 +26,7 @@ const ofList = ({ F_DCXMID, UNIFIEDCODE }: Row) => ({ sjly: '3', sjlyid: F_DCXMI
 const CALLS = /\/(api|settings)/
 const drafts = async (page: Page) => (await keptValues(page, 'draft:')).join()
 const isKept = (page: Page, text: string) => expect.poll(() => drafts(page)).toContain(text)
-/** The input of a field. `toHaveValue` reads it even if the form is read-only. */
+/** Finds the input element of a field. Its value can be read with `toHaveValue` even if the form is read-only. */
 const inputOf = (form: ReturnType<typeof formOn>, field: string) => form.row(field).locator('input, textarea')
 
 /** Opens an existing survey and changes its village. */
@@ -74,7 +74,7 @@ async function fillSurvey(page: Page, name: string, code: string) {
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('if a colleague has changed the same fields, the user chooses a version, and fields that belong together stay together', async ({
+test('if a colleague has changed the same fields, the user chooses between the draft and the server version', async ({
   page,
   app,
   server,
@@ -95,7 +95,7 @@ test('if a colleague has changed the same fields, the user chooses a version, an
   expect(record).toMatchObject({ VILLAGE: '青龙村', TEAM: '三组' })
 })
 
-/** Stores the record on the phone too, goes offline and opens it there. */
+/** Stores a copy of the record on the phone, switches the app to offline mode and opens the record. */
 async function openOffline(page: Page, app: App, record: Row) {
   const columns = (await localRows(page, 'pragma table_info(tbl_landslip_history)')).map(({ name }) => name)
   const row: Row = { ISUPLOAD: '2', DATASTATUS: '1', ...record }
@@ -111,7 +111,7 @@ async function openOffline(page: Page, app: App, record: Row) {
   await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' })
 }
 
-test('a survey has one draft for online and offline use, and a save in either mode ends it', async ({
+test('a draft that was started online can be restored offline, and is deleted when the survey is saved', async ({
   page,
   app,
   server,
@@ -126,7 +126,7 @@ test('a survey has one draft for online and offline use, and a save in either mo
   await expect.poll(() => drafts(page)).not.toContain('白果村')
 })
 
-test('a photo that was added offline is restored online with the typed text, and both are saved to the server', async ({
+test('text and a photo that were added to a survey offline can be restored and saved online', async ({
   page,
   app,
   server,
@@ -151,7 +151,7 @@ test('a photo that was added offline is restored online with the typed text, and
   await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
 })
 
-test('input that was typed into an offline survey is still offered after that survey was uploaded', async ({
+test('the draft of an offline survey can still be restored after the survey was uploaded', async ({
   page,
   app,
   server,
@@ -175,7 +175,7 @@ test('input that was typed into an offline survey is still offered after that su
   await expect(inputOf(form, 'TEAM')).toHaveValue('三组')
 })
 
-test("the draft of a survey that a colleague has deleted is offered, but doesn't create the survey again", async ({
+test('a user can read their draft of a survey that a colleague has deleted, but cannot save it', async ({
   page,
   app,
   server,
@@ -198,7 +198,7 @@ test("the draft of a survey that a colleague has deleted is offered, but doesn't
   await isKept(page, '白果村')
 })
 
-test('a report that is still being saved is not offered as a draft for the next one, whose own draft stays', async ({
+test('a report that is still being saved is not offered as a draft when the user starts another report', async ({
   page,
   app,
   server,
@@ -223,7 +223,7 @@ test('a report that is still being saved is not offered as a draft for the next 
   expect(await drafts(page)).toContain('三户九人已转移')
 })
 
-test('a form that starts the next record by itself offers each draft, and each only once', async ({
+test('a form that is emptied after each save then offers the next draft, and each draft only once', async ({
   page,
   app,
   server,
@@ -258,7 +258,7 @@ test('a form that starts the next record by itself offers each draft, and each o
   expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
-test('after a save without a response the user leaves without a question, sees whether the report has arrived, and can restore it', async ({
+test('a report whose save got no response can be restored from its draft and is stored only once', async ({
   page,
   app,
   server,
@@ -276,7 +276,7 @@ test('after a save without a response the user leaves without a question, sees w
   await expect(page.getByText(/“河堤滑坡”.*没有收到服务器的答复.*不会重复保存/)).toBeVisible()
   await restoring(page).click()
   await expect(inputOf(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
-  // The draft is still there after the user has left once more.
+  // The draft is kept when the user leaves the form again.
   await page.goBack()
   await tap(page, '新增')
   await tap(page, '不恢复')
@@ -289,7 +289,7 @@ test('after a save without a response the user leaves without a question, sees w
   expect(reports()).toHaveLength(1)
 })
 
-test('the draft of a new survey whose save got no response is offered when the user edits that survey, and not for another new one', async ({
+test('if the save of a new survey got no response, its draft is offered only when the user edits that survey', async ({
   page,
   app,
   server,
@@ -319,7 +319,7 @@ test('the draft of a new survey whose save got no response is offered when the u
   await expect(restoring(page)).toHaveCount(0)
 })
 
-test('the draft of a survey that was started offline without a project is offered in a project, and saved to it', async ({
+test('the draft of a survey that was started without a project can be restored and saved in a project', async ({
   page,
   app,
   server,
@@ -343,7 +343,7 @@ test('the draft of a survey that was started offline without a project is offere
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
 })
 
-test('on a full phone one message warns that the typed input is not kept', async ({ page, app, server }) => {
+test('if the phone is too full to store a draft, one message warns the user', async ({ page, app, server }) => {
   const { form } = await editSurvey(page, app, server)
   await isKept(page, '白果村')
   await refuseToKeep(page)
@@ -355,7 +355,7 @@ test('on a full phone one message warns that the typed input is not kept', async
   await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(before)
   await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
 
-  // On a full phone a save without a response leaves no draft either, so the app asks before the user leaves.
+  // Without a draft, input whose save got no response would be lost. So the app asks before the user leaves the form.
   await saveWithoutResponse(page, '保存', /SaveBySH/)
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()

@@ -5,7 +5,11 @@ import { formOn } from './forms'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
 
-test('a new duty log gets its people and their phone number from a list', async ({ page, app, server }) => {
+test('the user chooses the people of a new duty log from a list, which also provides their phone number', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/dutylog/dutylogList')
   await expect(page.getByText('值班日志（3）')).toBeVisible()
@@ -13,7 +17,7 @@ test('a new duty log gets its people and their phone number from a list', async 
   const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
   const choose = async (field: string, ...names: string[]) => {
     await form.row(field).click()
-    // The names come in the order of the list, whatever the order of the taps.
+    // Tap the names in reverse order: the field shows them in the order of the list anyway.
     for (const name of names.toReversed())
       await top(page)
         .getByText(new RegExp(`^${name}`))
@@ -28,7 +32,7 @@ test('a new duty log gets its people and their phone number from a list', async 
   await submit(page)
   await expect(page.getByText('请选择接班人！')).toBeVisible()
   await choose('PERSONJJ', '李秀英')
-  // In this list only visible rows can be chosen: a new search clears the ticks.
+  // A new search clears the ticks, because in this list the user can choose only people who are visible.
   await form.row('PERSONJB').click()
   await top(page)
     .getByText(/^何文涛/)
@@ -56,7 +60,7 @@ test('a new duty log gets its people and their phone number from a list', async 
   await expect(top(page).getByText('暴雨')).toBeVisible()
 })
 
-test('a check-in counts only after the server has saved it', async ({ page, app, server, context }) => {
+test('the app shows a check-in only after the server has saved it', async ({ page, app, server, context }) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
   await app.signIn('field')
@@ -77,7 +81,7 @@ test('a check-in counts only after the server has saved it', async ({ page, app,
   await page.screenshot({ path: 'test-results/calendar.png' })
 })
 
-test('a user adds a forecast warning for a point from the list', async ({ page, app }) => {
+test('a user can add a forecast warning for a hazard point', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/forecastwarning/forecastwarninglist')
   await page.getByRole('button', { name: '新增' }).click()

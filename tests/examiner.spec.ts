@@ -11,7 +11,7 @@ const confirm = (page: Page) => page.getByRole('button', { name: '确定', exact
 test.use({ geolocation: { longitude: 104.0657, latitude: 30.6594 }, permissions: ['geolocation', 'camera'] })
 test.beforeEach(({ app }) => app.signIn('examiner'))
 
-test('an examiner accepts one task and refuses another, and the home page updates its number of tasks', async ({
+test('an examiner can accept or refuse a task, which then disappears from the home page', async ({
   page,
   app,
   server,
@@ -23,7 +23,7 @@ test('an examiner accepts one task and refuses another, and the home page update
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
   await expect(card(page, '第1场')).toHaveCount(0)
-  // Two refusals get no response: the first one has not arrived, the second one has.
+  // The examiner refuses the task twice without a response. Only the second refusal reaches the server.
   server.fail('arrangeexaminer/update', { silent: true, times: 1 })
   for (const left of [1, 0]) {
     await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
@@ -40,15 +40,15 @@ test('an examiner accepts one task and refuses another, and the home page update
   await expect(page.getByText('暂无待处理的考评任务')).toBeVisible()
   await page.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '第1场')).toBeVisible()
-  // Clocking in is the next step for an examination that is under way, but not for one in two days.
-  const filled = (exam: string) =>
+  // The button for clocking in is highlighted for an examination that is under way, not for one that is in two days.
+  const hasHighlightedButton = (exam: string) =>
     card(page, exam)
       .getByRole('button', { name: /^(签到|已考评)$/ })
-      .evaluateAll((all) => new Set(all.map((one) => getComputedStyle(one).backgroundColor)).size > 1)
-  expect([await filled('第1场'), await filled('第3场')]).toEqual([false, true])
+      .evaluateAll((all) => new Set(all.map((element) => getComputedStyle(element).backgroundColor)).size > 1)
+  expect([await hasHighlightedButton('第1场'), await hasHighlightedButton('第3场')]).toEqual([false, true])
 })
 
-test('on a slow network, an examiner who answers two tasks in a row is asked about the one that they tapped', async ({
+test('while the list of tasks reloads, the examiner can accept or refuse the next task', async ({
   page,
   app,
   server,
@@ -74,11 +74,7 @@ async function addPhoto(page: Page) {
   return photo
 }
 
-test('an examiner clocks in at the site, and only a matching face opens the marking sheet', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a marking sheet opens only after the face check has recognised the examinee', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 3 })
   const exam = card(page, '第3场')
   await exam.getByRole('button', { name: '签到' }).click()
@@ -108,7 +104,7 @@ test('an examiner clocks in at the site, and only a matching face opens the mark
   // The page of the face check is closed, so back leads to the list.
   await page.goBack()
   await expect(card(page, '何静')).toBeVisible()
-  // Back from the list opens the tab of examinations, and another back leaves the app.
+  // From the list the back key leads to the tab of examinations, and from there out of the app.
   await page.goBack()
   await expect(page).toHaveURL(/pages\/index/)
   await expect(exam).toBeVisible()
@@ -116,7 +112,7 @@ test('an examiner clocks in at the site, and only a matching face opens the mark
   await expect(page).toHaveURL('about:blank')
 })
 
-test('a marking sheet is signed by examiner and examinee, and saved once', async ({ page, app, server }) => {
+test('a signed marking sheet is saved only once, even if the response is lost', async ({ page, app, server }) => {
   const examiner = server.accounts.find((a) => a.account === 'kaoping')!
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
@@ -170,7 +166,11 @@ test('a marking sheet is signed by examiner and examinee, and saved once', async
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
 })
 
-test('a signature shows the whole path of the finger, even of short strokes', async ({ page, app, server }) => {
+test('a signature contains all strokes of the finger, even if the hand also touches the screen', async ({
+  page,
+  app,
+  server,
+}) => {
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
   server.store.rows('faceCheck').push({ by: userId, idCard })
@@ -187,7 +187,7 @@ test('a signature shows the whole path of the finger, even of short strokes', as
     [100, 60],
   ] as const)
     await drag(page, way({ x: x + right, y: y + 50 }, length, 0, 5))
-  // Draws a dot, and a stroke while a thumb touches the screen too.
+  // Draw a dot, and then two strokes while a thumb also touches the screen.
   await drag(page, [{ x: x + 200, y: y + 50 }])
   const touch = await fingerOn(page)
   for (const [thumb, from] of [
@@ -227,7 +227,11 @@ test('a signature shows the whole path of the finger, even of short strokes', as
   expect(await drawn(100, 50, 90, 120, 200)).toEqual([50, 90, 200])
 })
 
-test('on a full phone a message warns the examiner that their marks are not kept', async ({ page, app, server }) => {
+test('if the phone is too full to store the marks of an examinee, a message warns the examiner', async ({
+  page,
+  app,
+  server,
+}) => {
   const { id } = server.store.rows('examinee').find((e) => e.name === '何静')!
   await app.open('pages/appraisal/detail/Operat', { id })
   await expect(page.getByText('工具选择错误')).toBeVisible()
@@ -236,7 +240,7 @@ test('on a full phone a message warns the examiner that their marks are not kept
   await expect(page.getByText(NOT_KEPT)).toBeVisible()
 })
 
-test('if a colleague has saved the same sheet first, the examiner sees that one, and their own photo is not added to it', async ({
+test("if a colleague has already saved the same marking sheet, the examiner sees the colleague's sheet", async ({
   page,
   app,
   server,
@@ -269,7 +273,7 @@ test('if a colleague has saved the same sheet first, the examiner sees that one,
   await expect(page.getByText(/这里的评分没有提交/)).toBeVisible()
 })
 
-test('a sheet is saved with its photo even if the examiner goes back during the save', async ({
+test('a marking sheet and its photo are saved even if the examiner leaves the page during the save', async ({
   page,
   app,
   server,
@@ -317,7 +321,7 @@ async function submit(page: Page) {
   await confirm(page)
 }
 
-test('a signed sheet that got no response stays complete on the phone until it has arrived', async ({
+test('a signed marking sheet stays on the phone until the server has confirmed the save', async ({
   page,
   app,
   server,
@@ -327,7 +331,7 @@ test('a signed sheet that got no response stays complete on the phone until it h
   server.fail('saveMarkingSheet', { silent: true, times: 1 })
   await submit(page)
   await expect(page.getByText(/评分表已保留在手机上/)).toBeVisible()
-  // Another app comes to the front, and the phone closes this one.
+  // The examiner switches to another app, and the phone closes this app.
   await page.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
@@ -335,7 +339,7 @@ test('a signed sheet that got no response stays complete on the phone until it h
   await page.reload()
   await expect(top(page).getByAltText('已签字')).toHaveCount(2)
   await expect(photo).toHaveCount(1)
-  // The examiner can go on with the next examinee.
+  // The examiner can return to the list and mark the next examinee. A button in the list opens the unsent sheet again.
   await page.goBack()
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
   await expect(card(page, '何静', '安全用具使用')).toBeVisible()
@@ -355,7 +359,7 @@ test('a signed sheet that got no response stays complete on the phone until it h
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-test('a marked examinee disappears from the list before the list has reloaded', async ({ page, app, server }) => {
+test('an examinee disappears from the list as soon as their marking sheet is saved', async ({ page, app, server }) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await signSheet(page)
   server.fail('saveMarkingSheet', { silent: true, times: 1 })
@@ -380,7 +384,7 @@ test('a marked examinee disappears from the list before the list has reloaded', 
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
-test('the list detects that a sheet has arrived, and removes an examinee whom a colleague has marked', async ({
+test('the list removes an examinee whose marking sheet was saved without a response or by a colleague', async ({
   page,
   app,
   server,
@@ -432,8 +436,8 @@ async function submitUnanswered(page: Page, arrives: boolean) {
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
 }
 
-for (const way of ['submitted', 'opened again', 'left for the list'])
-  test(`marks that were changed after a lost response do not count, and a message names both scores: ${way}`, async ({
+for (const action of ['submits it again', 'reloads the page', 'returns to the list'])
+  test(`a marking sheet that the server has saved cannot be changed, even if the examiner ${action}`, async ({
     page,
     app,
     server,
@@ -444,24 +448,24 @@ for (const way of ['submitted', 'opened again', 'left for the list'])
     await page.getByText('带电操作').click()
     await sign(page, '考评员签字')
     await sign(page, '考生签字')
-    if (way === 'submitted') await submit(page)
-    else if (way === 'opened again') await page.reload()
+    if (action === 'submits it again') await submit(page)
+    else if (action === 'reloads the page') await page.reload()
     else await page.goBack()
     await expect(page.getByRole('alertdialog')).toContainText(/何静（安全用具使用）得分85分，手机上评的0分无效/)
     // While the message is open, the page already shows the saved sheet, or the list without the examinee.
-    if (way === 'left for the list') {
+    if (action === 'returns to the list') {
       await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
       // The phone closes the app before the examiner has read the message.
       await page.reload()
       await expect(page.getByRole('alertdialog')).toContainText('手机上评的0分无效')
     }
-    if (way !== 'left for the list') await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+    if (action !== 'returns to the list') await expect(top(page).getByText('85', { exact: true })).toBeVisible()
     await page.getByRole('button', { name: '知道了' }).click()
     await expect(page.getByRole('alertdialog')).toHaveCount(0)
     expect(server.store.rows('markingSheet')).toHaveLength(1)
   })
 
-test('a sheet is offered once after each start of the app, provided that the server has confirmed that it lacks the sheet', async ({
+test('after each start, the app reminds the examiner once of a marking sheet that the server does not have', async ({
   page,
   app,
   server,
@@ -487,8 +491,8 @@ test('a sheet is offered once after each start of the app, provided that the ser
   await page.waitForTimeout(500)
   await expect(later).toHaveCount(0)
 
-  // The server refuses this sheet, so the app doesn't offer to submit it. But two people have signed it, so the list
-  // still shows it.
+  // The server doesn't know this examinee, so the app doesn't remind the examiner. The list still offers the sheet,
+  // because two people have signed it.
   server.fail('markingSheet', { json: { code: 400, success: false, msg: '考生不存在' } })
   const refused = page.waitForResponse(/markingSheet/)
   await app.open('pages/index')
@@ -499,7 +503,7 @@ test('a sheet is offered once after each start of the app, provided that the ser
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
 })
 
-test('an examiner whose session expired before the sheet was sent is offered the sheet right after the sign-in', async ({
+test('if the session expires before a marking sheet is saved, the examiner can submit it after the next sign-in', async ({
   page,
   app,
   server,
@@ -516,7 +520,7 @@ test('an examiner whose session expired before the sheet was sent is offered the
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-test('a message counts as read after it was opened, and leads to its subject', async ({ page, app, server }) => {
+test('a message is marked as read after the user has opened it', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')
   await expect(page.getByLabel('未读')).toHaveCount(2)

@@ -7,13 +7,15 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const toast = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
 const NEW = 'Neu#2025x'
 
-/** Fills in the identity tab, by default for the seeded trainee, and continues to the face check. */
+/**
+ * Fills in the tab for a password reset by identity number, by default for a demo trainee, and opens the face check.
+ */
 async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '李晓雨') {
   await page.getByRole('tab', { name: '身份证修改密码' }).click()
   await field(page, '请输入身份证号码').fill(identity)
   await field(page, '请输入姓名').fill(name)
   await field(page, '请输入新手机号').fill('13900000009')
-  // Keyboards add a blank after a word.
+  // Some keyboards add a space after a word. The app has to remove it.
   await field(page, '请输入设置密码').fill(`${NEW} `)
   await field(page, '请输入确认密码').fill(NEW)
   await press(page, '确定')
@@ -27,7 +29,7 @@ async function signIn(page: Page, password: string) {
   await press(page, '登录')
 }
 
-test('a user resets a forgotten password by identity and face check, and the old one stops working', async ({
+test('a user can reset a forgotten password with their identity number and a face check', async ({
   page,
   app,
   server,
@@ -48,7 +50,7 @@ test('a user resets a forgotten password by identity and face check, and the old
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('after a face that does not match, and after a refused reset, the user can repeat the face check', async ({
+test('the user can repeat a face check that failed, and also if the server refuses the password reset', async ({
   page,
   app,
   server,
@@ -73,7 +75,7 @@ test('after a face that does not match, and after a refused reset, the user can 
   await toast(page, '账户名为：xueyuan')
 })
 
-test("the face check can't start before the camera is open, and after a refusal both buttons open the camera again", async ({
+test('the face check cannot start before the camera is open, and the user can retry opening the camera', async ({
   page,
   app,
 }) => {
@@ -104,7 +106,7 @@ test("the face check can't start before the camera is open, and after a refusal 
   await live(page)
 })
 
-test('a user resets a password by SMS code', async ({ page, app, server }) => {
+test('a user can reset a forgotten password with an SMS code', async ({ page, app, server }) => {
   await app.open('pages/login/common/Forget')
   await field(page, '请输入手机号').fill('13999999999')
   await press(page, '获取验证码')
@@ -122,7 +124,7 @@ test('a user resets a password by SMS code', async ({ page, app, server }) => {
   await toast(page, '密码长度大于8并且至少包含一个数字、字母、特殊字符!')
   await field(page, '请输入设置密码').fill(NEW)
   await press(page, '确定')
-  // The number belongs to an examiner.
+  // The phone number belongs to an examiner, so the reset fails until the user ticks "是否考评员账户".
   await toast(page, '密码修改失败或账号不存在!')
   await page.getByText('是否考评员账户').click()
   await press(page, '确定')
@@ -135,7 +137,7 @@ test('a user resets a password by SMS code', async ({ page, app, server }) => {
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
 })
 
-test('a user who has gone back to their work before a password reset takes effect can go on working', async ({
+test('a late response to a password reset does not close the form that the user has returned to', async ({
   page,
   app,
   server,

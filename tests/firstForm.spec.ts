@@ -1,6 +1,6 @@
 import { expect, test } from './fixture'
 
-test('a form opens without waiting for the first copy of the phone database', async ({ page, app, context }) => {
+test('a form opens even if the initial phone database is not downloaded yet', async ({ page, app, context }) => {
   await app.signIn('field')
   await context.route('**/uni_name.db', () => {})
   await app.open('pages/application/disasterreport/adddisaster')

@@ -21,8 +21,8 @@ export interface App {
   /** Stores a session in the browser, as a sign-in does. Open a page afterwards. */
   signIn(who: keyof typeof people): Promise<void>
   /**
-   * Loads the app anew at a page, as a link does. A link can't pass what only the previous page may pass: to test that,
-   * come through the previous page.
+   * Reloads the app and opens a page, as a link does. Some data can be passed only by the previous page in the app. To
+   * test a page with such data, open the previous page and tap through.
    */
   open(route: string, query?: Record<string, string | number>): Promise<void>
   /** Accepts an error message that the test causes on purpose. */
@@ -30,8 +30,8 @@ export interface App {
 }
 
 /**
- * Whether a console message is a fault of the app. The browser's own messages about failed requests are not: tests make
- * requests fail on purpose.
+ * Whether a console message reports a fault of the app. The browser's messages about failed requests don't count,
+ * because tests make requests fail on purpose.
  */
 const isFault = (type: string, text: string) =>
   text.startsWith('[Vue warn]') || (type === 'error' && /^(Uncaught|\w*Error\b)[\s\S]*\n\s+at /.test(text))
@@ -65,7 +65,7 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
 
   app: [
     async ({ page, server }, use) => {
-      // The oldest supported browser lacks these methods, and the type checker can't know that.
+      // Delete array methods that the oldest supported browser lacks, so that a test fails if the app uses them.
       await page.context().addInitScript(() => {
         for (const name of ['toReversed', 'toSorted', 'toSpliced', 'with'])
           Reflect.deleteProperty(Array.prototype, name)
@@ -83,7 +83,7 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
         },
         async open(route, query = {}) {
           const pairs = Object.entries(query).map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
-          // Leave the app first: a change behind the '#' alone would not load it again.
+          // Leave the app first: the browser doesn't reload a page if only the part after '#' changes.
           if (page.url().startsWith(server.origin)) await page.goto('about:blank')
           await page.goto(`${server.origin}/#/${route.replace(/^\//, '')}${pairs.length ? '?' : ''}${pairs.join('&')}`)
         },
@@ -105,8 +105,8 @@ export { expect }
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
 /**
- * Controls an input method in the focused field: `compose` shows unfinished text, and `choose` replaces it by the final
- * text.
+ * Simulates a Chinese input method in the focused field: `compose` shows unfinished text, and `choose` replaces it with
+ * the final text.
  */
 export async function inputMethod(page: Page) {
   const session = await page.context().newCDPSession(page)
@@ -130,8 +130,8 @@ export async function fingerOn(page: Page) {
 }
 
 /**
- * Puts a finger down at the first position and moves it past the others. If it rests (`rest`, in ms) before it is
- * lifted, nothing keeps scrolling.
+ * Puts a finger down at the first position, moves it along the other positions and lifts it. `rest`: milliseconds for
+ * which the finger stops before it is lifted. After a stop the content doesn't keep scrolling.
  */
 export async function drag(page: Page, [from, ...past]: Place[], rest = 0) {
   const touch = await fingerOn(page)
@@ -141,17 +141,17 @@ export async function drag(page: Page, [from, ...past]: Place[], rest = 0) {
   await touch('touchEnd')
 }
 
-/** Positions on a straight line that leads so many pixels to the right and down. */
+/** Positions on a straight line from the given position. The line ends `right` pixels to the right and `down` below. */
 export const way = ({ x, y }: Place, right: number, down: number, steps = 10): Place[] =>
   Array.from({ length: steps + 1 }, (_, n) => ({ x: x + (right * n) / steps, y: y + (down * n) / steps }))
 
-/** Slows all animations down, so that a test can touch something while it moves, even on a busy machine. */
+/** Slows all animations down, so that a test can tap an element while it moves, even on a busy machine. */
 export async function slowDown(page: Page) {
   await page.addStyleTag({ content: '* { animation-duration: 2s !important; transition-duration: 2s !important }' })
   await hears(page)
 }
 
-/** The page stack of a page in `tests/harness/`, which defines its own routes. */
+/** The page stack of a test page in `tests/harness/`. Each test page defines its own routes. */
 export interface GroundPages {
   readonly stack: readonly PageRef[]
   push(route: string, query?: object): PageRef | undefined

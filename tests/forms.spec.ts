@@ -26,7 +26,7 @@ const open = (page: Page, route: string, query: Row) =>
 const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).click()
 const read = (page: Page, kind: string) => page.evaluate((kind) => t.readForm(kind), kind)
 
-/** Returns a code to the form, as the page for codes does. */
+/** Sends the code of a hazard point to the form, as the page does on which users choose a code. */
 const giveCode = (page: Page, code: Row) =>
   page.evaluate((code) => {
     const { $eventHub } = (document.querySelector('#app') as unknown as { __vue_app__: VueApp }).__vue_app__.config
@@ -34,12 +34,12 @@ const giveCode = (page: Page, code: Row) =>
     $eventHub.emit('getCODE', code)
   }, code)
 
-/** Fills in every field of a new hazard point. Returns the record that should result. */
+/** Fills in every field of a new hazard point. Returns the record that the server should have after the save. */
 async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<Row> {
   await expect(row(page, 'UNIFIEDCODE')).toBeVisible()
   await giveCode(page, { UNIFIEDCODE, ...region })
   if (await row(page, 'TOWNNAME').count()) {
-    // The field is a text input until the county's towns are loaded, and then a button.
+    // The field is a text input until the towns of the county are loaded. Then it is a button.
     await row(page, 'TOWNNAME').locator('button.value').click()
     await page.getByRole('option', { name: '灌口街道' }).click()
   }
@@ -53,7 +53,7 @@ async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<R
     record.ZHDADDREASON = '群众报告'
   }
   Object.assign(record, await page.evaluate((kind) => t.fillForm(kind), kind))
-  // Some forms store the date with the time at which it was picked.
+  // Some forms add the current time to the date, so compare only the date.
   return { ...record, FILLTABLEDATE: expect.stringContaining(String(record.FILLTABLEDATE)) }
 }
 
@@ -73,7 +73,7 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
     await expect(page.getByText('列表')).toBeVisible()
   }
 
-  test(`${name}: every field of the form is saved in its column, and read back`, async ({ page, app, server }) => {
+  test(`every field of the form for ${name} is saved online and shown again`, async ({ page, app, server }) => {
     test.slow()
     await openHarness(page, app)
     await open(page, route, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -99,7 +99,7 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
     expect(server.calls('SaveBySH').at(-1)!.body).toEqual(saved)
   })
 
-  test(`${name}: every field is saved offline, read back, and later uploaded`, async ({ page, app, server }) => {
+  test(`every field of the form for ${name} is saved offline and later uploaded`, async ({ page, app, server }) => {
     test.slow()
     await openHarness(page, app)
     await restart(page, 2)

@@ -7,7 +7,7 @@ import { drag, expect, hears, way } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** Finds the form on the page with this route, whatever pages lie above or below it. */
+/** Finds the form on the page with this route, even if other pages cover that page. */
 export function formOn(page: Page, route: string) {
   const form: Locator = page.locator(`.page[data-route="${route}"]`)
   const row = (field: string) => form.locator(`[data-field~="${field}"]`)
@@ -24,8 +24,8 @@ export function formOn(page: Page, route: string) {
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
     /**
-     * Adds the photo 后缘.png in the section `title`, which holds the files; '' if that section is already open. `part`:
-     * one of several forms on the page.
+     * Opens the section `title` and adds the photo 后缘.png there. '' if the section is already open. `part`: the form to
+     * use if the page has several forms.
      */
     async addPhoto(title = '多媒体', part = form) {
       if (title) await part.getByRole('button', { name: title, exact: true }).click()
@@ -38,7 +38,7 @@ export function formOn(page: Page, route: string) {
   }
 }
 
-/** Signs on the signature pad that the button named `who` opens. */
+/** Taps the button with the name `who` and draws a signature on the pad that opens. */
 export async function sign(page: Page, who: string) {
   const button = page.locator('.page:not([inert])').getByRole('button', { name: who, exact: true })
   await button.click()
@@ -61,8 +61,8 @@ export async function sign(page: Page, who: string) {
 }
 
 /**
- * Drags a wheel by `rows` rows and lets go, while the wheel needs 30 seconds to stop. Returns the text of the row where
- * it will stop.
+ * Drags a picker wheel by `rows` rows and releases it. The animation is slowed down, so that the wheel needs 30 seconds
+ * to stop. Returns the text of the row at which it will stop.
  */
 export async function turn(page: Page, wheel: Locator, rows: number): Promise<string> {
   await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
@@ -77,8 +77,8 @@ export async function turn(page: Page, wheel: Locator, rows: number): Promise<st
 }
 
 /**
- * Throws a wheel, which then spins very slowly. The returned function returns the text that was in the middle when the
- * next tap began.
+ * Makes a picker wheel spin very slowly. Returns a function: call it after the next tap, and it returns the text that
+ * was in the middle of the wheel when the tap began.
  */
 export async function throwWheel(page: Page, wheel: Locator): Promise<() => Promise<string | undefined>> {
   await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
@@ -112,8 +112,8 @@ export async function pickToday(page: Page) {
 }
 
 /**
- * Types the code of the picture. Waits for the picture first, because a new picture clears the input. After a refusal
- * there is a new picture.
+ * Types the captcha. Waits for its picture first, because the input is cleared when a new picture appears, such as
+ * after a refused sign-in.
  */
 export async function typeCode(page: Page, code = '1234') {
   const form = page.locator('.page:not([inert])')
@@ -133,19 +133,18 @@ export async function signInAgain(page: Page, account: string, examiner = false)
   await page.waitForURL(/pages\/index/)
 }
 
-/** Waits for the message "保存成功！". It is visible for only a second, so the page itself has to watch for it. */
+/** Waits for the message "保存成功！". It is visible for only a second, so a function in the page watches for it. */
 export const savedIsSaid = (page: Page) =>
   page.waitForFunction(() =>
     [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
   )
 
-/** Presses back twice while a save is pending, which leaves the form. */
+/** Leaves a form while it is being saved. For that the user has to press back twice. */
 export async function leaveDuringSave(page: Page) {
   const address = page.url()
   await page.goBack()
   await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  // After the first press the browser history goes forward to the form again. A second press before that would not
-  // count.
+  // After the first press the app restores the address of the form. A second press is ignored until that has happened.
   await expect(page).toHaveURL(address)
   await page.goBack()
 }
@@ -163,7 +162,7 @@ export async function answer(page: Page, event: string, payload: unknown) {
   await hub.evaluate((hub, [event, payload]) => hub.emit(event, payload), [event, payload] as const)
 }
 
-/** Returns a code to the form, as the page for codes does. */
+/** Sends the code of a hazard point to the form, as the page does on which users choose a code. */
 export const giveCode = (page: Page, UNIFIEDCODE: string) =>
   answer(page, 'getCODE', {
     UNIFIEDCODE,
@@ -175,7 +174,7 @@ export const giveCode = (page: Page, UNIFIEDCODE: string) =>
     COUNTYNAME: '都江堰市',
   })
 
-/** Reads what the app has stored for its next start, under keys that begin with `prefix`. */
+/** Reads the values in the app's key-value store whose keys begin with `prefix`. */
 export const keptValues = (page: Page, prefix = '') =>
   page.evaluate(
     (prefix) =>
@@ -193,7 +192,7 @@ export const keptValues = (page: Page, prefix = '') =>
     prefix,
   )
 
-/** Makes the key-value store fail as on a full phone, until the page is reloaded. */
+/** Makes every write to the key-value store fail until the page is reloaded, as on a full phone. */
 export const refuseToKeep = (page: Page) =>
   page.evaluate(() => {
     IDBObjectStore.prototype.put = () => {

@@ -6,7 +6,7 @@ import { localRows } from './forms'
 const tabs = (page: Page) => page.locator('.menu-bar button')
 const top = (page: Page) => page.locator('.page:not([inert])')
 
-test('field staff reach every page of the hazard side with at most three taps', async ({ page, app }) => {
+test('from the home page, field staff can open every page for hazard work with two taps', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '应用', '我的'])
@@ -32,14 +32,14 @@ test('field staff reach every page of the hazard side with at most three taps', 
   await expect(page.getByText('橙色预警', { exact: true })).toBeVisible()
 })
 
-test('trainees have no tab "应用", and the user can retry a menu that failed to load', async ({
+test('the tab "应用" is hidden from trainees, and field staff can retry if its menu fails to load', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('trainee')
   await app.open('pages/index')
-  // The first call belongs to the test's own sign-in, the second one to the app.
+  // The first call comes from the sign-in by the test, and the second call from the app.
   await expect.poll(() => server.calls('MD5Helper').length).toBeGreaterThan(1)
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
 
@@ -57,13 +57,13 @@ test('trainees have no tab "应用", and the user can retry a menu that failed t
   await page.screenshot({ path: 'test-results/hub.png' })
 })
 
-test('while the back-ends are down, the hub leads field staff to the data on their phone', async ({
+test('if the servers are down, field staff can continue offline with the data on their phone', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
-  // A new phone has not stored the user's menu yet.
+  // The menu can't be loaded, and on a new phone there is no stored copy of it.
   server.fail('GetBusinessMenu', { status: 500 })
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(5)
@@ -78,7 +78,11 @@ test('while the back-ends are down, the hub leads field staff to the data on the
   ])
 })
 
-test('the menu of the hazard side loads without waiting for the dictionaries', async ({ page, app, server }) => {
+test('the menu for field staff loads even while the option lists for the forms are still loading', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/login/login')
   await expect(tabs(page)).toHaveCount(5)
@@ -90,10 +94,7 @@ test('the menu of the hazard side loads without waiting for the dictionaries', a
   expect(await page.evaluate(() => localStorage.getItem('app:dataItem'))).toBeNull()
 })
 
-test('users of the hazard side see a notice about pending uploads until everything is uploaded', async ({
-  page,
-  app,
-}) => {
+test('field staff see a notice about pending uploads until everything is uploaded', async ({ page, app }) => {
   const notice = page.getByText('手机上还有 1 项数据等待上传')
   const uploadButton = page.getByRole('button', { name: '去上传' })
   await app.signIn('field')
@@ -101,13 +102,13 @@ test('users of the hazard side see a notice about pending uploads until everythi
   const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
   for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
     await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
-  // The user starts the app by its icon.
+  // The user starts the app again: it begins with the sign-in page and continues to the home page.
   await app.open('pages/login/login')
   await expect(notice).toBeVisible()
   await tabs(page).filter({ hasText: '应用' }).click()
   await expect(top(page).getByRole('button', { name: '离线数据' })).toHaveText('离线数据1')
 
-  // Other users of this phone: one without access to the hazard side, and one with it.
+  // Two other users sign in on this phone. Only the second user may see hazard data, so only they get the notice.
   await app.signIn('trainee')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(4)
@@ -120,7 +121,7 @@ test('users of the hazard side see a notice about pending uploads until everythi
   await app.signIn('field')
   await app.open('pages/index')
   await uploadButton.click()
-  // The button is also there if all listed rows are uploaded, because a patrol or a check may be pending.
+  // The button is displayed even if all listed rows are uploaded, because a patrol or a check may be pending.
   const all = top(page).getByRole('button', { name: '全部上传' })
   await all.click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
@@ -131,7 +132,7 @@ test('users of the hazard side see a notice about pending uploads until everythi
   await expect(uploadButton).toHaveCount(0)
 })
 
-test('when the network fails, the open hub leads to the patrols on the phone, and back', async ({
+test('if the network fails, the user can open the patrols that are stored on the phone', async ({
   page,
   app,
   server,
@@ -148,8 +149,8 @@ test('when the network fails, the open hub leads to the patrols on the phone, an
   await top(page).locator('.project').first().click()
   await expect(tasks.getByText('玉堂街道老鹰岩滑坡')).toBeVisible()
 
-  // The phone goes offline while the tasks of a project are open. Back then leads to the hub, not to the same tasks
-  // again.
+  // The phone goes offline while the tasks of a project are open. The back key must lead to the hub page, not to the
+  // same tasks again.
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await page.reload()
   await expect(SCREEN).toBeVisible()
@@ -159,7 +160,7 @@ test('when the network fails, the open hub leads to the patrols on the phone, an
 
   await top(page).getByRole('button', { name: '恢复在线' }).click()
   await expect(top(page).getByRole('button', { name: '值班表' })).toBeVisible()
-  // Wait for the hub's own calls: if one failed, the question would appear before the tap.
+  // Wait until the requests of the hub page have succeeded: a failed request would show the question before the tap.
   await expect(top(page).getByRole('button', { name: '我的待办' })).toHaveText(/\d$/)
   await expect(top(page).getByRole('heading', { name: '最新预警' })).toBeVisible()
   server.fail('/api/', { status: 502 })

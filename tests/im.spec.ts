@@ -11,7 +11,7 @@ declare const im: typeof Im & { heard: string[] }
 const field = '1200000000000000004'
 const heard = (page: Page) => page.evaluate(() => im.heard)
 
-/** Connects a colleague to the messaging service, without a browser. */
+/** Connects a colleague to the messaging service directly, without a browser. */
 async function colleague(origin: string) {
   const { userInfo } = (await openSession(origin, 'shiji', demoPassword)) as { userInfo: Record<string, string> }
   const headers = { authorization: userInfo.token! }
@@ -25,8 +25,8 @@ async function colleague(origin: string) {
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     return new Promise<any>((done) =>
       socket.on('message', (raw) => {
-        const answer = JSON.parse(String(raw))
-        if (answer.id === requestId) done(answer.data)
+        const response = JSON.parse(String(raw))
+        if (response.id === requestId) done(response.data)
       }),
     )
   }
@@ -45,7 +45,7 @@ async function colleague(origin: string) {
   }
 }
 
-test("a sign-in opens the messaging session under the user's name", async ({ page, app, server }) => {
+test('after a sign-in, the messaging service knows the real name of the user', async ({ page, app, server }) => {
   server.store.drop('imUser', 'userID', field)
   await app.open('pages/login/login')
   await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
@@ -55,7 +55,7 @@ test("a sign-in opens the messaging session under the user's name", async ({ pag
   await expect.poll(() => server.store.find('imUser', 'userID', field)?.nick).toBe('陈志强')
 })
 
-test('messages arrive until the session ends, even if they were sent while the connection was down', async ({
+test('messages that were sent while the connection was down are received after it is restored', async ({
   page,
   app,
   server,
@@ -69,7 +69,7 @@ test('messages arrive until the session ends, even if they were sent while the c
   await page.goto('/tests/harness/im.html')
   const other = await colleague(server.origin)
   const group = other.groupID
-  // A consultation page requests the client, although nobody has signed in since the app started.
+  // A restart keeps the user signed in, so the messaging session is opened when a page requests the client.
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(true)
   await other.say('一')
   await expect.poll(() => heard(page)).toEqual(['一'])
@@ -91,7 +91,7 @@ test('messages arrive until the session ends, even if they were sent while the c
   expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
 
   await page.evaluate(() => im.end())
-  // A session that was still opening when the user signed out doesn't start either.
+  // If the user signs out while a messaging session is being opened, that session doesn't start.
   server.fail('im/signature', { delay: 800, times: 1 })
   const late = page.evaluate(async () => Boolean(await im.imClient()))
   await expect.poll(() => server.calls('im/signature').length).toBe(3)
@@ -103,7 +103,7 @@ test('messages arrive until the session ends, even if they were sent while the c
   other.close()
 })
 
-test('a user gets a signature only for their own id, and without an online session there is no client', async ({
+test('a user can connect to the messaging service only under their own id, and only while online', async ({
   page,
   app,
   server,

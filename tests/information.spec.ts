@@ -6,7 +6,11 @@ const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwA
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' })
 
-test('the photo of a new article is uploaded even if the app was closed before that', async ({ page, app, server }) => {
+test('if the photo of a new article could not be uploaded, the app uploads it after a restart', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/fzknowledge/fzknowledgelist')
   await expect(page.getByText('滑坡来临前的征兆')).toBeVisible()
@@ -22,7 +26,7 @@ test('the photo of a new article is uploaded even if the app was closed before t
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
   await expect(form.row('PHOTOS').getByRole('button', { name: 'a.png' })).toBeVisible()
-  // A web page instead of a result counts as no response, so the photo stays pending.
+  // The server returns a web page instead of a result. The app treats that as no response, so the photo stays pending.
   server.fail('ReportMultimedia', { status: 200, text: '<!DOCTYPE html><title>系统维护中</title>', times: 1 })
   await submit(page).click()
   await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
@@ -36,7 +40,11 @@ test('the photo of a new article is uploaded even if the app was closed before t
   await expect(page.getByText('多媒体信息')).toBeVisible()
 })
 
-test("a record is shown even if its response doesn't say that the call succeeded", async ({ page, app, server }) => {
+test('an article is shown even if the response of the server contains no success flag', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const Result = { TITLE: '看坡脚', CONTEND: '雨后先看裂缝', F_FullHead: '停电', F_NewsContent: '<p>雨后先看裂缝</p>' }
   for (const address of ['KNOWLEDGE/GetFormJson', 'NewsApi/GetEntity']) server.fail(address, { json: { Result } })
@@ -50,7 +58,7 @@ test("a record is shown even if its response doesn't say that the call succeeded
   }
 })
 
-test('a long article or duty log takes only a few lines in its list', async ({ page, app, server }) => {
+test('a list shows only the first lines of a long article or duty log', async ({ page, app, server }) => {
   await app.signIn('field')
   const long = '上午查看了后缘裂缝和坡脚。\n'.repeat(60)
   server.store.rows('KNOWLEDGE')[0]!.CONTEND = server.store.rows('DUTYRECORD')[0]!.DUTYRECORDS = long
@@ -62,11 +70,7 @@ test('a long article or duty log takes only a few lines in its list', async ({ p
   }
 })
 
-test('a user asks a question and answers it, and a question that the server refuses keeps its text', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a user can post a question and reply to it', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/messageBoard/messageBoardList')
   await page.getByRole('button', { name: '提问' }).click()
@@ -88,7 +92,7 @@ test('a user asks a question and answers it, and a question that the server refu
   expect(server.calls('SaveAnswerForm')).toHaveLength(1)
 })
 
-test('a notice is published exactly as it was typed, and appears among the news', async ({ page, app }) => {
+test('a notice is published exactly as it was typed, even if it contains HTML tags', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/noticemessage/noticemessagelist')
   await page.getByText('请选择时间').click()

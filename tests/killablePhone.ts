@@ -1,4 +1,4 @@
-/* A browser whose process a test can kill, just as an empty battery ends the app. */
+/* A browser whose process a test can kill, to simulate a phone whose battery is empty. */
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -21,7 +21,7 @@ export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
 
   async function address(): Promise<string> {
     for (let tries = 0; tries <= 300; tries++) {
-      // The file exists before its text is written.
+      // The browser creates this file first and writes the port number later, so the file may still be empty.
       const port = existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
       if (port) return `http://127.0.0.1:${port}`
       await new Promise((done) => setTimeout(done, 100))

@@ -5,11 +5,11 @@ import { expect, test } from './fixture'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const card = (page: Page, ...texts: string[]) =>
   texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
-const answered = (page: Page, address: string) => page.waitForResponse((r) => r.url().includes(address))
+const responseFrom = (page: Page, address: string) => page.waitForResponse((r) => r.url().includes(address))
 
 test.use({ permissions: ['camera'] })
 
-test('a late response to a face check that the user left opens no marking sheet over the next one', async ({
+test('if the examiner leaves a face check, its late response does not open a marking sheet', async ({
   page,
   app,
   server,
@@ -19,7 +19,7 @@ test('a late response to a face check that the user left opens no marking sheet 
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(top(page).getByText('切换摄像头')).toBeVisible()
   const arrive = server.hold('faceAuth')
-  const response = answered(page, 'faceAuth')
+  const response = responseFrom(page, 'faceAuth')
   await top(page).getByRole('button', { name: '开始验证' }).click()
   await page.goBack()
   await card(page, '冯军').getByRole('button').click()
@@ -30,7 +30,7 @@ test('a late response to a face check that the user left opens no marking sheet 
   await expect(page).toHaveURL(/appraisal\/detail\/identityAuth$/)
   await expect(top(page).getByText('冯军')).toBeVisible()
 
-  // A marking sheet that the user has discarded starts without its marks the next time.
+  // If the examiner discards the marks of a marking sheet, the sheet is empty when they open it again.
   await page.goBack()
   for (const visit of ['first', 'second']) {
     await card(page, '何静', '安全用具使用').getByRole('button').click()
@@ -47,7 +47,7 @@ test('a late response to a face check that the user left opens no marking sheet 
   }
 })
 
-test('a late response to a payment neither closes another page nor shows a message there', async ({
+test('a late response about a payment does not affect the page that the user has opened since', async ({
   page,
   app,
   server,
@@ -59,20 +59,20 @@ test('a late response to a payment neither closes another page nor shows a messa
   const [order] = server.store.rows('payOrder')
   await page.request.post(`${server.origin}/stand-in/pay/${order!.id}`)
   const arrive = server.hold('examineCostQuery')
-  const late = answered(page, 'examineCostQuery')
+  const response = responseFrom(page, 'examineCostQuery')
   await top(page).getByRole('button', { name: '缴费', exact: true }).click()
   await page.goBack()
   await page.getByRole('button', { name: '我的', exact: true }).click()
   await page.getByText('个人信息').click()
   await expect(top(page).getByRole('button', { name: '保存' })).toBeVisible()
   arrive()
-  await late
+  await response
   await page.waitForTimeout(500)
   await expect(page).toHaveURL(/userInfo$/)
   await expect(page.getByText(/缴费/).and(page.getByRole('status'))).toHaveCount(0)
 })
 
-test('a user who goes back while their registration is being saved is told that it succeeded', async ({
+test('a user who leaves the page while their registration is being saved still sees that it succeeded', async ({
   page,
   app,
   server,

@@ -12,15 +12,20 @@ for (const [attempt, route, query, action] of [
     { Type: 'code', userName: 'a' },
     '开始验证',
   ],
-  ['decide whose face opens a marking sheet', 'pages/appraisal/detail/identityAuth', { data: face }, '开始验证'],
   [
-    'choose the server of a certificate',
+    'open a marking sheet with the face of another person',
+    'pages/appraisal/detail/identityAuth',
+    { data: face },
+    '开始验证',
+  ],
+  [
+    'make the app download a certificate from a foreign server',
     'pages/user/certificate/certificate',
     { certificateUrl: 'https://stranger.example/a.png' },
     '下载证书',
   ],
 ] as const)
-  test(`a link does not ${attempt}`, async ({ page, app }) => {
+  test(`a link cannot ${attempt}`, async ({ page, app }) => {
     await app.signIn('trainee')
     const texts = Object.entries(query).map(([key, value]) => [
       key,
@@ -30,7 +35,7 @@ for (const [attempt, route, query, action] of [
     await expect(page.getByRole('button', { name: action })).toBeDisabled()
   })
 
-test('a link cannot register a user with profile data of its own: the user fills it in first', async ({
+test('a link cannot sign a user up for a training with profile data that is contained in the link', async ({
   page,
   app,
   server,
@@ -47,11 +52,7 @@ test('a link cannot register a user with profile data of its own: the user fills
   expect(server.calls('submitTrainSignup')).toEqual([])
 })
 
-test('a link cannot show an invented decision, nor let the user decide beside the wrong record', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a link cannot show an invented approval result', async ({ page, app, server }) => {
   const item = server.store.rows('AUDITINFO').find(({ STATUS, LEVEL }) => STATUS === '3' && LEVEL === 3)!
   const other = server.store.rows('AUDITINFO').find(({ UNIFIEDCODE }) => UNIFIEDCODE !== item.UNIFIEDCODE)!
   const { GUID } = item
@@ -87,7 +88,7 @@ test('a link cannot show an invented decision, nor let the user decide beside th
   await expect(submit).toHaveCount(0)
 })
 
-test('a link cannot show the user a phone number of its own, nor write it into a record', async ({
+test('a phone number that is contained in a link is neither shown to the user nor saved', async ({
   page,
   app,
   server,

@@ -5,7 +5,10 @@ import type { Page } from '@playwright/test'
 import { createServer } from '../backend/server'
 import { expect, test } from './fixture'
 
-/** Returns when the element became visible. The page measures this itself, because it may load more files meanwhile. */
+/**
+ * Returns the time at which the element became visible. A function in the page measures it, because a later measurement
+ * would include files that the page loads afterwards.
+ */
 const waitFor = (page: Page, shown: string) =>
   page.evaluate(
     (shown) =>
@@ -17,7 +20,7 @@ const waitFor = (page: Page, shown: string) =>
     shown,
   )
 
-/** Files of the app that were requested in this time, without calls to the server. */
+/** Names of the app's files that were requested between the two times. Calls of the back-ends are not included. */
 const files = (page: Page, from: number, until: number) =>
   page.evaluate(
     ([from, until]) =>
@@ -28,7 +31,7 @@ const files = (page: Page, from: number, until: number) =>
     [from, until] as const,
   )
 
-/** Compressed size of these files. */
+/** Total compressed size of the files. */
 const kilobytes = (page: Page, names: string[]) =>
   page.evaluate(
     (names) =>
@@ -38,7 +41,7 @@ const kilobytes = (page: Page, names: string[]) =>
     names,
   )
 
-test('the app loads only a few files before the user can sign in, and only a few after that', async ({ page }) => {
+test('the app loads only a few small files before the user can sign in', async ({ page }) => {
   test.slow()
   // Use the production build.
   const root = join(import.meta.dirname, '..')
@@ -47,7 +50,7 @@ test('the app loads only a few files before the user can sign in, and only a few
   try {
     await page.goto(server.origin, { waitUntil: 'commit' })
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
-    // Count the page itself too.
+    // Add 1 for the HTML page.
     expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
     expect.soft(await kilobytes(page, first)).toBeLessThan(68)
 
@@ -67,7 +70,7 @@ test('the app loads only a few files before the user can sign in, and only a few
   }
 })
 
-test('the scripts of a map are loaded before the user opens it', async ({ page, app }) => {
+test('the scripts of a map are already loaded when the user opens the map', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/selectXM')
   const top = page.locator('.page:not([inert])')
@@ -93,7 +96,7 @@ test('the scripts of a map are loaded before the user opens it', async ({ page, 
   expect(fetched).toEqual([])
 })
 
-test('if the network fails while the scripts of the maps are preloaded, the next page loads them', async ({
+test('if the preloading of the map scripts fails, it is repeated when the user opens the next page', async ({
   page,
   app,
 }) => {
