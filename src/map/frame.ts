@@ -1,4 +1,4 @@
-/* Starts a local web page in the frame that the app shows it in. */
+/* Starts a local web page, which the app shows in a frame. */
 import { createApp, type Component, type Plugin } from 'vue'
 import { emulateTouchWithMouse } from '@/platform/mouse'
 import type { BridgeFrame } from '@/platform/types'
@@ -6,7 +6,9 @@ import { webKit } from '@/webkit'
 import StartFailed from './StartFailed.vue'
 import { loadCatalogue } from './view/catalogue'
 
-/** `scripts`: Vue plugins with components beyond those that every web page has. */
+/**
+ * Mounts a web page. `scripts` are Vue plugins with further components, in addition to those that every web page has.
+ */
 export function startFrame(page: Component, scripts: Plugin[] = []) {
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
@@ -18,8 +20,9 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
 
 /** Mounts a page that shows a map. The page gets the bridge to the app as a prop. */
 export async function openFrame(page: Component, scripts?: Plugin[]) {
-  if ((window.frameElement as HTMLElement | null)?.hidden) return undefined // preloaded: only the code runs, no map is made
-  // The app checks `#app` for content: this text shows it that the script has loaded.
+  // A hidden frame only preloads the code: don't create a map.
+  if ((window.frameElement as HTMLElement | null)?.hidden) return undefined
+  // The app checks whether `#app` has content, to find out whether this script was loaded: show a text at once.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
   return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)
 }

@@ -31,7 +31,7 @@ declare module 'ol-ext/interaction/Transform.js' {
 
   export default class Transform extends Pointer {
     constructor(options?: Options)
-    /** Styles of each handle, by the handle's name. */
+    /** Styles of the handles, by the name of the handle. */
     style: Record<string, Style[]>
     /** `null` clears the selection. */
     select(feature: Feature | null, add?: boolean): void

@@ -1,9 +1,9 @@
-/* Opens a web page over another one, which stays open beneath it. */
+/* Opens a web page on top of the current web page, which stays open. */
 import type { BridgeFrame, FrameBridge } from '@/platform/types'
 import { isPageLoaded, LOAD_FAILED_TEXT } from '@/platform/webview/isPageLoaded'
 
 export type OverlayBridge = FrameBridge & {
-  /** Closes this page and shows the page beneath; absent if there is none beneath. */
+  /** Closes this page and shows the page under it. Missing if no page is under it. */
   close?: () => void
 }
 

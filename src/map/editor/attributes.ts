@@ -40,7 +40,7 @@ const hex = (colour: string) =>
     .map((n) => Math.round(n).toString(16).padStart(2, '0'))
     .join('')}`
 
-/** Writes a colour as browsers report it: "rgb(1, 2, 3)", and "rgba(...)" only for an opacity below 1. */
+/** Returns a colour in the notation of browsers: "rgb(1, 2, 3)", or "rgba(1, 2, 3, 0.5)" if its opacity is below 1. */
 export function withAlpha(colour: string, alpha: number): string {
   const rgb = channels(colour).slice(0, 3).join(', ')
   return alpha === 1 ? `rgb(${rgb})` : `rgba(${rgb}, ${alpha})`
@@ -105,13 +105,13 @@ export const selectionAttributes = (features: Feature[]): Attributes => ({
 
 const isNumber = (value: unknown) => value !== '' && Number.isFinite(Number(value))
 
-/** Line width in whole pixels, at least 0; `oldWidth` if the field holds no number. */
+/** Returns the line width in whole pixels, at least 0. If the input is no number, returns `oldWidth`. */
 const widthOf = (width: Attributes['width'], oldWidth: number) =>
   isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : oldWidth
 
 /**
- * Applies the dialog's values to a shape. Arrowheads and section labels stay, after the line's new style. The dialog of
- * a single point has no fill to choose, so its dot takes `dotFill`.
+ * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. The dialog for a single point
+ * has no field for the fill, so `dotFill` is the fill of the point's dot.
  */
 export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)
@@ -133,7 +133,7 @@ export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLO
   const [oldStyle, ...decorations] = stylesOf(feature)
   const style = new Style({
     stroke: new Stroke({ color, width, lineDash }),
-    // A line has no area: keep the fill that its record had.
+    // A line shows no fill, but its stored record may have one: keep it.
     fill: geometry instanceof LineString ? (oldStyle?.getFill() ?? undefined) : new Fill({ color: fill }),
   })
   feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
@@ -147,7 +147,7 @@ export interface Area {
   height: number
 }
 
-/** Places the dialog beside the pointer, and inside the map even on a narrow phone. */
+/** Returns a position for the dialog: beside the pointer, but always inside the map, even on a narrow phone. */
 export function setLayerPosition(x: number, y: number, map: Area, dialog: { width: number; height: number }) {
   const beside = x + 400 > map.left + map.width ? x - 400 : x + 150
   const clamp = (at: number, from: number, space: number) => Math.max(from, Math.min(at, from + space))

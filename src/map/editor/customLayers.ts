@@ -1,4 +1,4 @@
-/* Adds the layers that a caller names: tiles, WMS, WMTS, GeoJSON. */
+/* Adds layers that pages request to the map: tiles, WMS, WMTS and GeoJSON. */
 import type { Extent } from 'ol/extent.js'
 import { getWidth } from 'ol/extent.js'
 import GeoJSON from 'ol/format/GeoJSON.js'
@@ -17,7 +17,7 @@ import { Vorandel } from '../tiles/layers'
 import type { GeoJsonSpec, Stacking, TileSpec, WmsSpec, WmtsSpec } from './options'
 import { uuid, type EditorState } from './state'
 
-/** Adds a layer to the map. A `zIndex` or `opacity` of 0 counts as not given. */
+/** Adds a layer to the map. A `zIndex` or `opacity` of 0 has no effect: the default applies. */
 function addToMap<T extends BaseLayer>(
   e: EditorState,
   layer: T,
@@ -65,7 +65,7 @@ function wmtsLayer(s: WmtsSpec) {
         origin: [extent[0]!, extent[3]!],
         tileSize: s.tileSize,
         resolutions: levels.map((z) => getWidth(extent) / s.tileSize / 2 ** z),
-        // Names such as "EPSG:4326:0", or plain numbers.
+        // Some services name their levels "EPSG:4326:0", others only "0".
         matrixIds: levels.map((z) => (s.tileMatrix ? `${s.tileMatrix}:${z}` : String(z))),
       }),
     }),
@@ -92,7 +92,7 @@ export const addWMSCustomLayers = (e: EditorState, layers: WmsSpec[] = []) =>
 export const addWMTSCustomLayer = (e: EditorState, layers: WmtsSpec[] = []) =>
   layers.forEach((s) => addToMap(e, wmtsLayer(s), s, e.options.customZIndex + 10))
 
-/** An entry without a style takes the style of the entry before it. */
+/** Adds GeoJSON layers. A layer without a style gets the style of the previous layer in the list. */
 export function addVectorLayer(e: EditorState, layers: GeoJsonSpec[] = []) {
   let look: StyleLike = outlined()
   for (const { layerName, geoJsonUrl, layerStyle } of layers) {
@@ -108,7 +108,7 @@ export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: 
 
 // ---- layers that a page loads later
 
-/** A layer to load. If `layer` is given, it exists already and is only made visible again. */
+/** Description of a layer to load. If `layer` is given, the layer was loaded before and is only made visible again. */
 type Loaded<T> = T & Stacking & { layer?: BaseLayer }
 
 export interface TileServerLoad {
@@ -151,7 +151,7 @@ const fromServer = (s: TileServerLoad) => () =>
 const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
 const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
 
-/** z-index of loaded layers: above the editor's base order for a single layer, an absolute value for a list. */
+/** z-index of loaded layers. For a single layer the option `customZIndex` is added; for a list of layers it is not. */
 const LOADED_Z_INDEX = 22
 export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
   load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
@@ -176,7 +176,7 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/** Without `name`, removes the layers of all GeoJSON files; with a text, each layer whose name occurs in it. */
+/** Removes the layers of GeoJSON files: all of them without `name`, else each layer whose name occurs in `name`. */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {
@@ -185,7 +185,7 @@ export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   }
 }
 
-/** `failed` is called when the file could not be loaded, unless its layer has been removed meanwhile. */
+/** Shows GeoJSON files as layers. `failed` is called if a file can't be loaded and its layer is still on the map. */
 export function loadGeoJsonFile(
   e: EditorState,
   files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike; failed?: () => void }[],

@@ -1,4 +1,4 @@
-/* Cuts geometries. This module loads a large library, so it is imported only when a cut begins. */
+/* Cuts geometries. This module loads a large library, so the editor imports it only when the user cuts shapes. */
 import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js'
 import WKTReader from 'jsts/org/locationtech/jts/io/WKTReader.js'
 import WKTWriter from 'jsts/org/locationtech/jts/io/WKTWriter.js'
@@ -8,12 +8,14 @@ import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
 
 const factory = new GeometryFactory()
 
-/** Returns the parts of a shape inside `bound`, as WKT. 'whole': all of it is inside, or it can't be cut. */
+/**
+ * Returns the parts of a shape that are inside `bound`, as WKT. 'whole': the whole shape is inside, or it can't be cut.
+ */
 export function cutPieces(bound: string, shape: string): string[] | 'whole' {
   const reader = new WKTReader(factory)
   const outline = reader.read(bound)
   const geometry = reader.read(shape)
-  // The inside of a self-crossing outline is undefined.
+  // An outline that crosses itself has no defined inside, so the shape can't be cut.
   if (!IsValidOp.isValid(geometry)) return 'whole'
   if (RelateOp.contains(outline, geometry)) return 'whole'
   const intersection = OverlayOp.intersection(outline, geometry)

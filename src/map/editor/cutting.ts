@@ -28,7 +28,7 @@ export async function mapCut(e: EditorState): Promise<void> {
   const { boundWKT = [] } = e.options
   if (!boundWKT.length || !e.featuresBak.length) return
   const { cutPieces } = await import('./cutPieces')
-  // The user may have drawn more while the library was loading.
+  // The user may have drawn or selected shapes while the library was loading: clear the selection again.
   clearSelection()
 
   const remaining = new Set<Feature>()
@@ -71,7 +71,10 @@ const outerRings = (shape: Geometry) => {
   return shape instanceof MultiPolygon ? shape.getCoordinates().map((part) => part[0]!) : []
 }
 
-/** Clips the map image to the outline; texts and boxes over the map are not clipped. Runs after every frame. */
+/**
+ * Clips the map image to the outline; texts and boxes over the map are not clipped. Call this after every frame,
+ * because the outline moves with the map.
+ */
 export function changeMapData(e: EditorState, boundPolygon: Geometry) {
   const mapImage = e.shell.mapDiv.querySelector<HTMLElement>('.ol-layers')
   if (!mapImage) return

@@ -4,7 +4,7 @@ import type { DrawFeature } from './shapes'
 
 const look = { FillColor: 'rgba(255,0,0,0.8)', LineColor: 'rgb(1, 2, 3)', LineWidth: 2 }
 
-/** Reads a stored shape and writes it again. The result is text: the order and the spelling of the keys count. */
+/** Reads a stored shape and writes it again. Returns text, so that the tests also compare the order of the keys. */
 const readAndWrite = (record: DrawFeature) => JSON.stringify(toDrawFeature(fromDrawFeature(record)!))
 
 describe('stored shapes', () => {
@@ -20,13 +20,13 @@ describe('stored shapes', () => {
       },
     ],
     ['circle', { Coordinates: '0.01,114.3,30.6', GeoType: 'Circle', lineType: 'solid', ...look }],
-    ['tiny numbers', { Coordinates: '5e-7,114.3,30.6', GeoType: 'Circle', ...look }],
+    ['a circle with a tiny radius', { Coordinates: '5e-7,114.3,30.6', GeoType: 'Circle', ...look }],
     [
-      'point keeps its icon',
+      'a point with an icon',
       { FeatureName: '甲', Coordinates: 'POINT(114.3 30.6)', GeoType: 'Point', ...look, PointIcon: 'a.png' },
     ],
     [
-      'section line without fill',
+      'a section line without a fill',
       {
         FeatureName: '',
         Coordinates: 'LINESTRING(1 2,3 4)',
@@ -49,17 +49,17 @@ describe('stored shapes', () => {
         ArrowIcon: '/Content/map/arrow.png',
       },
     ],
-  ])('a stored shape is read and written again without a change: %s', (_, record) =>
+  ])('reading a stored shape and writing it again changes nothing: %s', (_, record) =>
     expect(readAndWrite(record)).toBe(JSON.stringify(record)),
   )
 
   it.each(['', 'POLYGON((1 2', 'POINT EMPTY', undefined])(
-    'a shape that cannot be read (%s) gives undefined',
+    'a stored shape with the coordinates "%s" is unreadable and gives undefined',
     (Coordinates) => {
       expect(fromDrawFeature({ Coordinates, GeoType: 'Polygon' } as DrawFeature)).toBeUndefined()
     },
   )
-  it('a circle with a missing number gives undefined', () => {
+  it('a stored circle without a latitude is unreadable and gives undefined', () => {
     expect(fromDrawFeature({ Coordinates: '0.01,114', GeoType: 'Circle' })).toBeUndefined()
   })
 })

@@ -1,4 +1,5 @@
-/* Converts drawn shapes to stored records and back. Stored lists need these names, their order and their spelling. */
+/* Converts drawn shapes to stored records and back. Records on servers and phones have these field names, in this
+   order. */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'
@@ -15,10 +16,10 @@ export const stylesOf = (feature: Feature): Style[] => {
   const style = feature.getStyle()
   return Array.isArray(style) ? style : style instanceof Style ? [style] : []
 }
-/** Whether a line has arrowheads or section labels: their styles follow the line's own style. */
+/** Whether a line has arrowheads or section labels. Such a line has a list of styles, with its own style first. */
 export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
 
-/** Address of an icon; empty for a dot. */
+/** Returns the address of a point's icon; '' for a point that is shown as a dot. */
 export const iconOf = (image: ImageStyle | null | undefined): string =>
   image && 'getSrc' in image ? ((image as Icon).getSrc() ?? '') : ''
 
@@ -27,7 +28,7 @@ const withoutEmptyFields = (record: DrawFeature): DrawFeature =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null)) as never
 
 function coordinatesOf(geometry: Geometry): string {
-  // The map library stores a point on the rim instead of the radius: remove the rounding error.
+  // The map library computes the radius from a point on the circle: remove the rounding error.
   if (geometry instanceof Circle) return [Number(geometry.getRadius().toFixed(12)), ...geometry.getCenter()].join(',')
   return wkt.writeGeometry(geometry)
 }
@@ -69,7 +70,7 @@ function readGeometry({ GeoType, Coordinates }: DrawFeature): Geometry {
   return new Circle([x!, y!], radius)
 }
 
-/** `undefined`: the shape can't be read. */
+/** Converts a stored record to a shape. `undefined`: the record can't be read. */
 export function fromDrawFeature(record: DrawFeature): Feature | undefined {
   let geometry: Geometry
   try {
@@ -77,7 +78,7 @@ export function fromDrawFeature(record: DrawFeature): Feature | undefined {
   } catch {
     return undefined
   }
-  // An empty shape, or one with a missing number, has no finite extent.
+  // Reject an empty shape and a shape that lacks a number: its extent is not finite.
   if (!geometry.getExtent().every(Number.isFinite)) return undefined
 
   const feature = new Feature(geometry)

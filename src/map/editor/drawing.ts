@@ -14,7 +14,7 @@ import { deselectShape } from './transform'
 interface Tool {
   type: Type
   hint: string
-  /** Hint for a finger, which has no hover and often fails to tap twice. */
+  /** Additional hint on touch screens, where users often fail to end a shape with a double tap. */
   touchHint: string
 }
 const TOUCH_HINT = '也可以点“结束画图”完成'
@@ -48,7 +48,7 @@ export function drawShapes(e: EditorState) {
     createMeasureTooltip(e, AREA + id)
     feature.setId(id)
     e.sketch = feature
-    // This event also fires when the finished shape is edited later, so the text with its area stays correct.
+    // This event also fires when the user edits the finished shape later, so its area is always up to date.
     feature.on('change', () => {
       const geometry = feature.getGeometry()
       showMeasureTooltip(e, geometry, AREA + id)
@@ -91,7 +91,7 @@ export function drawingType(e: EditorState, type: ToolType) {
   e.shell.mapDiv.style.cursor = 'crosshair'
 }
 
-/** Keeps the hint beside a mouse pointer. For a finger the style sheet shows it at the top of the map. */
+/** Keeps the hint beside the mouse pointer. On touch screens the style sheet shows the hint at the top of the map. */
 export function followPointer(e: EditorState) {
   const { mapDiv, mouseTip } = e.shell
   const moveHint = (event: PointerEvent) => {
@@ -118,7 +118,7 @@ export function createCircle(feature: Feature): Feature {
   return polygon
 }
 
-/** Lets the user draw one-off shapes, until `callBack` ends the interaction that it receives. */
+/** Lets the user draw temporary shapes. `callBack` gets each shape and the drawing interaction, which it has to end. */
 export function customDraw(
   e: EditorState,
   toolType: 'Box' | Type,

@@ -65,14 +65,14 @@ function loadMap(e: EditorState) {
   if (o.zoom) view.setZoom(o.zoom)
   if (o.extent) markers.fitExtent(e, o.extent)
 
-  // Listen only from here on: the set-up above must not report a level.
+  // Listen only now: the changes of the view above must not make the page load data.
   view.on('change:resolution', () => {
     markers.showCluster(e)
     markers.changeCluster(e, 'zoom')
   })
   view.on('change:center', () => {
     markers.showCluster(e)
-    // A zoom moves the centre too; such moves are left to the zoom handler.
+    // A zoom also moves the centre. The handler above has reported the zoom, so report only real pans here.
     if (e.levels?.oldZoom === e.zoom) markers.changeCluster(e, 'pan')
   })
 
@@ -92,12 +92,12 @@ const DRAWING_ENTRIES: Record<string, ToolType> = {
   map_pmx: 'LineStringA',
 }
 
-/** Starts the tool of a toolbar entry, which is known by the entry's class. */
+/** Starts the tool of a toolbar entry. The CSS class of the entry says which tool it is. */
 function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: number; y: number }) {
   const hasClass = (name: string) => entry.classList.contains(name)
   const drawingEntry = Object.keys(DRAWING_ENTRIES).find(hasClass)
   if (drawingEntry) {
-    // A user who chooses the next tool regards the current shape as finished.
+    // Choosing another tool also finishes the current shape.
     selecting.completeSketch(e)
     selecting.hideTip(e)
     drawingType(e, DRAWING_ENTRIES[drawingEntry]!)
@@ -111,7 +111,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   }
 }
 
-/** Highlights the toolbar entry of the running tool. */
+/** Highlights the toolbar entry of the tool that is running. */
 function showRunning(e: EditorState) {
   const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar
@@ -174,7 +174,7 @@ function initControls(e: EditorState) {
   document.addEventListener('keyup', (event) => {
     if (event.key === 'Escape') cancelTool(e)
   })
-  // These elements exist only in some callers' own layouts.
+  // Only the custom layouts of some pages have these elements.
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
@@ -196,7 +196,7 @@ function operations(e: EditorState) {
   const { map, shell, options } = e
   return {
     updateSize: () => map.updateSize(),
-    /** Applies to shapes drawn from now on; an empty colour restores the default. */
+    /** Sets the fill colour for new shapes. An empty colour restores the default. */
     setFeatureFillColor: (colour: string) => void (options.featureFillColor = colour),
     setFeatureStrokeColor: (colour: string) => void (options.featureStrokeColor = colour),
     getFeatrues: () => getFeatrues(e),
@@ -274,7 +274,7 @@ function operations(e: EditorState) {
     ) => void custom.loadCustomLayerByWMS(e, { layer, url, sld, format, dataServerKey, layerName, zIndex, opacity }),
     loadCustomLayerByWMSEx: (layers: Parameters<typeof custom.loadCustomLayerByWMSEx>[1]) =>
       void custom.loadCustomLayerByWMSEx(e, layers),
-    /** Hides the layers; they stay on the map. */
+    /** Despite its name, only hides the layers. */
     removeCustomLayer: (name: string) => layersByName(map, name).forEach((layer) => layer.setVisible(false)),
     addAreaGeometry: (geometry?: Feature[], lineWidth?: number, lineColor?: string) =>
       markers.addAreaGeometry(e, geometry, lineWidth, lineColor),
@@ -303,7 +303,9 @@ function operations(e: EditorState) {
 export type VectorEditor = ReturnType<typeof operations>
 
 const states = new WeakMap<VectorEditor, EditorState>()
-/** For pages that need more than the operations, such as whether there are unsaved shapes. */
+/**
+ * Returns the editor's state, for pages that need more than its operations, for example the source of the drawn shapes.
+ */
 export const stateOf = (editor: VectorEditor) => states.get(editor)!
 
 /** Builds the editor in a container. Without base maps it builds only the layout and returns `undefined`. */

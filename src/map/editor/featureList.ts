@@ -12,11 +12,14 @@ import { applyToolStyle } from './styles'
 import { AREA, addFeatureNameLayer, createMeasureTooltip, removeTips, showMeasureTooltip, writeName } from './tips'
 import { deselectShape } from './transform'
 
-/** The `origin` that was given when an exported shape was imported; `undefined` for a newly drawn shape. */
+/**
+ * For each exported shape, the `origin` that `addDrawDataFeatrues` got with it. `undefined`: the user has drawn the
+ * shape.
+ */
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)
 
-/** The unfinished shape without the corner that follows the finger; an empty list if it has too few corners. */
+/** Returns the unfinished shape without the corner that follows the finger. An empty list: it has too few corners. */
 function unfinishedShape(e: EditorState): Feature[] {
   const geometry = canFinishSketch(e) && e.sketch!.getGeometry()!.clone()
   if (geometry instanceof LineString) geometry.setCoordinates(geometry.getCoordinates().slice(0, -1))
@@ -29,7 +32,7 @@ function unfinishedShape(e: EditorState): Feature[] {
   return [feature]
 }
 
-/** Lists the drawn shapes, the unfinished one included, and changes nothing on the map. */
+/** Lists the drawn shapes, including the unfinished shape. Changes nothing on the map. */
 export function listFeatures(e: EditorState): DrawFeature[] {
   return [...e.vectorDrawSource.getFeatures(), ...unfinishedShape(e)].map((feature) => {
     const record = toDrawFeature(feature)
@@ -48,7 +51,9 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   return list
 }
 
-/** Draws the shapes of a list, beside the existing ones or instead of them. Returns the unreadable entries. */
+/**
+ * Draws the shapes of a list, in addition to the existing shapes or instead of them. Returns the unreadable entries.
+ */
 export function addDrawDataFeatrues(
   e: EditorState,
   featrues: DrawFeature[] | undefined,
@@ -62,7 +67,7 @@ export function addDrawDataFeatrues(
     e.featuresBak.splice(0).forEach((feature) => removeTips(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
-    // Restored later, the cleared shapes would end up among those of another list.
+    // The user could still restore cleared shapes. They belong to the old list, so discard them.
     discardCleared(e)
   }
   const unreadable: DrawFeature[] = []

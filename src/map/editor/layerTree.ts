@@ -72,7 +72,9 @@ export function GetTree(e: EditorState) {
   e.shell.me.querySelector('.add-layer')?.addEventListener('click', () => tree.open())
 }
 
-/** "收缩" hides the panel and gives the map the whole width; "展开" shows the panel again. */
+/**
+ * Prepares the buttons of the layer panel: "收缩" hides the panel, so that the map has the whole width; "展开" shows it.
+ */
 export function foldTree(e: EditorState, resized: () => void) {
   const panel = e.shell.me.querySelector<HTMLElement>('.ui-layout-west')
   const shutUp = e.shell.me.querySelector<HTMLElement>('.sidebar-shutup')

@@ -5,14 +5,16 @@ export type Extent4 = [west: number, south: number, east: number, north: number]
 
 export interface DataRequest {
   XZJB: string
-  /** Given only for a table with one band, which asks at once instead of waiting for the view to settle. */
+  /**
+   * Given only if the map has a single zoom band. The page then loads the data at once, even while the map still moves.
+   */
   extent?: Extent4
   atOnce?: true
 }
 
 const WHOLE_WORLD: Extent4 = [-180, -90, 180, 90]
 
-/** Three times the width and height of the view, so that short pans need no new data. */
+/** Returns an area with three times the width and height of the view, so that short pans need no new data. */
 function grown([west, south, east, north]: Extent4): Extent4 {
   const width = east - west
   const height = north - south
@@ -21,19 +23,22 @@ function grown([west, south, east, north]: Extent4): Extent4 {
 const contains = (outer: Extent4, inner: Extent4) =>
   outer[0] <= inner[0] && outer[1] <= inner[1] && outer[2] >= inner[2] && outer[3] >= inner[3]
 
-/** Rounds a zoom: an animation to zoom 8 may end slightly below it. */
+/** Rounds a zoom, because an animation to zoom 8 may end at 7.9999999999. */
 export const roundZoom = (zoom: number) => Math.round(zoom * 1e6) / 1e6
 
 export class LevelTracker {
   oldZoom = -10
-  /** Area that the page has loaded at the data level, or is loading; `undefined` at the administrative levels. */
+  /** Area whose points the page has loaded or is loading. `undefined` while the map shows regions instead of points. */
   largeExtent?: Extent4
 
   constructor(private ranges: MapRange[]) {}
 
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 
-  /** Call this when the zoom or the centre of the view changed. Returns the data that the page has to load, if any. */
+  /**
+   * Call this when the zoom or the centre of the view changed. Returns which data the page has to load; `undefined`:
+   * none.
+   */
   viewChanged(by: 'zoom' | 'pan', zoom: number, view: Extent4): DataRequest | undefined {
     const oldRange = this.rangeOf(this.oldZoom)
     const newRange = this.rangeOf(zoom)
@@ -54,13 +59,16 @@ export class LevelTracker {
     return { XZJB: dataRange.RangeName }
   }
 
-  /** The area to load at the data level, for the current view. */
+  /** Returns the area whose points the page has to load for the current view. */
   areaToLoad(view: Extent4): Extent4 {
     if (!this.largeExtent || !contains(this.largeExtent, view)) this.largeExtent = grown(view)
     return this.largeExtent
   }
 
-  /** Call this after a request, with the area that the page shows now. `undefined`: none, the next pan asks again. */
+  /**
+   * Call this after a request, with the area whose points the map shows now. `undefined`: the map shows no points, so
+   * the next pan loads them again.
+   */
   setLoadedArea(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent
   }

@@ -1,4 +1,4 @@
-/* The part of the map that nothing covers. The editor places its hints and boxes there and centres the view on it. */
+/* The uncovered part of the map: the editor shows its hints and boxes there and centres the view on it. */
 import type { EditorState } from './state'
 
 /** Pixels that elements of the page cover at each edge of the map. */
@@ -19,7 +19,7 @@ export function coveredMargins(e: EditorState): Margins {
   return { top, right: Math.max(right, toolbarWidth(e)), bottom, left }
 }
 
-/** Places the elements over the map. Call this again whenever the map changes its size. */
+/** Moves the toolbar, hints and boxes to the uncovered part. Call this again whenever the map changes its size. */
 export function placeControls(e: EditorState) {
   const { toolbar, mapDiv, mapContainer } = e.shell
   for (const [edge, width] of Object.entries(coveredMargins(e)))
@@ -30,7 +30,7 @@ export function placeControls(e: EditorState) {
   toolbar.classList.toggle('low', toolbar.scrollHeight > toolbar.clientHeight)
 }
 
-/** The position in the middle of the view moves to the middle of the uncovered part. */
+/** Sets which margins of the map are covered, and moves the centre of the view to the middle of the uncovered part. */
 export function setMargins(e: EditorState, margins: Margins) {
   e.margins = margins
   placeControls(e)

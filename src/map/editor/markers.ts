@@ -1,4 +1,4 @@
-/* Shows data on the editor's map besides drawn shapes: bubbles, markers, the pulse, the outline of an area, tracks. */
+/* Shows the data of pages on the editor's map: bubbles, markers, a pulsing dot, outlines of areas and tracks. */
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -53,7 +53,10 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 
 export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
 
-/** Reports a new level to the page once the view has settled; an animation gives only one report. */
+/**
+ * Calls the page's `zoomEvent` when the page has to load data. Waits until the map stands still, so that an animation
+ * causes only one call.
+ */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
@@ -66,7 +69,7 @@ export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   else e.clusterTimeoutFlag = setTimeout(report, e.locationTime)
 }
 
-/** Updates the known zoom, and the distance within which markers are clustered. */
+/** Updates `e.zoom`, and the distance in pixels within which markers form a cluster. */
 export function showCluster(e: EditorState) {
   e.zoom = roundZoom(e.map.getView().getZoom() ?? 0)
   const { isCluster, highClusterZoom, distance } = e.options
@@ -94,7 +97,7 @@ export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
 
 // ---- markers and points
 
-/** Style function for clusters, which makes the style for each number only once. */
+/** Returns a style function for clusters. The function creates the style for each number of markers only once. */
 function clusterLook(): StyleLike {
   const looks = new Map<number, Style>()
   return (cluster) => {
@@ -134,7 +137,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   e.map.addLayer(e.markerLayer)
 }
 
-/** Draws a point at coordinates that the user typed. false: they are not a position. */
+/** Draws a point at coordinates that the user typed. Returns false if the coordinates are not a valid position. */
 export function showPoint(
   e: EditorState,
   id: string | number | undefined,
@@ -161,7 +164,7 @@ export function showPoint(
   return feature
 }
 
-/** Shows red dots, on the corners of shapes. */
+/** Marks the corners of shapes with red dots. */
 export function addPointToPointLayer(e: EditorState, positions: Coordinate[], isClear = false) {
   if (isClear) e.vectorPointSource.clear()
   const style = new Style({ image: dotImage(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
@@ -230,7 +233,7 @@ export function addLineforPoint(e: EditorState, points: LonLat[]) {
 }
 
 export const IsBIntersectRect = intersects
-/** Whether the rectangle touches at least one of the list. */
+/** Whether the rectangle overlaps or touches a rectangle of the list. */
 export const IsBIntersectRects = (list: Rect[], rectangle: Rect) => list.some((one) => intersects(one, rectangle))
 
 export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

@@ -14,7 +14,9 @@ it.each([
   [lengthText(1500), '1.5 km'],
   [String(flightTime(1_200_000)), '5000'],
   [String(flightTime(300_000)), '2000'],
-])('a size or a flight time has the right text: %s', (made, wanted) => expect(made).toBe(wanted))
+])('sizes and flight times are written with the right unit and rounding: %s', (made, wanted) =>
+  expect(made).toBe(wanted),
+)
 
 it('rectangles that share an edge intersect', () => {
   const square = { west: 0, south: 0, east: 1, north: 1 }
@@ -35,11 +37,11 @@ describe('smooth outlines', () => {
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
-  it('the corners are found again after a smooth shape was rotated and moved', () => {
+  it('the original corners can be computed from a smooth shape, even after it was rotated and moved', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
-  it('a shape that was drawn with as many corners as a smooth one stays unchanged', () => {
+  it('a drawn shape is not taken for a smooth shape only because it has as many positions', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
     expect(cornersOf(drawn)).toBe(drawn)
   })

@@ -3,10 +3,10 @@
 /** Radius in metres of the sphere that distances are measured on. */
 export const EARTH_RADIUS = 6378137
 
-/** At most two decimals. */
+/** Returns a number as text, with at most two decimals. */
 const rounded = (n: number) => String(Math.round(n * 100) / 100)
 
-/** Input in square metres of the projection; the text is in square kilometres above one hectare. */
+/** Returns the text of an area in square metres. Above one hectare the text is in square kilometres. */
 export const areaText = (m2: number) => (m2 > 10_000 ? `${rounded(m2 / 1e6)} km²` : `${rounded(m2)} m²`)
 export const radiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `${rounded(m)}m`)
 export const lengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
@@ -29,7 +29,7 @@ export const intersects = (a: Rect, b: Rect) =>
 
 type Position = number[]
 
-/** Points of the curve from one corner to the next. */
+/** Number of points of the smooth curve between two corners. */
 const STEPS = 20
 const TENSION = 0.5
 
@@ -62,9 +62,9 @@ export function smoothCorners(corners: Position[]): Position[] {
 }
 
 /**
- * Returns the corners of a curve that `smoothCorners` made, and any other positions unchanged. The curve is known by its
- * shape, even if it was moved, rotated or stored. Smoothing only the corners keeps a shape from growing with every
- * edit.
+ * Undoes `smoothCorners`: returns the original corners of a smooth curve, and any other list of positions unchanged.
+ * Recognises the curve by its shape, so it may have been moved, rotated or stored. Without this step each edit would
+ * smooth the curve again and add more positions.
  */
 export function cornersOf(positions: Position[]): Position[] {
   if (positions.length <= 2 * STEPS || (positions.length - 1) % STEPS !== 0) return positions

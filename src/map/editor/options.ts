@@ -42,8 +42,8 @@ export type ToolType = 'Point' | 'LineString' | 'Polygon' | 'Box' | 'Circle' | '
 export type Change = 'Add' | 'Edit' | 'Remove'
 
 /**
- * Called for each new level: the page fetches the bubbles or points and passes them to `addMarkerCluster`. `extent` is
- * given when the page has to supply points.
+ * Called when the page has to load data for the view. `XZJB` is the administrative level. The page loads the counts of
+ * its regions and passes them to `addMarkerCluster`; if `extent` is given, it loads the points in that area instead.
  */
 export type ZoomEvent = (
   zoom: number,
@@ -53,7 +53,7 @@ export type ZoomEvent = (
 ) => void
 
 export interface EditorOptions {
-  /** Zoom bands for clustering: a single band, or three administrative levels and the data level. */
+  /** Zoom bands: a single band, or three administrative levels with counts and the data level with single points. */
   dataset: { mapRanges?: MapRange[] }
   /** Base map and its labels. */
   baseLayerList?: TileSpec[]
@@ -66,13 +66,13 @@ export interface EditorOptions {
   mapHeight: number
   /** WKT polygons to which the cut tool trims drawn shapes. */
   boundWKT?: string[]
-  /** WKT shape outside which the map is invisible. */
+  /** WKT shape. The map is visible only inside this shape. */
   mapBoundCutWKT?: string
   center?: LonLat
   zoom: number
   extent?: Extent
   featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void
-  /** Markup that replaces the built-in layout. */
+  /** HTML that replaces the built-in layout. */
   customHtml?: string
   /** Added to the z-index of the editor's own layers. */
   customZIndex: number
@@ -85,7 +85,7 @@ export interface EditorOptions {
   editEndCallback?: () => void
   isShowEditTool: boolean
   zoomEvent?: ZoomEvent
-  /** Whether markers of `addMarker` that lie close together are shown as one cluster. */
+  /** Whether markers that are close together are shown as one cluster. Applies to the markers of `addMarker`. */
   isCluster: boolean
   /** Whether `zoomEvent` is called when the view reaches another administrative level. */
   isAreaCluster: boolean

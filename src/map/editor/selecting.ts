@@ -37,7 +37,10 @@ const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCor
 
 // ---- tools in general
 
-/** Ends the running tool and drops an unfinished shape. The transform mode and one-off drawing go on. */
+/**
+ * Ends the running tool and discards an unfinished shape. The transform mode and the drawing of temporary shapes stay
+ * active.
+ */
 export function removeInteraction(e: EditorState) {
   for (const tool of [e.polyDraw, e.polyModify, e.boxSelect, e.snapTool, e.pointBorderSelect])
     if (tool) e.map.removeInteraction(tool)
@@ -48,7 +51,7 @@ export function removeInteraction(e: EditorState) {
   e.shell.mapDiv.style.cursor = ''
 }
 
-/** New and moved corners snap to the outlines of the last vector layer. */
+/** Makes new and moved corners snap to the outlines of the vector layer that was added last. */
 export function addSnapTool(e: EditorState) {
   const source = e.snapLayer?.getSource()
   if (!source) return
@@ -101,7 +104,7 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
 
 const wkt = new WKT()
 
-/** Copies an outline that the user taps from the border layer to the drawn shapes; the tool ends after one tap. */
+/** Lets the user tap an outline of the border layer, copies it to the drawn shapes, and ends the tool. */
 export function mapBorderSelect(e: EditorState) {
   removeInteraction(e)
   e.toolType = 'PolygonB'
@@ -112,7 +115,7 @@ export function mapBorderSelect(e: EditorState) {
   pick.on('select', ({ selected }) => {
     for (const outline of selected) {
       const geometry = outline.getGeometry()
-      // WKT has no circles.
+      // Skip circles: WKT, which makes the copy, can't describe them.
       if (!geometry || geometry instanceof Circle) continue
       const copy = wkt.readFeature(wkt.writeGeometry(geometry)) as Feature
       copy.setId(uuid())
@@ -150,13 +153,15 @@ export function editShape(e: EditorState, feature?: Feature) {
 
 // ---- finishing
 
-/** Activates the finish button, and adds a shape to those that it finishes. */
+/** Activates the finish button. If `feature` is given, the button will also finish this shape. */
 export function editorEnd(e: EditorState, feature?: Feature) {
   e.shapesToFinish ??= []
   if (feature && !e.shapesToFinish.includes(feature)) e.shapesToFinish.push(feature)
 }
 
-/** Whether the unfinished shape has enough corners. Its last corner only follows the finger and does not count. */
+/**
+ * Whether the unfinished shape has enough corners. The last corner does not count, because it only follows the finger.
+ */
 export function canFinishSketch(e: EditorState): boolean {
   const geometry = e.sketch?.getGeometry()
   if (geometry instanceof LineString) return geometry.getCoordinates().length > 2
@@ -164,15 +169,18 @@ export function canFinishSketch(e: EditorState): boolean {
   return false
 }
 
-/** Whether the user has begun a shape that still has too few corners. */
+/** Whether the unfinished shape has too few corners to be completed. */
 export const isSketchTooShort = (e: EditorState) => Boolean(e.sketch) && !canFinishSketch(e)
 
-/** Users often forget the final tap: an unfinished shape with enough corners counts as finished. */
+/** Completes an unfinished shape that has enough corners, because users often forget the final tap. */
 export function completeSketch(e: EditorState) {
   if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
 }
 
-/** Runs for "结束绘画": completes the unfinished shape, ends the tool, smooths shapes and asks for names. */
+/**
+ * Handles the button "结束绘画": completes the unfinished shape, ends the tool, smooths new shapes and asks for their
+ * names.
+ */
 export function finishEditing(e: EditorState) {
   completeSketch(e)
   removeInteraction(e)
@@ -213,10 +221,13 @@ export function delFeature(e: EditorState) {
   e.selectFeatures = []
 }
 
-/** How long the user can restore cleared shapes. */
+/** Time during which the user can restore cleared shapes. */
 const RESTORE_TIME_MS = 20_000
 
-/** Runs for "清除全部": removes all shapes and keeps the tool running. The user can restore the shapes for a while. */
+/**
+ * Handles the button "清除全部": removes all shapes. The tool stays active, and the user can restore the shapes for a
+ * while.
+ */
 export function clearAll(e: EditorState) {
   completeSketch(e)
   e.polyDraw?.abortDrawing()
@@ -243,9 +254,11 @@ export function discardCleared(e: EditorState) {
   e.shell.restoreButton.hidden = true
 }
 
-/** A tap on an empty place hides the edit box and stores a name that the user is typing. */
+/**
+ * Handles a tap on the map. A tap beside all shapes hides the edit box, and stores the name that the user is typing.
+ */
 export function mapClick(e: EditorState, pixel: number[]) {
-  // A finger also selects a shape at some distance from the tap; the edit box then belongs to that shape.
+  // A tap close to a shape selects it, too, and shows its edit box: do nothing then.
   if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return
   hideEditBox(e)
   e.shell.me.querySelectorAll<HTMLInputElement>('.feat-name input').forEach((input) => input.blur())

@@ -1,9 +1,9 @@
-/* Plain records that the editor exchanges with its callers. */
+/* Records that the editor exchanges with the pages that use it. */
 import type { LonLat } from '../web/common'
 
 export interface DrawFeature {
   FeatureName?: string
-  /** WKT in degrees; for a circle "radius,x,y". */
+  /** WKT with longitudes and latitudes; for a circle "radius,longitude,latitude", in degrees. */
   Coordinates: string
   GeoType: 'Point' | 'LineString' | 'Polygon' | 'MultiPolygon' | 'Circle' | 'Arrow' | 'LineStringA' | (string & {})
   lineType?: 'solid' | 'dash'
@@ -14,13 +14,13 @@ export interface DrawFeature {
   ArrowIcon?: string
 }
 
-/** A bubble that stands for `dataCount` points. */
+/** A bubble on the map that shows the number of points in a region. */
 export interface ClusterMarker {
   location: LonLat
   dataCount: string | number
   url?: string
 }
-/** Zoom band of clustering by administrative level; the lower bound is included, the upper one excluded. */
+/** Range of zooms that show the same administrative level, from `RangeLow` to just below `RangeHigh`. */
 export interface MapRange {
   RangeLow: number
   RangeHigh: number

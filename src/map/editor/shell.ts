@@ -1,11 +1,11 @@
-/* Builds the elements around and over the editor's map: toolbar, hints, boxes. */
+/* Builds the HTML elements around the editor's map and on top of it: toolbar, hints and boxes. */
 import { icon } from './icons'
 
 export interface Shell {
   me: HTMLElement
   mapContainer: HTMLElement
   mapDiv: HTMLElement
-  /** Absent if a caller's own layout has no toolbar. */
+  /** Missing if a page uses its own layout without a toolbar. */
   toolbar?: HTMLElement
   pulse: HTMLElement
   popup: HTMLElement
@@ -13,13 +13,13 @@ export interface Shell {
   /** Hint that explains the next step of drawing. */
   mouseTip: HTMLElement
   successTip: HTMLButtonElement
-  /** Offers to restore cleared shapes. */
+  /** Button that restores cleared shapes. */
   restoreButton: HTMLElement
   editBox: HTMLElement
   smoothBox: HTMLElement
 }
 
-/** Toolbar entries: class and label. */
+/** Toolbar entries: CSS class and label. */
 export const TOOLS = [
   ['map_point', '点'],
   ['map_line', '线'],
@@ -71,14 +71,17 @@ const overlays = (canEdit: boolean) => `
     ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
   </div>`
 
-/** Ignores a click that began elsewhere: an element that appears under a finger must not receive the tap. */
+/**
+ * Ignores clicks whose press began outside the element. Otherwise an element that appears under the user's finger would
+ * receive the tap.
+ */
 function ignoreForeignPresses(element: HTMLElement) {
   let pressed = false
   document.addEventListener('pointerdown', ({ target }) => (pressed = element.contains(target as Node)), true)
   element.addEventListener(
     'click',
     (event) => {
-      // A click made by a key has no press before it, and counts.
+      // A click from the keyboard has no press before it (`detail` is 0) and is valid.
       if (!pressed && event.detail) event.stopImmediatePropagation()
     },
     true,
@@ -93,7 +96,7 @@ export interface ShellOptions {
   customHtml?: string
 }
 
-/** Fills the container with markup of the editor or of the calling page, never with input from outside. */
+/** Builds the layout in the container. The HTML must come from the app's own code, never from users or servers. */
 export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   me.id ||= `mapVectorEditor${Date.now()}`
   me.classList.add('vector-editor')

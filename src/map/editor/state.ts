@@ -1,4 +1,4 @@
-/* State that all parts of the vector editor share, and small operations on it. */
+/* State that all modules of the vector editor share, with small functions that read or change it. */
 import type Feature from 'ol/Feature.js'
 import type OlMap from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -20,7 +20,7 @@ import type { EditorOptions, ToolType } from './options'
 
 export const vectorSource = () => new VectorSource({ wrapX: false })
 
-/** Style of rectangles and other one-off shapes. */
+/** Style of temporary shapes, such as the rectangle that selects an area. */
 export const oneOffStyle = () =>
   new Style({
     fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
@@ -31,23 +31,25 @@ export const oneOffStyle = () =>
 export class EditorState {
   readonly map: OlMap
 
-  /** Drawn shapes. `featuresBak` holds the same features as the source; restoring, cutting and deleting work on it. */
+  /**
+   * Source of the drawn shapes. `featuresBak` is a list of the same shapes, from which the source can be filled again.
+   */
   readonly vectorDrawSource = vectorSource()
   readonly vectorDrawLayer: VectorImageLayer
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
-  /** Cleared shapes that the user can still restore, each with its texts. */
+  /** Cleared shapes that the user can still restore, each with its labels. */
   readonly clearedShapes = new Map<Feature, Overlay[]>()
   clearedTimeout?: ReturnType<typeof setTimeout>
 
   /** Red dots on the corners of the selected shapes. */
   readonly vectorPointSource = vectorSource()
   readonly vectorPonintLayer: VectorLayer
-  /** One-off shapes that are not in the feature list. */
+  /** Temporary shapes, which are never exported or saved. */
   readonly rectSource = vectorSource()
   readonly rectLayer: VectorLayer
 
-  /** Layer whose outlines the border tool copies. `snapLayer`: layer whose outlines corners snap to. */
+  /** Layer whose outlines the user can copy. `snapLayer` is the layer whose outlines attract new and moved corners. */
   ponintBorderSelectLayer?: VectorLayer
   snapLayer?: VectorLayer
   markerLayer?: VectorLayer
@@ -82,7 +84,7 @@ export class EditorState {
   isSmooth = true
   /** The unfinished shape that the user is drawing. */
   sketch?: Feature
-  /** Smooth shapes that are reduced to their corners while the user edits them. */
+  /** Smooth shapes that show only their corners while the user edits them. They are smoothed again afterwards. */
   unsmoothedShapes: Feature[] = []
   /** Shapes that the finish button finishes; `undefined` while the button is not active. */
   shapesToFinish?: Feature[]
@@ -98,7 +100,7 @@ export class EditorState {
     const z = options.customZIndex
     const layer = (source: VectorSource, offset: number, name: string, style?: Style) =>
       new VectorLayer({ source, zIndex: z + offset, properties: { name }, ...(style && { style }) })
-    // This layer is drawn once and then moved as an image: hundreds of shapes follow a finger smoothly.
+    // Draw all shapes as one image that moves with the map: drawing hundreds of shapes in each frame would be too slow.
     this.vectorDrawLayer = new VectorImageLayer({
       source: this.vectorDrawSource,
       zIndex: z + 100,
@@ -106,7 +108,7 @@ export class EditorState {
       visible: false,
       properties: { name: 'drawLayer' },
     })
-    // An empty layer would still draw a large blank image in every frame.
+    // Hide the layer while it is empty. Otherwise it would draw a large blank image in every frame.
     this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
     this.rectLayer = layer(this.rectSource, 500, 'rectLayer', oneOffStyle())
@@ -130,7 +132,7 @@ export function removeEx(features: Feature[], feature: Feature) {
   if (index >= 0) features.splice(index, 1)
 }
 
-/** Whether a tool is running: taps on the map then belong to that tool alone. */
+/** Whether a tool is running. Only this tool then reacts to taps on the map. */
 export const isToolRunning = (e: EditorState) =>
   Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
 
@@ -142,11 +144,14 @@ export function layersByName(map: OlMap, name: string) {
     .getArray()
     .filter((layer) => layer.get('name') === name)
 }
-/** Lists the layers first: removing them while iterating over the map's own list would skip every second one. */
+/**
+ * Removes layers by name. Copies the list first, because removing entries from the map's own list in a loop skips
+ * layers.
+ */
 export const removeLayersByName = (map: OlMap, ...names: string[]) =>
   names.flatMap((name) => layersByName(map, name)).forEach((layer) => map.removeLayer(layer))
 
-/** The first shape at a pixel, on any layer. */
+/** Returns the topmost shape at a pixel, from any layer. */
 export const currentFeature = (e: EditorState, pixel: number[]) => e.map.forEachFeatureAtPixel(pixel, (f) => f)
 
 export function removeMarker(e: EditorState) {

@@ -24,7 +24,7 @@ type Look = Pick<DrawFeature, 'FillColor' | 'LineColor' | 'LineWidth' | 'lineTyp
 export const strokeFor = ({ LineColor, LineWidth, lineType }: Look) =>
   new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH : undefined })
 
-/** The line's own style, without arrowheads and section labels. */
+/** Returns the style of a line or an outline, without arrowheads and section labels. */
 export const outlineStyle = (look: Look) => new Style({ stroke: strokeFor(look) })
 
 export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
@@ -34,10 +34,10 @@ export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
     image: look.GeoType === 'Point' ? dotImage(3, DOT_FILL, DOT_RIM) : undefined,
   })
 
-/** Icon of a point that was set by coordinates or in the attribute dialog: the top left 30 × 30 pixels of the image. */
+/** Returns the icon of a point, cut out of the top left 30 × 30 pixels of the image. */
 export const pointIcon = (src: string) => new Icon({ src: pageAddress(src), size: [30, 30], scale: 0.8 })
 
-/** Lines always have this colour; the colour that a page sets applies only to outlines. */
+/** Style of lines. The stroke colour that a page sets applies only to outlines of areas. */
 const LINE = { LineColor: 'rgba(251,127,67,1.0)', LineWidth: 3 }
 
 const ARROW = '/Content/map/arrow.png'
@@ -83,7 +83,7 @@ export function updateDecorations(feature: Feature) {
 /** Gives a new shape the style of the running tool. */
 export function applyToolStyle(e: EditorState, feature: Feature) {
   feature.set('linetype', 'solid')
-  // The shape itself is smoothed later, by the finish button.
+  // Mark a shape that must not be smoothed. The finish button smooths all others.
   if (!e.isSmooth || e.toolType === 'PolygonB') feature.set('borderNoSmooth', true)
   const FillColor = e.options.featureFillColor || 'rgba(255,255,0,0.8)'
   const LineColor = e.options.featureStrokeColor || 'rgba(0,0,255,1.0)'

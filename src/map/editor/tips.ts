@@ -1,4 +1,4 @@
-/* Small texts on the map: areas, the radius of a circle, names. */
+/* Labels of drawn shapes on the map: name, area, and the radius of a circle. */
 import type Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -21,10 +21,10 @@ export const NAME = 'feat'
 const element = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
 
-/** Smallest size in pixels of a shape that shows its area. Hundreds of texts would slow down every frame. */
+/** A shape smaller than this number of pixels shows no area, because hundreds of labels would slow down every frame. */
 const MIN_SHAPE_SIZE = 24
 
-/** A text that is visible only while its position is on the visible map and its shape is large enough. */
+/** A label that is visible only while its position is on the visible map and its shape is large enough. */
 class ShapeTip extends Overlay {
   /** The larger side of the shape, in degrees. */
   size = Infinity
@@ -53,7 +53,10 @@ export function createMeasureTooltip(e: EditorState, id: string) {
 export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined =>
   e.map.getOverlayById(id) ?? undefined
 
-/** Measured in the flat projection, not on the globe: the numbers match those of the office's maps. */
+/**
+ * Returns the area as text. It is measured in the flat map projection, not on the globe, like in the maps of the
+ * offices.
+ */
 export function formatArea(geometry: Polygon | Circle): string {
   const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle
   return areaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
@@ -78,7 +81,7 @@ export function showCirleRadius(e: EditorState, circle: Circle) {
     e.tipLayer = new Overlay({
       id: 'tipLayer',
       element: e.shell.popup,
-      // The text with the circle's area is below the centre.
+      // Above the centre: the label with the circle's area is below it.
       positioning: 'bottom-center',
       offset: [0, -8],
       stopEvent: false,
@@ -92,7 +95,7 @@ export const hideRadius = (e: EditorState) => e.tipLayer?.setPosition(undefined)
 
 const centreOf = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
 
-/** Position of a shape's name; `undefined` if the shape was deleted. */
+/** Returns the position for a shape's name. `position` is `undefined` if the shape was deleted. */
 export function setCustomLayerPosition(e: EditorState, feature: Feature) {
   const isSelectedFeature = e.vectorDrawSource.hasFeature(feature)
   return { position: isSelectedFeature ? labelPosition(feature.getGeometry()!) : undefined, isSelectedFeature }
@@ -149,14 +152,14 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 }
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
-/** Removes the texts of a shape from the map and returns them. */
+/** Removes the labels of a shape from the map and returns them. */
 export function removeTips(e: EditorState, feature: Feature): Overlay[] {
   const tips = [AREA, NAME].flatMap((prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [])
   tips.forEach((tip) => e.map.removeOverlay(tip))
   return tips
 }
 
-/** Updates the texts of a shape that was moved, rotated or scaled. */
+/** Updates the labels of a shape that was moved, rotated or scaled. */
 export function followShape(e: EditorState, feature: Feature) {
   nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
   showMeasureTooltip(e, feature.getGeometry(), AREA + feature.getId())

@@ -1,4 +1,4 @@
-/* While no tool is running, the user taps a shape and moves, rotates and scales it by its handles. */
+/* Lets the user tap a shape and move, rotate or scale it with handles, while no tool is running. */
 import type Feature from 'ol/Feature.js'
 import Circle from 'ol/geom/Circle.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -16,7 +16,10 @@ import { followShape, hideRadius, showCirleRadius } from './tips'
 
 const isTouch = () => matchMedia('(pointer: coarse)').matches
 
-/** Writes to the `style` table directly: the setter measures images that are not loaded yet. */
+/**
+ * Sets the icons of the handles. Writes to the `style` table directly, because the library's setter needs the size of
+ * images that are not loaded yet.
+ */
 function setHandleStyle({ style }: Transform) {
   const handleStyle = (name: string, displacement: [number, number] = [0, 0]) => [
     new Style({ image: new Icon({ src: handleIcon(name), displacement }) }),
@@ -33,7 +36,7 @@ function setHandleStyle({ style }: Transform) {
     scale1: corner,
     scale2: corner,
     scale3: corner,
-    // The handle is beside its corner, so that a thumb does not hit the corner's own handle.
+    // Show this handle beside its corner, so that a thumb does not hit the handle on the corner instead.
     rotate: handleStyle('rotate', [38, 14]),
     rotate0: handleStyle('rotate'),
     translate: handleStyle('move'),
@@ -43,7 +46,7 @@ function setHandleStyle({ style }: Transform) {
 /** Pixels between the shape and the edit box below it. */
 const EDIT_BOX_GAP = 14
 
-/** Places the edit box below the shape, aligned to its right edge, and always where the user can reach it. */
+/** Places the edit box below the shape, aligned to its right edge, but always in the uncovered part of the map. */
 function setEditLayerPosition(e: EditorState, feature: Feature) {
   const [, south, east] = feature.getGeometry()!.getExtent() as [number, number, number]
   const [x, y] = e.map.getPixelFromCoordinate([east, south]) as [number, number]
@@ -68,7 +71,7 @@ export const hideEditBox = (e: EditorState) => {
   e.editLayer?.setPosition(undefined)
 }
 
-/** Deselects the shape and hides its handles. The transform mode itself stays as it was. */
+/** Deselects the shape and hides its handles. The transform mode stays active. */
 export function deselectShape(e: EditorState) {
   e.drawInteraction?.select(null)
   hideEditBox(e)
@@ -85,7 +88,7 @@ export function initTransform(e: EditorState) {
 
   const transform = new Transform({
     layers: [e.vectorDrawLayer],
-    // A tap that sets a corner of a new shape must not select the shape beneath.
+    // While a tool is running, a tap sets a corner of a new shape and must not select the shape under it.
     condition: () => !isToolRunning(e),
     addCondition: (event) => (event.originalEvent as PointerEvent).shiftKey,
     hitTolerance: isTouch() ? 12 : 2,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { regionCounts } from './clusters'
 import { INITIAL_FILTERS, layerKinds } from './layers'
 
-test('another level shows the counts that are stored already, and the same level again loads new ones', async () => {
+test('the counts of regions are loaded again only when the map returns to the same level, not when the level changes', async () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -22,7 +22,7 @@ test('another level shows the counts that are stored already, and the same level
   expect(await loadCounts('区')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(2))
   expect(await loadCounts('市')).toEqual(countsWith(2))
-  // Offline, old counts are better than none, unless they belong to another filter.
+  // Offline, the map shows the old counts, but never counts that belong to another filter.
   isOffline = true
   expect(await loadCounts('市')).toEqual(countsWith(2))
   expect(await loadCounts('市', { HazardType: '滑坡' })).toBeUndefined()

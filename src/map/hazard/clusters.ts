@@ -1,4 +1,4 @@
-/* Loads the counts of each region, which the map shows as bubbles while it is zoomed out. */
+/* Loads the number of records in each region. The zoomed-out map shows these counts as bubbles. */
 import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
 import type { webRequests } from '../web/requests'
@@ -13,13 +13,13 @@ interface Reply {
 
 export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
   /**
-   * By storage key, the request that the stored counts belong to, and the level at which they were last shown. Counts
-   * for another filter or user must not appear. A return to the same level loads the counts again, because they may
-   * have changed.
+   * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
+   * loads the counts of all levels, so another level needs no new request. Another filter or user does, and so does the
+   * same level again, because the counts may have changed.
    */
-  const storedCounts = new Map<string, { question: string; level: string }>()
+  const storedCounts = new Map<string, { request: string; level: string }>()
 
-  /** `undefined`: the counts could not be loaded. */
+  /** Returns the counts for one level. `undefined`: the counts could not be loaded. */
   return async function countsOf(
     kind: LayerKind,
     state: FilterValues,
@@ -27,8 +27,8 @@ export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests
   ): Promise<ClusterMarker[] | undefined> {
     const { cache, call } = kind.counts!
     const { path, body } = call(state)
-    const question = JSON.stringify(body)
-    const isKnown = () => storedCounts.get(cache)?.question === question
+    const request = JSON.stringify(body)
+    const isKnown = () => storedCounts.get(cache)?.request === request
     if (!isKnown() || storedCounts.get(cache)!.level === level) {
       const reply = await getPostData<Reply>(serverUrl(path), body)
       if (reply && Number(reply.type) === 1) {
@@ -36,7 +36,7 @@ export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests
         setStorage(cache, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))
       } else if (!isKnown()) return undefined
     }
-    storedCounts.set(cache, { question, level })
+    storedCounts.set(cache, { request, level })
     return (JSON.parse(getStorage(cache) ?? '{}') as Counts)[level] ?? []
   }
 }

@@ -10,15 +10,18 @@ test.each([
   ['0', '0', 1, false],
   ['5', '9', null, true],
   ['5', '9', '', true],
-])('the range from "%s" to "%s" includes a point that threatens %s people: %s', (from, to, THREATENPEOPLE, wanted) => {
-  expect(isInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
-})
+])(
+  'the filter for threatened people from "%s" to "%s" includes a point that threatens %s people: %s',
+  (from, to, THREATENPEOPLE, wanted) => {
+    expect(isInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
+  },
+)
 
 test.each([
   [{}, 'bac'],
   [{ SORD: 'XZQH' }, 'cab'],
   [{ town: '1' }, 'ba'],
-])('the points of the visible area are filtered and sorted by %j: %s', (filter, wanted) => {
+])('the filter %j shows the points of the visible area in the order %s', (filter, wanted) => {
   const rows = [
     { id: 'a', COUNTY: '510181', TOWN: '1', SURVEYTIME: '2024-02-01' },
     { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },

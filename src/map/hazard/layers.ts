@@ -1,4 +1,5 @@
-/* The kinds of record that the hazard map shows: for each kind its requests, its filters, and how its rows look. */
+/* Defines the layers of the hazard map. Each layer shows one type of record, with its own requests, filters and rows.
+ */
 import {
   DISASTER_LEVELS,
   HAZARD_TYPES,
@@ -36,7 +37,7 @@ export const INITIAL_FILTERS: FilterValues = {
 
 export interface RequestSpec {
   path: string
-  /** A text is sent as JSON, a record as form fields. */
+  /** A string is sent as JSON, an object as form fields. */
   body: Row | string
 }
 export type Extent = [west: number, south: number, east: number, north: number]
@@ -44,23 +45,26 @@ export type Extent = [west: number, south: number, east: number, north: number]
 export interface LayerKind {
   label: string
   icon: string
-  /** `selects` are in the header of the sheet, `filters` in the drawer. */
+  /** Filters in the header of the bottom sheet. `filters` are those in the drawer. */
   selects: Select[]
   filters: Select[]
   list: (state: FilterValues, page: number) => RequestSpec
-  /** `call` requests the counts of each region, for a zoomed-out map; `view` the records of the visible area. */
+  /**
+   * Requests for layers that show counts of regions while the map is zoomed out. `call` loads these counts, `view` the
+   * records of the visible area.
+   */
   counts?: {
     cache: string
     call: (state: FilterValues) => RequestSpec
     view: (state: FilterValues, extent: Extent) => RequestSpec
   }
-  /** Sorts the records of the visible area, and applies the filters that the server ignores. */
+  /** Filters and sorts the records of the visible area, because the server does not do it in this request. */
   filterAndSort?: (rows: Row[], state: FilterValues) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
   markerIcon: (row: Row) => string
-  /** The page that shows the details of a record. */
+  /** Returns the page that shows the details of a record. */
   detail?: (row: Row) => { route: PlainRoute; query: QueryIn }
 }
 
@@ -100,7 +104,9 @@ const pointFilter = (s: FilterValues) => ({
 })
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 
-/** Whether a point threatens a number of people in this range. A point without a number counts as in the range. */
+/**
+ * Whether the number of people that a point threatens is in this range. `true` also for a point without such a number.
+ */
 export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
   const people = parseFloat(String(THREATENPEOPLE))
   return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
@@ -257,16 +263,16 @@ const monitors: LayerKind = {
   }),
 }
 
-/** The layers by number; `isActive` is the number of the current layer. */
+/** The layers by their number. */
 export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
 export type LayerNumber = keyof typeof layerKinds
 
-// ---- surroundings of a case
+// ---- surroundings of a disaster or danger
 
 export interface AroundKind {
   label: string
   path: string
-  /** Whether the first response has the whole list. */
+  /** Whether the server returns the whole list at once, not page by page. */
   isComplete?: boolean
   name: string
   lines: (row: Row) => RowLook['lines']
@@ -305,7 +311,10 @@ export const aroundKinds: Record<number, AroundKind> = {
 }
 export const RADII_KM = [100, 50, 10]
 
-/** `radius` is in kilometres; the server counts each kilometre as a hundredth of a degree. */
+/**
+ * Builds the request for records near a position. `radius` is in kilometres; the server expects degrees, 100 km for one
+ * degree.
+ */
 export function aroundRequest(kind: AroundKind, radius: number, at: [number, number], page: number): RequestSpec {
   const [x, y] = at
   if (kind.isComplete) {

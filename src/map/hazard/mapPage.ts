@@ -1,4 +1,4 @@
-/* State and functions that all parts of the hazard map page share. */
+/* State and functions that the modules of the hazard map page share. */
 import type { Ref, ShallowRef } from 'vue'
 import type { Messages, Row } from '@/platform/types'
 import type MapList from '../list/MapList.vue'
@@ -10,21 +10,23 @@ import type { RequestSpec } from './layers'
 
 export interface MapPage {
   map: () => InstanceType<typeof MapView>
-  /** `null` unless a list is open. */
+  /** Returns the component of the open list; `null`: no list is open. */
   rowList: () => InstanceType<typeof MapList> | null
-  /** Brings the list into view, and this position on the map. */
+  /** Opens the bottom sheet with the list half, and moves the map if the sheet covers this position. */
   reveal: (at: [number, number]) => void
-  /** Content of the page: the map alone, the map with the list of its layer, or the surroundings of a case. */
+  /** What the page shows: only the map, the map with the list of its layer, or the surroundings of a disaster. */
   mode: Ref<'map' | 'list' | 'around'>
   /** The row that is marked on the map and in the list. */
   selected: ShallowRef<Row | undefined>
-  /** The case whose surroundings the map shows instead of its layer. */
+  /** The disaster or danger whose surroundings the map shows. `undefined`: the map shows its layer. */
   around: ShallowRef<{ row: Row; at: [number, number] } | undefined>
   messages: Messages
   requests: ReturnType<typeof webRequests>
 }
 
-/** `undefined`: refused, or no response. */
+/**
+ * Returns a function that loads rows from the server. `undefined`: the server refused the request or did not respond.
+ */
 export const rowLoader =
   (requests: MapPage['requests']) =>
   async ({ path, body }: RequestSpec, isComplete = false): Promise<RowsPage | undefined> => {

@@ -1,4 +1,4 @@
-/* Opens a place in a map app of the phone. */
+/* Starts the navigation to a place in a map app of the phone. */
 import { toGcj02 } from '@/platform/datum'
 import type { Device, Messages } from '@/platform/types'
 
@@ -8,7 +8,7 @@ export interface Place {
   name: string
 }
 
-/** Links that open a place in each map app, with coordinates in the datum that the app expects. */
+/** Returns for each map app the link that opens a place in it, with coordinates in the datum that the app expects. */
 export function mapLinks({ longitude, latitude, name }: Place): [program: string, link: string][] {
   const title = encodeURIComponent(name)
   const [x, y] = toGcj02(longitude, latitude).map((degrees) => degrees.toFixed(6)) as [string, string]
@@ -22,7 +22,7 @@ export function mapLinks({ longitude, latitude, name }: Place): [program: string
   ]
 }
 
-/** How long a map app may take to come to the front. */
+/** Time that a map app may take to open. */
 const APP_START_TIMEOUT_MS = 2000
 
 export async function openBDMap(

@@ -1,4 +1,4 @@
-/* Searches the surroundings of a case for hazard points, rescue teams, experts and supplies. */
+/* Searches for hazard points, rescue teams, experts and supplies near a disaster. */
 import { computed, ref } from 'vue'
 import { positionOf } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
@@ -55,7 +55,7 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
     rowList()?.toTop()
     void aroundList.reload()
   }
-  /** Clears the map, so that the layer can show its markers again. */
+  /** Removes the results of the search from the map, so that the layer can show its markers again. */
   function leaveAround() {
     around.value = undefined
     aroundList.clear()

@@ -13,7 +13,7 @@ import { PAGE_SIZE, layerKinds, type LayerNumber, type Extent, type LayerKind, t
 import { rowLoader, type MapPage } from './mapPage'
 import { weatherForecast, type Forecast, type Tab } from './weather'
 
-/** `first`: number of the layer at the start. `state`: values of the filters. */
+/** `first` is the number of the layer that is shown at the start, `state` holds the values of the filters. */
 export function useLayer(
   page: MapPage,
   { first, state, user }: { first: LayerNumber; state: FilterValues; user: Row },
@@ -21,21 +21,25 @@ export function useLayer(
   const { map, rowList, reveal, mode, selected, around, messages, requests } = page
   const rowsOf = rowLoader(requests)
 
-  /** Number of the layer on the map: 1 points, 2 cases, 3 weather warnings, 4 devices. */
+  /**
+   * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring devices.
+   */
   const isActive = ref<LayerNumber>(first in layerKinds ? first : 1)
   const layer = computed((): Omit<LayerKind, 'list'> => layerKinds[isActive.value])
   const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
   const levels = () => stateOf(editor()).levels!
 
-  /** The area whose records are in the list; `undefined`: the list is loaded page by page. */
+  /**
+   * The area whose records the list shows. `undefined`: the list is not limited to an area and is loaded page by page.
+   */
   const extent = shallowRef<Extent>()
-  /** The area whose points are on the map. */
+  /** The area whose points the map shows. `undefined`: the map shows no points. */
   let shownExtent: Extent | undefined
   const forecast = weatherForecast(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
-  /** The day that the latest forecast filled in by itself; '' if the user chose a day. */
+  /** The day that the latest forecast entered into the date filter; '' if the user chose a day. */
   const newest = ref('')
 
   let centreOnFirst: MapOperations['centerTo']
@@ -49,18 +53,18 @@ export function useLayer(
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
     const { counts, filterAndSort } = layerKinds[isActive.value] as LayerKind
-    // After a failed request the map may have moved: determine the area again.
+    // Determine the area again: after a failed request the user may have moved the map.
     extent.value = levels().areaToLoad(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
     return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, state) } : found
   }
   const list = mapRows(PAGE_SIZE, loadPage, show)
-  // A visible list shows its failure itself, so the message is only for the map.
+  // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
     (now) => {
       if (now !== 'failed') return
-      // The map loads data again as soon as it leaves the area that it still shows.
+      // The old points stay on the map. Load new points as soon as the view leaves their area.
       levels().setLoadedArea(shownExtent)
       if (mode.value === 'map') notLoaded(layer.value.label)
     },
@@ -69,25 +73,27 @@ export function useLayer(
   // ---- the map
 
   const positionOfRow = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
-  /** Markers of the rows in the list. They are drawn again after the map has shown something else. */
+  /**
+   * Markers of the rows in the list, stored to draw them again after the map has shown the surroundings of a disaster.
+   */
   const args = shallowRef<MapMarker[]>([])
 
-  function show(answer: RowsPage & Partial<Forecast>, from: number) {
+  function show(result: RowsPage & Partial<Forecast>, from: number) {
     const { removeMarkers, addMark } = map()
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       const failed = () => notLoaded(layer.value.label)
-      // Further pages of the list belong to the same areas.
+      // Load the areas only with the first page of the list: all pages belong to the same forecast.
       if (!from)
         editor().loadGeoJsonFile(
-          answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style, failed }],
+          result.areas && [{ geoJsonUrl: result.areas.url, geoJsonStyle: result.areas.style, failed }],
         )
-      if (answer.summary) xzqhWord.value = answer.summary
-      newest.value = answer.newest ?? ''
+      if (result.summary) xzqhWord.value = result.summary
+      newest.value = result.newest ?? ''
       return
     }
     keepSelection(from)
-    // A map that is zoomed out shows points as bubbles.
+    // While the map is zoomed out it shows counts instead of single markers. Only disasters always have markers.
     if (isActive.value !== 2 && !extent.value) return
     if (!from) {
       args.value = []
@@ -103,15 +109,18 @@ export function useLayer(
         : []
     })
     args.value = args.value.concat(markers)
-    // While the map shows the surroundings of a case, these markers are only stored.
+    // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
     if (isActive.value === 2 && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
     addMark(markers)
   }
 
-  /** Whether the user changed a filter or the order: the list then stays at its first rows. */
+  /**
+   * Whether the user changed a filter or the order. The list then shows its first rows and does not scroll to the
+   * selection.
+   */
   let isNewQuery = false
-  /** Keeps the selected row selected after the map has moved and the list has changed. */
+  /** Selects the same record again after the list was loaded again. */
   function keepSelection(from: number) {
     const wasNewQuery = isNewQuery
     isNewQuery = false
@@ -119,12 +128,13 @@ export function useLayer(
     const oldSelection = selected.value
     if (!oldSelection) return
     const index = list.rows.findIndex((row) => row[key] === oldSelection[key])
-    // The row may be on a later page of the list.
+    // The record may be on a later page of the list: keep the selection.
     if (index < 0 && !wasNewQuery && list.state === 'more') return
     selected.value = list.rows[index]
     if (index < 0) {
       map().removeMarkWave()
-      // The user tapped this row after the request, which moved the map: return to the first of the new rows.
+      // The user selected this record while the new list was loading, which moved the map. The list lacks the record,
+      // so centre the map on the first new row.
       if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
     } else if (!from && !wasNewQuery) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
@@ -139,7 +149,7 @@ export function useLayer(
 
   const countsOf = regionCounts(requests)
   let level = '省'
-  /** Number of the latest request for bubbles. It also changes when the map shows something else. */
+  /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
   let countsRequest = 0
   async function drawCounts() {
     const ownRequest = ++countsRequest
@@ -149,7 +159,7 @@ export function useLayer(
     else notLoaded(layer.value.label)
   }
 
-  /** The phone's position and a tapped row stay marked. */
+  /** Removes markers and counts from the map, but not the marks at the phone's position and at the selected record. */
   function clearData() {
     countsRequest++
     args.value = []
@@ -158,23 +168,23 @@ export function useLayer(
     editor().removeClusterMarker()
   }
 
-  /** Called when the map shows another level, or an area without data at the level of single points. */
+  /** Called when the map reaches another administrative level, or an area whose points are not loaded yet. */
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
-    const wasView = extent.value
+    const oldExtent = extent.value
     level = XZJB
     extent.value = XZJB === '数据' ? (view as Extent) : undefined
     if (!layer.value.counts) return
-    // When the map only moves between points, the old markers stay until the new ones are loaded.
+    // If the map showed points before, keep the old markers until the new markers are loaded.
     const isPan = !!extent.value && !!shownExtent
     if (!isPan) clearData()
     if (extent.value) return void list.reload(isPan)
     void drawCounts()
-    if (!wasView) return
+    if (!oldExtent) return
     if (mode.value === 'list') void list.reload()
     else list.clear()
   }
 
-  /** Loads the list, its markers and the bubbles again. `same`: no filter has changed. */
+  /** Loads the list, its markers and the counts again. `same`: no filter has changed. */
   function getListData(same = false) {
     isNewQuery = !same
     rowList()?.toTop()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
 import { weatherForecast } from './weather'
 
-test('a day that the forecast filled in itself is not requested again on the next day', async () => {
+test('the next day, the map requests the latest forecast, not the day that the last forecast entered into the filter', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
   const forecast = weatherForecast(
@@ -23,7 +23,7 @@ test('a day that the forecast filled in itself is not requested again on the nex
   }
   expect(await load()).toEqual(['', today])
   today = '2024-07-17'
-  // The next page of a list belongs to the day of that list.
+  // The next page of a list must have the same day as its first page.
   expect(await load(2)).toEqual(['2024-07-16', '2024-07-16'])
   expect(await load()).toEqual(['', today])
   for (const chosen of ['2024-07-15', '2024-07-17']) {

@@ -1,4 +1,4 @@
-/* Loads the latest forecast of weather warnings: areas for the map, a summary, and rows by region or by point. */
+/* Loads the latest weather warnings: the areas for the map, a summary, and a list by region or by hazard point. */
 import type { StyleFunction } from 'ol/style/Style.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
@@ -20,10 +20,10 @@ interface Latest {
   dto?: Row
 }
 export interface Forecast extends RowsPage {
-  /** The areas for the map, if the forecast has any. */
+  /** Areas to draw on the map. Missing if the forecast has no areas. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
-  /** The day that the forecast filled in by itself; '' if the user chose a day. */
+  /** The day that the forecast entered into the date filter; '' if the user chose a day. */
   newest: string
 }
 
@@ -46,7 +46,9 @@ export function summaryOf(tab: Tab, counts: Row): string {
   return `共查询${total}个${unit}，其中${levels.join('，')}。`
 }
 
-/** Reads the colour of each level from the third part of the description. */
+/**
+ * Returns the colour of each warning level. The server sends the colours as JSON in the third part of the description.
+ */
 export function colourTable(DESCRIPTION: unknown): Map<number, string> {
   try {
     const table = JSON.parse(String(DESCRIPTION).split('_')[2]!) as {
@@ -76,10 +78,16 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 
 export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
-  /** The day that the latest forecast filled in by itself. The next request must not ask for this day again. */
+  /**
+   * The day that the latest forecast entered into the date filter. The user did not choose this day, so the next
+   * request asks for the latest forecast again.
+   */
   let latest = ''
 
-  /** `undefined`: no forecast was ever loaded, or its rows could not be loaded. */
+  /**
+   * Loads the forecast and one page of its rows. `undefined`: no forecast was loaded yet, or its rows could not be
+   * loaded.
+   */
   return async function forecast(tab: Tab, state: FilterValues, page: number): Promise<Forecast | undefined> {
     const shownDay = state.timeStartSelected ?? ''
     const requestedDay = page === 1 && shownDay === latest ? '' : shownDay
@@ -89,7 +97,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
     if (!lastForecast) return undefined
     const { jsonPath, dto } = lastForecast
     const result: Row = (jsonPath && dto) || {}
-    // The user may have chosen another day meanwhile.
+    // Enter the day of the forecast into the date filter, unless the user has chosen another day meanwhile.
     if (result.ALARMTIME && shownDay === state.timeStartSelected) {
       state.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
       if (page === 1) latest = requestedDay ? '' : state.timeStartSelected

@@ -1,4 +1,4 @@
-/* Draws and measures on any map, one tool at a time. Labels with measured values stay on the map. */
+/* Lets the user draw and measure on any map, with one tool at a time. */
 import Feature from 'ol/Feature.js'
 import type Map from 'ol/Map.js'
 import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
@@ -46,10 +46,16 @@ const sketchStyle = () =>
     'rgba(255, 255, 255, 0.2)',
   )
 
-/** Keeps the features in the order in which they were added: `getCoordinateInfo` relies on it. */
+/**
+ * Creates a source that keeps its features in the order in which they were added, because `getCoordinateInfo` needs the
+ * last one.
+ */
 const orderedSource = () => new VectorSource({ useSpatialIndex: false })
 
-/** The ring starts at the first clicked corner; the second clicked corner is the third one of the ring. */
+/**
+ * Returns the rectangle between two clicked corners. The ring begins at the first clicked corner; its third position is
+ * the second clicked corner.
+ */
 const rectangleOf: GeometryFunction = (positions, geometry) => {
   const [start, end] = positions as [Coordinate, Coordinate]
   const ring = [start, [start[0]!, end[1]!], end, [end[0]!, start[1]!], start]
@@ -64,7 +70,7 @@ export function formatLength(line: LineString): string {
 }
 
 export interface DrawnExtent {
-  /** Longitudes and latitudes of two opposite corners, joined by ",". */
+  /** Longitudes of two opposite corners, joined by ",". `ylist` holds their latitudes. */
   xlist: string
   ylist: string
 }
@@ -112,7 +118,7 @@ export function aboutDraw(map: Map) {
   }
   let currentLabel: Overlay | undefined
   const writeLabel = (text: string) => void (currentLabel!.getElement()!.textContent = text)
-  /** Leaves the current label on the map and creates a new one for the drawing. */
+  /** Fixes the current label on the map and creates a new label for the next measured value. */
   function leaveLabel(at?: Coordinate) {
     const element = currentLabel!.getElement()!
     if (at) currentLabel!.setPosition(at)
@@ -140,7 +146,7 @@ export function aboutDraw(map: Map) {
 
   // ---- drawing
   let lastTap = 0
-  /** Whether a tap sets a corner: the second tap of a double tap does not. */
+  /** Whether a tap sets a corner. `false` for the second tap of a double tap. */
   function isCorner({ originalEvent: { timeStamp } }: MapBrowserEvent) {
     const pause = timeStamp - lastTap
     lastTap = timeStamp
@@ -152,7 +158,7 @@ export function aboutDraw(map: Map) {
   function measure(geometry: unknown, measuring: boolean) {
     if (geometry instanceof Polygon) {
       if (!measuring) return
-      // An area has only one value, so its corners get no labels.
+      // An area has a single label in its middle, and no labels at its corners.
       stopListening()
       writeLabel(formatArea(geometry))
       currentLabel!.setPosition(geometry.getInteriorPoint().getCoordinates().slice(0, 2))
@@ -166,7 +172,7 @@ export function aboutDraw(map: Map) {
     sketch = feature
     const measuring = Boolean(tool.isArea)
     const first = (feature.getGeometry() as SimpleGeometry).getFirstCoordinate()!
-    // A new measurement keeps the earlier ones, a new shape replaces the old one.
+    // A new shape replaces the old shape. A new measurement keeps the earlier measurements.
     if (!measuring) {
       source.clear()
       removeLabels()
@@ -192,7 +198,7 @@ export function aboutDraw(map: Map) {
   }
 
   function end() {
-    // A line that was ended with a single tap has a label at its last corner already: remove that one.
+    // If the user ended the line with a single tap, two labels are at its last corner: remove the older label.
     const previousLabel = labels.at(-2)
     if (previousLabel && String(previousLabel.getPosition()) === String(currentLabel!.getPosition())) {
       map.removeOverlay(previousLabel)
@@ -203,7 +209,7 @@ export function aboutDraw(map: Map) {
     sketch = undefined
     stopListening()
     const { done } = tool
-    // Only then is the shape in the source.
+    // Wait a moment, because the library adds the shape to the source only after this event.
     if (done) setTimeout(done, 200)
   }
 
@@ -231,7 +237,7 @@ export function aboutDraw(map: Map) {
       ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf, condition: isCorner }),
     })
     currentLabel = addLabel()
-    // The page may have removed all overlays from its map.
+    // Add the hint again, because the page may have removed all overlays from the map.
     if (!help.getMap()) map.addOverlay(help)
     draw.on('drawstart', start)
     draw.on('drawend', end)
@@ -240,7 +246,7 @@ export function aboutDraw(map: Map) {
 
   return {
     vector,
-    /** Kind of shape that `getCoordinateInfo` reads: 'circle', 'box', or '' after measuring and clearing. */
+    /** Type of the shape that `getCoordinateInfo` can read: 'circle', 'box', or '' after measuring and clearing. */
     get isCircle() {
       return readout
     },
@@ -253,7 +259,7 @@ export function aboutDraw(map: Map) {
     rectangle: (done?: () => void) => drawToolClickFn({ type: 'LineString', isBox: true, done }),
     polygon: () => drawToolClickFn({ type: 'Polygon' }),
 
-    /** Shows an extent instead of a drawn shape. */
+    /** Removes the drawn shape and shows the outline of an extent instead. */
     addzx(extent: Extent, centre: Coordinate) {
       stop()
       source.clear()
@@ -274,7 +280,10 @@ export function aboutDraw(map: Map) {
       readout = ''
     },
 
-    /** Two opposite corners of the last shape, or the centre and radius of a circle. `undefined`: nothing is drawn. */
+    /**
+     * Returns two opposite corners of the last rectangle, or the centre and radius of a circle. `undefined`: nothing is
+     * drawn.
+     */
     getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()
       if (geometry instanceof Circle && readout === 'circle')

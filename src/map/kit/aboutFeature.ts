@@ -21,17 +21,17 @@ export interface MapMarker {
   name: string
   id?: unknown
   values?: {
-    /** Index that the page gave to the marker. */
+    /** Index of the marker, which the page sets and gets back in `backFun`. */
     i?: number
     backFun?: (i: number | undefined, at: unknown, proName?: string) => void
     proName?: string
-    /** For the type "MultiPolygon", `backFun` gets the corners in `GDZB` instead of a position. */
+    /** If `type` is "MultiPolygon", `backFun` gets the corners in `GDZB` instead of a position. */
     type?: string
     GDZB?: unknown
   }
 }
 
-/** Markers share their styles: thousands of them have only a few different looks. */
+/** Styles by icon and scale. Thousands of markers share a few styles. */
 const styles = new globalThis.Map<string, Style>()
 function styleOf(marker: MapMarker): Style {
   const key = `${marker.icon} ${marker.scale}`
@@ -57,7 +57,7 @@ export interface PopupElements {
 }
 
 export function aboutFeature(map: Map) {
-  /** The source that was filled or cleared last. Operations without a `source` work on it. */
+  /** The source that was used last. Operations without a `source` use this one. */
   let current: VectorSource | undefined
   let popup: Overlay | undefined
 
@@ -71,7 +71,8 @@ export function aboutFeature(map: Map) {
       })
       const filled = source ?? new VectorSource()
       filled.addFeatures(features)
-      // All markers are drawn as one image that moves with the finger: thousands of single icons would be too slow.
+      // Draw all markers as one image that moves with the map: drawing thousands of icons in each frame would be too
+      // slow.
       if (!source) map.addLayer(new VectorImageLayer({ source: filled, zIndex: 28, imageRatio: 1.5 }))
       return (current = filled)
     },
@@ -101,7 +102,7 @@ export function aboutFeature(map: Map) {
 }
 export type Markers = ReturnType<typeof aboutFeature>
 
-/** Calls `backFun` of the tapped marker, unless another feature lies above the marker. */
+/** Calls `backFun` of the tapped marker, unless another feature covers the marker. */
 export function markClickHandler(event: MapBrowserEvent) {
   const feature = event.map.forEachFeatureAtPixel(event.pixel, (found) => found as Feature)
   const values = feature?.get('values') as MapMarker['values']

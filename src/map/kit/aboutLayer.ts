@@ -1,4 +1,5 @@
-/* Creates maps on each kind of base map, and creates and removes layers by name. */
+/* Creates maps from three sources: the tile server, the public service and stored tiles. Also creates and removes
+   single layers. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
@@ -16,16 +17,16 @@ export interface TileServerRecord {
 }
 export interface PublicRecord {
   sourcePackageKey: PublicKind
-  /** If empty, the address in the deployment's settings is used. */
+  /** Address of the tiles. If empty, the address in the settings of the deployment is used. */
   url: string
   tilesize: number
   zerolevelsize: number
   layerName: string
 }
-/** Stored tiles, in folders like those of the phone's offline map sets. */
+/** Describes stored tiles. Their folders have the same structure as the offline map sets on the phone. */
 export interface LocalRecord {
   url: string
-  /** Not used: the layout of the stored tiles has fixed sizes. */
+  /** Not used, like `zerolevelsize`: the sizes of stored tiles are fixed. */
   tilesize: number
   zerolevelsize: number
   layerName: string
@@ -82,10 +83,10 @@ export const aboutLayer = {
 
   createLayer: (dataserverkey: string, url: string, tilesize: number, zerolevelsize: number, layerName: string) =>
     Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName),
-  /** `undefined`: the service does not have this kind. */
+  /** Creates a layer of the public tile service. `undefined`: the service has no layer of this type. */
   createLayerOnline: (kind: string, url: string, layerName: string): BaseLayer | undefined =>
     PUBLIC_LAYERS[kind as PublicKind]?.(url, layerName),
-  /** Both sizes are ignored, because the layout of the stored tiles fixes them. */
+  /** Creates a layer of stored tiles. Ignores both sizes, because the sizes of stored tiles are fixed. */
   createLayerOffline: (
     folder: string,
     _tileSize: number,

@@ -1,4 +1,4 @@
-/* Adds the controls of a map without the editor: position, full screen and scale. */
+/* Adds controls to a map that has no editor: position of the pointer, full screen and scale. */
 import type Map from 'ol/Map.js'
 import { toStringXY } from 'ol/coordinate.js'
 import FullScreen from 'ol/control/FullScreen.js'
@@ -6,7 +6,7 @@ import MousePosition from 'ol/control/MousePosition.js'
 import ScaleLine from 'ol/control/ScaleLine.js'
 import { icon } from '../editor/icons'
 
-/** Replaces the library's own label, a character that phones can't display. */
+/** Returns an icon for a button. The library's own label is a character that phones can't display. */
 function iconLabel(name: string) {
   const label = document.createElement('span')
   label.innerHTML = icon(name)

@@ -1,11 +1,11 @@
-/* A panel in which the user shows and hides overlays, beside the bar of base maps. */
+/* Panel beside the list of base maps, in which the user shows and hides overlays. */
 import type Map from 'ol/Map.js'
 import { Vorandel } from '../tiles/layers'
 import { aboutLayer } from './aboutLayer'
 import './kit.css'
 
 interface TreeNode {
-  /** For a leaf: the service's data key. */
+  /** If the node has no children: key of the overlay's data on the tile server. */
   id: string
   text: string
   checked: boolean
@@ -77,7 +77,7 @@ export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
   list.replaceChildren(...(JSON.parse(data.TreeJson) as TreeNode[]).map(item))
 }
 
-/** Adds the panel beside the bar with the link "GIS图层". Does nothing without that bar. */
+/** Adds the panel beside the bar that has the link "GIS图层". Does nothing if the page has no such bar. */
 export function addGisTree(map: Map, element: HTMLElement, data?: GisData) {
   const link = document.querySelector('#IndexLeft-Gislayer')
   const bar = link?.closest<HTMLElement>('.Map-Table-TopTd-layer')

@@ -8,7 +8,7 @@ import { addGisTree, type GisData } from './gisTree'
 
 export { aboutLayer }
 
-/** Shows the catalogue's first base map with its labels. The catalogue must be loaded before. */
+/** Shows the first base map of the layer catalogue, with its labels. Call `loadCatalogue` before. */
 export function loadMap(element: HTMLElement): Map {
   const { map: base, note } = getCatalogue().maplist[0]!
   const map = aboutLayer.initMap(base, element)
@@ -19,7 +19,10 @@ export function loadMap(element: HTMLElement): Map {
   return map
 }
 
-/** `aboutLayer`, with a function that adds the overlay panel. `mapId`: id of the element that contains the map. */
+/**
+ * Returns the functions of `aboutLayer`, and another function that adds the overlay panel. `mapId` is the id of the
+ * element that contains the map.
+ */
 export const layersOf = (map: Map) => ({
   ...aboutLayer,
   addGisTree(mapId: string, data?: GisData) {
@@ -28,14 +31,14 @@ export const layersOf = (map: Map) => ({
   },
 })
 
-/** The three parts of the kit, for one map. */
+/** Returns the functions for layers, drawing and markers, for one map. */
 export const mapTool = (map: Map) => ({
   aboutLayer: layersOf(map),
   aboutDraw: aboutDraw(map),
   aboutFeature: aboutFeature(map),
 })
 
-/** Replaces the existing markers. */
+/** Shows markers instead of the markers that the map had before. */
 export function addMark(markers: Markers, list: MapMarker[]) {
   markers.removeAllMarkers()
   markers.addMarkers(list)

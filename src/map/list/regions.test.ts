@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { mapRegions } from './regions'
 
-it('a list of regions that failed is loaded again, but only for the regions that are chosen now', async () => {
+it('a retry loads only the region lists that failed and still belong to the chosen regions', async () => {
   const state = { province: '', city: '', county: '' }
   const below = vi.fn(async (parent: string) => [{ name: `below ${parent}`, value: `${parent}1` }] as const)
   const failNextCall = () => below.mockResolvedValueOnce(undefined as never)
@@ -22,7 +22,7 @@ it('a list of regions that failed is loaded again, but only for the regions that
   expect(below.mock.calls).toEqual([['A']])
   expect(shownLevels()).toEqual(['below 0', 'below A', ''])
 
-  // A region that the user cleared or replaced leaves no failed list below it.
+  // After the user clears or changes a region, a failed list below the old region is no longer shown as failed.
   failNextCall()
   await regions.choose(1, 'B')
   regions.clear()

@@ -1,4 +1,4 @@
-/* Region filters of the lists beside a map. Each level offers the regions inside the one that is chosen above it. */
+/* Region filters of the lists beside a map. Each choice loads the options of the next level. */
 import { reactive } from 'vue'
 import type { MapOption } from '@/core/mapSymbols'
 import type { webRequests } from '../web/requests'
@@ -7,7 +7,7 @@ import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
-/** Loads the regions inside the region `parent`. `undefined`: loading failed. */
+/** Loads the regions directly below `parent`, such as the cities of a province. `undefined`: loading failed. */
 export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
 export const serverRegions =
@@ -19,7 +19,7 @@ export const serverRegions =
     return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }
 
-export function mapRegions(state: Record<string, string>, depth: number, below: LoadRegions) {
+export function mapRegions(state: Record<string, string>, depth: number, loadRegions: LoadRegions) {
   const levels = reactive(
     REGION_FIELDS.slice(0, depth).map((field, i) => ({
       field,
@@ -33,8 +33,8 @@ export function mapRegions(state: Record<string, string>, depth: number, below: 
     const current = levels[level]!
     current.failed = false
     const parent = level ? state[levels[level - 1]!.field]! : '0'
-    const options = parent ? await below(parent) : []
-    // The user has chosen another region above meanwhile: ignore this result.
+    const options = parent ? await loadRegions(parent) : []
+    // Ignore this result if the user has chosen another parent region meanwhile.
     if (level && parent !== state[levels[level - 1]!.field]) return
     if (options) current.options = options
     current.failed = !options && !current.options.length
@@ -45,7 +45,7 @@ export function mapRegions(state: Record<string, string>, depth: number, below: 
 
   return {
     levels,
-    /** Loads the options of all levels, also below regions that are chosen already. */
+    /** Loads the options of each level whose parent region is already chosen. */
     start: () => Promise.all(levels.map((_, level) => fill(level))),
     async choose(level: number, code: string) {
       if (state[levels[level]!.field] === code) return
@@ -58,7 +58,7 @@ export function mapRegions(state: Record<string, string>, depth: number, below: 
       for (const { field } of levels) state[field] = ''
       clearLevels(1)
     },
-    /** Loads each list again that failed. */
+    /** Loads the options again for each level where loading failed. */
     retry: () => Promise.all(levels.map(({ failed }, level) => failed && fill(level))),
   }
 }

@@ -6,10 +6,10 @@ const page = (from: number, count: number, total = 25): RowsPage => ({
   total,
 })
 
-it('pages are appended, a failed page is loaded again, and a short page ends the list', async () => {
+it('after a failed page the list requests the same page again and then continues with the next page', async () => {
   const loadPage = vi.fn()
-  const arrived = vi.fn()
-  const list = mapRows(10, loadPage, arrived)
+  const onRows = vi.fn()
+  const list = mapRows(10, loadPage, onRows)
   loadPage.mockResolvedValueOnce(page(0, 10)).mockResolvedValueOnce(undefined).mockResolvedValueOnce(page(10, 10))
   await list.reload()
   await list.next()
@@ -18,22 +18,22 @@ it('pages are appended, a failed page is loaded again, and a short page ends the
   loadPage.mockResolvedValueOnce(page(20, 5))
   await list.next()
   expect(loadPage.mock.calls.flat()).toEqual([1, 2, 2, 3])
-  expect(arrived.mock.calls.map(([, from]) => from)).toEqual([0, 10, 20])
+  expect(onRows.mock.calls.map(([, from]) => from)).toEqual([0, 10, 20])
   expect([list.state, list.rows.at(-1)]).toEqual(['end', { n: 24 }])
 })
 
-it('the response to an earlier request is ignored', async () => {
-  const answers: ((answer: RowsPage) => void)[] = []
-  const list = mapRows<RowsPage>(10, () => new Promise((done) => answers.push(done)), vi.fn())
+it('when two requests are running, the list ignores the response to the earlier request', async () => {
+  const responses: ((page: RowsPage) => void)[] = []
+  const list = mapRows<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
   const first = list.reload()
   const second = list.reload()
-  answers[1]!(page(50, 3))
-  answers[0]!(page(0, 10))
+  responses[1]!(page(50, 3))
+  responses[0]!(page(0, 10))
   await Promise.all([first, second])
   expect(list.rows).toEqual([{ n: 50 }, { n: 51 }, { n: 52 }])
 })
 
-it('rows stay when only their refresh fails', async () => {
+it('the list keeps its rows when a refresh with the same filters fails', async () => {
   const loadPage = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
   const list = mapRows(10, loadPage, vi.fn())
   await list.reload()
@@ -45,17 +45,17 @@ it('rows stay when only their refresh fails', async () => {
   expect([list.state, list.rows]).toEqual(['failed', []])
 })
 
-it('a refresh loads as many rows as before and shows them all at once', async () => {
+it('a refresh loads as many rows as the list had before and shows them all at once', async () => {
   const loadPage = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
-  const arrived = vi.fn()
-  const list = mapRows(10, loadPage, arrived)
+  const onRows = vi.fn()
+  const list = mapRows(10, loadPage, onRows)
   await list.reload()
   await list.next()
   const refresh = list.reload(true)
   expect(list.rows).toHaveLength(20)
   await refresh
   expect([list.state, list.rows.length]).toEqual(['more', 20])
-  expect(arrived).toHaveBeenLastCalledWith(expect.objectContaining({ rows: list.rows }), 0, true)
+  expect(onRows).toHaveBeenLastCalledWith(expect.objectContaining({ rows: list.rows }), 0, true)
   await list.next()
   expect(loadPage.mock.calls.flat()).toEqual([1, 2, 1, 2, 3])
 })

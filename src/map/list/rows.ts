@@ -1,34 +1,38 @@
-/* Loads the rows beside a map, page by page. Only the response to the latest request counts. */
+/* Loads the rows of a list beside a map, page by page. Only the response to the latest request is used.
+ */
 import { shallowReactive } from 'vue'
 import type { Row } from '@/platform/types'
 
 export interface RowsPage {
   rows: Row[]
   total: number
-  /** Whether this was the last page, even if it is a full one. */
+  /** Whether this is the last page. Without this field, a page with fewer rows than the page size is the last page. */
   isComplete?: boolean
 }
 export interface MapRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
-  /** Loads the list from page 1. `sameQuestion`: loads as many rows as before, and keeps the old ones until then. */
-  reload(sameQuestion?: boolean): Promise<void>
-  /** Loads the next page; after a failure, the failed page again. */
+  /** Loads the list from its first page. `keepRows`: shows the old rows until as many new rows are loaded. */
+  reload(keepRows?: boolean): Promise<void>
+  /** Loads the next page. After a failure, loads the failed page again. */
   next(): Promise<void>
   clear(): void
 }
 
-/** `arrived` gets the new rows, the index of the first one in the list, and whether they are only a refresh. */
+/**
+ * Creates a list. `onRows` is called with the new rows, the index of the first new row in the list, and whether this
+ * was only a refresh of the same list.
+ */
 export function mapRows<A extends RowsPage>(
   size: number,
-  /** `undefined`: refused, or no response. */
+  /** Returns `undefined` if the server refused the request or did not respond. */
   loadPage: (page: number) => Promise<A | undefined>,
-  arrived: (answer: A, from: number, again: boolean) => void,
+  onRows: (result: A, from: number, isRefresh: boolean) => void,
 ): MapRows {
   let requestCount = 0
   let loaded = 0
-  const isLast = (answer: A) => answer.isComplete || answer.rows.length < size
+  const isLast = (result: A) => result.isComplete || result.rows.length < size
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,
@@ -40,30 +44,30 @@ export function mapRows<A extends RowsPage>(
       const from = page === 1 ? 0 : list.rows.length
       const minRows = keepRows ? list.rows.length : 0
       const rows: Row[] = []
-      let answer: A | undefined
+      let result: A | undefined
       do {
-        answer = await loadPage(page).catch(() => undefined)
+        result = await loadPage(page).catch(() => undefined)
         if (ownRequest !== requestCount) return
-        if (!answer) {
+        if (!result) {
           if (page === 1 && !keepRows) list.rows = []
           list.state = 'failed'
           return
         }
-        rows.push(...answer.rows)
+        rows.push(...result.rows)
         page++
-      } while (rows.length < minRows && !isLast(answer))
+      } while (rows.length < minRows && !isLast(result))
       loaded = page - 1
-      list.total = answer.total
+      list.total = result.total
       list.rows = [...list.rows.slice(0, from), ...rows]
-      list.state = isLast(answer) ? 'end' : 'more'
-      arrived({ ...answer, rows }, from, minRows > 0)
+      list.state = isLast(result) ? 'end' : 'more'
+      onRows({ ...result, rows }, from, minRows > 0)
     },
-    reload(sameQuestion?: boolean) {
+    reload(keepRows?: boolean) {
       loaded = 0
-      return list.load(1, sameQuestion)
+      return list.load(1, keepRows)
     },
     next: () => list.load(loaded + 1, loaded === 0),
-    /** A response that arrives later is ignored. */
+    /** Empties the list. Ignores the response to a request that is still running. */
     clear() {
       requestCount++
       loaded = 0

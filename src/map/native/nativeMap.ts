@@ -1,4 +1,4 @@
-/* A map that a page of the app shows directly, not in a frame, with markers, lines and circles. */
+/* A map with markers, lines and circles. The pages of the app show it directly, not in a frame. */
 import Feature from 'ol/Feature.js'
 import Map from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -22,13 +22,13 @@ import { listOfflineSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
 import 'ol/ol.css'
 import './nativeMap.css'
 
-/** Position in degrees, as numbers or as texts, like in records. */
+/** Position in degrees, as numbers or strings, because records contain both. */
 export interface MapPosition {
   longitude: number | string
   latitude: number | string
 }
 export interface MapCentre extends MapPosition {
-  /** Zoom level, counted for tiles of 360 degrees and 256 pixels. Absent: the map keeps its level. */
+  /** Zoom level; at level 0 the world is 256 pixels wide. Missing: the map keeps its level. */
   scale?: number
 }
 export interface Marker extends MapPosition {
@@ -64,12 +64,13 @@ export interface MapContent {
 const degrees = ({ longitude, latitude }: MapPosition) => [Number(longitude), Number(latitude)]
 const resolutionOf = (scale: number) => 360 / 256 / 2 ** scale
 const [MIN_ZOOM, MAX_ZOOM] = [3, 18]
-/** A tap up to this many pixels beside a marker still hits it: a thumb is wider than a marker. */
+/** A tap selects a marker up to this distance in pixels, because a thumb is wider than a marker. */
 const TAP_TOLERANCE = 12
 
 function layer(zIndex: number) {
   const source = new VectorSource()
-  // Drawn once and then moved as an image, which is larger than the map, so that the edges stay filled.
+  // Draw the layer as one image that moves with the map. The image is larger than the map, so that no edge is empty
+  // while the user moves the map.
   return { source, layer: new VectorImageLayer({ source, zIndex, imageRatio: 1.6 }) }
 }
 
@@ -79,7 +80,7 @@ export interface NativeMap {
   dispose(): void
 }
 
-/** `undefined`: the deployment's base maps could not be loaded. */
+/** Creates the map in an element. `undefined`: the list of base maps could not be loaded. */
 export async function nativeMap(
   element: HTMLElement,
   centre: MapCentre,
@@ -106,7 +107,7 @@ export async function nativeMap(
   const watcher = new ResizeObserver(() => map.updateSize())
   watcher.observe(element)
 
-  // ---- base maps: plain and satellite, each with its labels
+  // ---- base maps (vector map or satellite images) with their labels
   let tiles: ReturnType<typeof Vorandel.newVorandelLayer>[] = []
   function showBaseMap(satellite: boolean) {
     const { maplist } = getCatalogue()
@@ -120,7 +121,9 @@ export async function nativeMap(
     tiles.forEach((made) => map.addLayer(made))
     fallBackToStored(showStored, tiles)
   }
-  /** Offline, the stored tiles are shown beneath everything else. */
+  /**
+   * Layers of the tiles that are stored on the phone. They are shown under all other layers when the app is offline.
+   */
   let storedTileLayers: ReturnType<typeof storedLayers> = []
   async function showStored() {
     const sets = await listOfflineSets(files)
@@ -135,12 +138,12 @@ export async function nativeMap(
   }
   showBaseMap(false)
 
-  // ---- markers: equal markers share one style
+  // ---- markers
   const styles: Record<string, Style> = {}
   const styleOf = ({ iconPath, width, height }: Marker) =>
     (styles[`${iconPath} ${width} ${height}`] ??= new Style({
       image: new Icon({ src: iconPath, width, height }),
-      // The selected marker lies above its neighbours.
+      // Draw the selected marker on top of the others. The file name of its icon contains "_1".
       zIndex: iconPath.includes('_1') ? 1 : 0,
     }))
   let shownMarkers: Record<string, { marker: Marker; feature: Feature }> = {}
@@ -184,7 +187,7 @@ export async function nativeMap(
     bubble.setPosition(marker?.callout?.content ? degrees(marker) : undefined)
   }
 
-  // React to the first tap at once, even if a second one follows and zooms the map.
+  // Use `click`, not `singleclick`, which waits for a possible double tap before it reacts.
   map.on('click', ({ pixel }) => {
     const hit = map.forEachFeatureAtPixel(pixel, (feature) => feature.get('marker') as Marker, {
       layerFilter: (l) => l === markers.layer,

@@ -11,7 +11,7 @@ export function storeUser(userInfo: Row | undefined) {
 
 export function useWindowHeight() {
   const height = ref(innerHeight)
-  // A hidden web-view has no height: keep the last one.
+  // The height of a hidden web-view is 0: keep the previous height.
   const measure = () => void (height.value = innerHeight || height.value)
   onMounted(() => addEventListener('resize', measure))
   onUnmounted(() => removeEventListener('resize', measure))

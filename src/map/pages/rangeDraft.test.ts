@@ -9,7 +9,10 @@ const draft = (...names: string[]): RangeDraft | undefined =>
     : undefined
 const names = (of: RangeDraft | undefined) => of?.shapes.map(({ shape }) => (shape as unknown as { id: string }).id)
 
-/** One visit to the page, in which these shapes are drawn. Shapes that are not stored by its end are lost. */
+/**
+ * Opens the page again, like after a restart of the app. `drawn`: shapes that are on the map at the start of this
+ * visit.
+ */
 async function visit(...drawn: string[]) {
   const drafts = rangeDraft(
     'place',
@@ -21,7 +24,7 @@ async function visit(...drawn: string[]) {
 }
 beforeEach(() => kept.clear(''))
 
-test('shapes that the user draws before answering about an earlier draft are stored beside that draft', async () => {
+test('shapes that the user draws before deciding about an earlier draft are stored without overwriting that draft', async () => {
   const first = await visit()
   await first.drafts.answered()
   await first.draw('old')

@@ -9,13 +9,13 @@ export interface RangeDraft {
   online: boolean
   /** Records of the layer when it was loaded; `undefined`: loading failed. */
   records?: LoadedRange[]
-  /** `of`: index of the shape's record in `records`; -1 for a new shape. */
+  /** The drawn shapes. `of` is the index of the shape's record in `records`, or -1 for a new shape. */
   shapes: { of: number; shape: DrawFeature }[]
-  /** Texts that were sent and got no response; they may have arrived. */
+  /** Contents of unconfirmed saves: the server may have stored them, but did not respond. */
   sent: string[]
 }
 
-/** Merges the shapes of two drafts. If the app was closed suddenly, a shape may be in both. */
+/** Merges the shapes of two drafts. A shape that is in both drafts appears once in the result. */
 export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | undefined): RangeDraft | undefined {
   if (!draft || !beside) return draft ?? beside
   const knownShapes = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
@@ -24,8 +24,9 @@ export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | 
 }
 
 /**
- * Writes the draft of one visit to the page. Until the user has answered whether to restore an earlier draft, that one
- * stays untouched, and `fresh`, the shapes drawn since, is stored beside it. `failed` is called when a write fails.
+ * Stores the draft of the range map. An earlier draft is not overwritten before the user has decided whether to restore
+ * it: until then, only the new shapes (`fresh`) are stored, under a second key. After the decision the first key gets
+ * all shapes (`all`). `failed` is called when a write fails.
  */
 export function rangeDraft(
   draftKey: string,
@@ -42,12 +43,12 @@ export function rangeDraft(
     () => (state === 'answered' ? undefined : mergeDrafts(earlier, state === 'dropped' ? undefined : fresh())),
     failed,
   )
-  /** Writes only after the earlier draft was read. */
+  /** Returns the writer for the current key; `undefined` before the earlier draft was read. */
   const writer = () => (state === 'answered' ? mainWriter : state === 'unread' ? undefined : besideWriter)
 
   return {
     async last(): Promise<RangeDraft | undefined> {
-      // Read this only once: later it also holds the shapes of this visit.
+      // Read the second key only once, because later it also contains the shapes of this visit.
       if (state === 'unread') {
         earlier = await kept.get<RangeDraft>(besideKey)
         state = 'asking'
@@ -61,7 +62,7 @@ export function rangeDraft(
     },
     keep: () => writer()?.changed(),
     keepNow: async () => writer()?.now(),
-    /** Discards the shapes of this visit. */
+    /** Discards the shapes of this visit. An earlier draft stays if the user has not decided about it yet. */
     async drop() {
       if (state === 'answered') return void (await mainWriter.drop())
       if (state === 'unread') return

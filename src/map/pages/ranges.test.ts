@@ -37,7 +37,7 @@ it.each([
   })
 })
 
-it('if the phone has several ranges of a point, the range of the opened record is shown', async () => {
+it('if several records on the phone have a range for one hazard point, the range of the opened record is shown', async () => {
   const database = await memoryDatabase()
   const [layer] = rangeLayers
   const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
@@ -57,14 +57,16 @@ it.each([
   ],
   [{ ISUPLOAD: 1, DATASTATUS: 1 }, { DATASTATUS: '2' }],
   [{ ISUPLOAD: '3', DATASTATUS: '2' }, { DATASTATUS: '2' }],
-])('a change gives a row with %o the status %o', (before, after) => expect(statusAfterEdit(before)).toEqual(after))
+])('a row on the phone with the status %o gets the status %o when it is edited', (before, after) =>
+  expect(statusAfterEdit(before)).toEqual(after),
+)
 
 it.each([
   ['', []],
   ['[]', []],
   ['{"a":1}', undefined],
   ['[{"GeoT', undefined],
-])('a stored text is read as a list of shapes, or as undefined: %s', (text, list) =>
+])('a stored text that is no list of shapes gives undefined: %s', (text, list) =>
   expect(readBoundary(text)).toEqual(list),
 )
 
@@ -93,18 +95,18 @@ describe('what a save writes', () => {
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])
 
-  it('new shapes are added to the first record, which keeps its unreadable entries, and other records are not written', () => {
+  it('new shapes are saved in the first record of the layer, and its unreadable entries are kept', () => {
     expect(plan([b, fresh, a])).toEqual([['1', 'fresh', 'a', 'odd']])
   })
-  it('a shape that the user deleted is removed from the second record', () => {
+  it('a shape that the user deleted is also removed from the record that contained it', () => {
     expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
   })
-  it('a layer without a record gets one, even if nothing is drawn', () => {
+  it('saving a layer without a record creates an empty record, even if nothing is drawn', () => {
     expect(plan([], [])).toEqual([[undefined]])
   })
 })
 
-it('own shapes that arrived without a response do not count as shapes of a colleague', () => {
+it('shapes of an own save that got no response are not taken for shapes of a colleague', () => {
   const shape = (Coordinates: string): DrawFeature => ({ GeoType: 'Polygon', Coordinates })
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]

@@ -1,4 +1,4 @@
-/* Reads and writes the drawn ranges of a hazard point, on the server or in the phone's own table. */
+/* Reads and saves the drawn ranges of a hazard point, on the server or in the phone database. */
 import { NewGuid } from '@/core/ids'
 import { hazardMarker } from '@/core/mapSymbols'
 import type { RangeLayer } from '@/core/ranges'
@@ -14,9 +14,9 @@ import { serverUrl } from '../web/settings'
 /** Data that the range map gets from its host page. */
 export interface RangeHandover {
   userInfo: { userID?: string; userId?: string; token?: string; wkt?: string }
-  /** Key of the record that the ranges belong to, in its data source. */
+  /** Key of the record that the ranges belong to, such as a patrol. */
   Code: string
-  /** Data source of that record; text or number. */
+  /** Number of the data source that contains this record. */
   Type: string | number
   rowData: {
     UNIFIEDCODE: string
@@ -29,7 +29,7 @@ export interface RangeHandover {
   loginflag: boolean
 }
 
-/** Fields that name the point and the layer of a range. */
+/** Fields that identify the hazard point and the layer of a range. */
 type RangeSubject = {
   SPATIALNAME: string
   LAYERID: string
@@ -37,7 +37,7 @@ type RangeSubject = {
   SUBTYPE?: string
   BOUNDARY: string
 }
-/** Row of the phone's own table. */
+/** Row of the table in the phone database. */
 interface RangeRow extends RangeRecord, RangeSubject {
   UPDATEUSER?: string
   ISUPLOAD: string
@@ -54,23 +54,27 @@ export interface StoredRange {
 }
 
 export interface RangeStore {
-  /** `undefined`: the stored records are unknown, so none may be overwritten. */
+  /**
+   * Loads the records of a layer. `undefined`: loading failed. The layer must not be saved then, because a save could
+   * overwrite unknown records.
+   */
   load(layer: RangeLayer): Promise<StoredRange[] | undefined>
-  /** Loads the layer again right before a save, without a message to the user. */
+  /** Loads the layer again right before a save. Shows no message if this fails. */
   reload(layer: RangeLayer): Promise<StoredRange[] | undefined>
   /**
-   * Saves one record of a layer, a new one if `record` is missing. `tried`: what an earlier attempt to create the
-   * record sent without a response. Returns the stored record, or the reason why it was not saved; '': no response.
+   * Saves one record of a layer. Creates a new record if `record` is missing; `tried` is then the content of an
+   * earlier, unconfirmed attempt to create it. Returns the stored record, or the reason for the failure as text; '': no
+   * response.
    */
   save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
   /** Message for the user after a save. */
   resultMessage(saved: boolean, isNew: boolean): string
 }
 
-/** Whether ranges of this data source need an approval, together with the record that they belong to. */
+/** Whether the ranges of a record from this data source need an approval, like the record itself. */
 const needsApproval = (Type: RangeHandover['Type']) => ['1', '2', '3', '7'].includes(String(Type))
 
-/** Fields that both stores save. */
+/** Returns the fields that are saved both on the server and on the phone. */
 const rangeSubject = (
   { rowData }: RangeHandover,
   { SPATIALNAME, LAYERID }: RangeLayer,
@@ -104,7 +108,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
     )
   }
   function rangesIn(read: ReadResult<LayerReply> | string): StoredRange[] | undefined {
-    // A refused request returns its whole envelope, which does not show what is stored.
+    // The result of a refused request has a field `Success` and no records: the stored records are unknown.
     if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
       key: String(isForApproval ? row.GUID : row.SPATIALID),
@@ -126,7 +130,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
       if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
-      // The response has no key for the new record: find the record by its text.
+      // The response lacks the key of the new record: load the layer again and find the record by its content.
       return (await this.reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
     },
     resultMessage: (saved) => (saved ? '保存成功！' : '保存失败！'),
@@ -142,16 +146,20 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
   SJLYID: handover.Code,
 })
 
-/** `moved`: the records were copied from the server, which may have several for one layer. */
+/**
+ * Reads and saves ranges in the phone database. `moved`: the records are copies from the server, which may have several
+ * records for one layer.
+ */
 export function localStore(handover: RangeHandover, database: Database, moved = false): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer) {
-    // The phone may have a range of the point and one of a patrol: that of the opened record comes first.
+    // Other records of the same hazard point, such as a patrol, may also have a range: sort the range of the opened
+    // record first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
-    // Only one row per layer is used. A damaged row stays in the table beside its successor.
+    // Unless the records are copies from the server, use only the first readable row. Damaged rows stay in the table.
     return found.ok
       ? (found.rows as RangeRow[])
           .map(toStoredRange)
@@ -175,21 +183,22 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
       }
-      // The hazard point counts as changed too if it was uploaded before.
+      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again.
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
-      // Store the position with the range: the point itself may be missing on the phone when the range is opened again.
+      // Store the position of the hazard point with the range, because the phone may not have the hazard point itself.
       void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...statusAfterEdit(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
         if (!ran.ok) return ''
-        // No row was changed: a download has replaced it meanwhile, so add a new one.
+        // If no row was changed, a download has replaced the row meanwhile: add a new row below.
         if (ran.changes) return toStoredRange({ ...record.row, ...changed })
       }
       const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
-      // The upload looks for this earlier attempt on the server before it creates another record.
+      // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
+      // record.
       if (tried) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: tried })
       return (await db.add(TABLE, newRow)).ok ? toStoredRange(newRow) : ''
     },
@@ -206,7 +215,7 @@ export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, ranges: 
 
 // ---- content of a record
 
-/** Reads the stored list of shapes; `undefined` if the text is no list. */
+/** Parses a stored list of shapes. `undefined`: the text is no list. */
 export function readBoundary(text: unknown): DrawFeature[] | undefined {
   if (!text) return []
   try {
@@ -218,7 +227,7 @@ export function readBoundary(text: unknown): DrawFeature[] | undefined {
 }
 export const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
 
-/** Whether two lists have the same shapes, in any order. */
+/** Whether two lists contain the same shapes, in any order. */
 export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
   const texts = (list: DrawFeature[]) => list.map((one) => JSON.stringify(one)).sort()
   return texts(a).join() === texts(b).join()
@@ -234,7 +243,7 @@ export interface LoadedRange {
 
 const keyOf = ({ stored }: LoadedRange) => stored.key
 
-/** Whether a colleague has changed the layer since it was loaded. `sent`: texts of own saves that may have arrived. */
+/** Whether a colleague has changed the layer since it was loaded. `sent`: contents of own unconfirmed saves. */
 export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
   records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
   storedNow.some(
@@ -242,7 +251,10 @@ export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRa
       !sent.includes(BOUNDARY) && !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
   )
 
-/** Updates the loaded records to what is stored now. Known records stay the same objects: shapes refer to them. */
+/**
+ * Updates the loaded records with the stored records. Changes known records in place, because the drawn shapes refer to
+ * these objects.
+ */
 export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
   storedNow.map((stored) => {
     const knownRecord = records.find((record) => keyOf(record) === stored.key)
@@ -253,7 +265,10 @@ export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[])
     return Object.assign(knownRecord ?? {}, { stored, kept, drawn })
   })
 
-/** For each stored record, the shapes that a colleague has added. `sent`: texts of own saves that may have arrived. */
+/**
+ * Returns the shapes that colleagues have added, as one list for each stored record. `sent`: contents of own
+ * unconfirmed saves.
+ */
 export function shapesOfColleagues(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
   const knownShapes = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
@@ -268,8 +283,8 @@ export interface PlannedWrite {
 }
 
 /**
- * Plans what a save writes. New shapes go to the layer's first record. Every other record is written only if its own
- * shapes changed.
+ * Returns the records to write for a save. The first record also gets the new shapes and is always written. Each other
+ * record is written only if the user changed its shapes.
  */
 export function planSave(
   shapes: DrawFeature[],

@@ -1,4 +1,4 @@
-/* Runs the download of map tiles: progress, stopping, and the message at its end. */
+/* Runs the download of map tiles. Shows its progress, lets the user stop it, and returns the message for the user. */
 import { onMounted, onUnmounted, ref } from 'vue'
 import type { OverlayBridge } from '../overlayPage'
 import { downloadSet, type DownloadProgress, type DownloadJob } from '../tiles/download'
@@ -13,25 +13,25 @@ export interface DownloadResult {
 }
 
 export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'device' | 'files' | 'overlay'>) {
-  /** Set only while a download is running. */
+  /** Progress of the running download; `undefined` if no download is running. */
   const progress = ref<DownloadProgress>()
   let cleanUp: (() => void) | undefined
   const cleanUpOnLeave = () => cleanUp?.()
   onMounted(() => addEventListener('pagehide', cleanUpOnLeave))
   onUnmounted(() => removeEventListener('pagehide', cleanUpOnLeave))
 
-  /** `undefined`: the user stopped the download. */
+  /** Downloads `all` tiles. `undefined`: the user stopped the download. */
   async function run(all: number, settings: DownloadSettings): Promise<DownloadResult | undefined> {
     let stopped = false
     progress.value = { percent: 0, done: 0, all, missing: 0 }
     const allowSleep = device.awake()
-    // The first back press stops the download, the next one leaves the page.
+    // During a download, a back press only stops the download and does not close the page.
     const releaseBack = overlay(() => (stopped = true), false)
     cleanUp = () => {
       allowSleep()
       releaseBack()
     }
-    // Without persistent storage the browser may delete the tiles when the phone runs out of space.
+    // Request persistent storage. Otherwise the browser may delete the tiles when the phone runs out of space.
     void navigator.storage.persist?.()
     try {
       const { missing } = await downloadSet({
@@ -46,7 +46,7 @@ export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'dev
         isComplete: !missing,
       }
     } catch (error) {
-      // An error that the app's own window throws is not an `Error` of this frame.
+      // Don't use `instanceof Error`: an error from the window of the app has another `Error` class than this frame.
       return { text: (error as Partial<Error>).message || String(error), isComplete: false }
     } finally {
       cleanUp()

@@ -1,4 +1,5 @@
-/* Loads, draws and saves the range layers of a hazard point. Unsaved shapes survive a restart of the app. */
+/* Loads, shows and saves the ranges of a hazard point. Unsaved shapes are stored as a draft and survive a restart of
+   the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
@@ -41,13 +42,16 @@ export function useRanges(
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
   let records: LoadedRange[] = []
-  /** Records of the layers that this page read from the server. An empty list: the phone has them as well. */
+  /**
+   * For each layer that was read from the server, the records that are not copied to the phone yet. An empty list: all
+   * records are copied.
+   */
   const serverRecords = new Map<RangeLayer, LoadedRange[]>()
   let sent: string[] = []
   let loadCount = 0
 
   const currentShapes = () => listFeatures(stateOf(editor()))
-  /** After a failed load the stored shapes are unknown: everything that is drawn then counts as unsaved. */
+  /** Whether the drawn shapes differ from the loaded shapes. After a failed load every drawn shape is unsaved. */
   const isUnsaved = () =>
     handover.isEdit &&
     !haveSameShapes(
@@ -95,7 +99,10 @@ export function useRanges(
     return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
   }
 
-  /** Whether the draft was drawn offline on a layer that the phone lacked, and the server's version is loaded now. */
+  /**
+   * Whether the draft contains only new shapes that can be added to the loaded server version. This is the case if the
+   * user drew them offline, when the phone had no records of the layer.
+   */
   function joinsServerLayer(storedDraft: RangeDraft): boolean {
     const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
     return online && !storedDraft.online && storedDraft.records?.length === 0 && state.value === 'ready' && !hasArrived
@@ -112,18 +119,18 @@ export function useRanges(
     }
     editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
     sent = storedDraft.sent
-    // Shapes that were drawn offline are saved on the phone. If only now the app is offline, copy the server's records
-    // there first.
+    // Save shapes that were drawn offline on the phone. If the shapes were drawn online and the app is offline now,
+    // copy the server's records to the phone first.
     if (online && !storedDraft.online) toPhone()
     else if (!online && storedDraft.online && storedDraft.records) await moveToPhone()
     if (storedDraft.records) state.value = 'ready'
   }
 
-  /** While the user is asked about the draft, the layer can't be changed. */
+  /** Whether the user still has to decide about an earlier draft. They can't switch to another layer until then. */
   let isAsking = false
   async function start() {
     const readDraft = () => (handover.isEdit ? draft.last() : undefined)
-    // Select the draft's layer at once: what the user draws from now on belongs to it.
+    // Select the layer of the draft at once, because shapes that the user draws from now on are added to this layer.
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
     if (layer && layer !== current.value) choose(layer)
@@ -134,7 +141,7 @@ export function useRanges(
     if (!storedDraft && handover.isEdit) void draft.answered()
     await load()
     if (!storedDraft) return
-    // The draft was saved after all, and only the response was lost when the app closed.
+    // If the loaded shapes equal the draft, the draft was saved before the app closed: don't offer to restore it.
     const isSaved =
       state.value === 'ready' &&
       haveSameShapes(
@@ -146,7 +153,7 @@ export function useRanges(
     isAsking = false
     if (isRestoreWanted) await restore(storedDraft)
     await draft.answered()
-    // The user discarded the draft: return from its layer to the first one.
+    // After the user discarded the draft, show the first layer again instead of the draft's layer.
     if (!isRestoreWanted && layer !== rangeLayers[0] && !isUnsaved()) await change(rangeLayers[0]!)
   }
 
@@ -183,9 +190,9 @@ export function useRanges(
     state.value = 'loading'
     showPoint()
     if (handover.loginflag && host()?.isOffline() === false) {
-      const isWaiting = await host()!.isPending(layer)
+      const isPending = await host()!.isPending(layer)
       if (ownLoad !== loadCount) return
-      if (isWaiting) {
+      if (isPending) {
         toPhone()
         messages.toast('这是手机上还没有上传的范围')
       } else toServer()
@@ -194,7 +201,7 @@ export function useRanges(
     let found = await store.load(layer)
     if (!found && online && ownLoad === loadCount && (await host()?.continueOffline()) && (await moveToPhone()))
       found = await store.load(layer)
-    // The user has chosen another layer meanwhile: ignore this result.
+    // Ignore this result if the user has chosen another layer meanwhile.
     if (ownLoad !== loadCount) return
     if (!found) {
       state.value = 'failed'
@@ -208,7 +215,7 @@ export function useRanges(
       messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
 
-  /** Updates the phone's copy of the layer. Nothing waits for this. */
+  /** Updates the phone's copy of the layer in the background. */
   function renewCopy(): void {
     const ranges = records.map(({ stored }) => stored)
     if (online && ranges.length) void host()?.updateLocalCopy(toPhoneRows(handover, current.value, ranges))
@@ -218,11 +225,12 @@ export function useRanges(
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
   /**
-   * For a host page that is about to close. `false`: the user stays. Otherwise returns a function that discards the
-   * shapes as they are now, but none that are drawn later.
+   * The host page calls this before it closes, and the user confirms that unsaved shapes will be lost. `false`: the
+   * user wants to stay. Otherwise returns a function that discards the draft, unless the user has changed the shapes
+   * since this call.
    */
   async function confirmLeave() {
-    // A running save continues without the page.
+    // Don't ask during a save, because the save continues after the page was closed.
     const isSaving = state.value === 'saving'
     if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
     const shapesAtCall = currentShapes()
@@ -253,7 +261,10 @@ export function useRanges(
     online = false
     store = localStore(handover, bridge.db, true)
   }
-  /** Copies records of the server to the phone, so that the upload changes them instead of creating new ones. */
+  /**
+   * Copies the server's records to the phone and continues offline. With these copies the later upload changes the
+   * server's records instead of creating new records.
+   */
   async function moveToPhone(): Promise<boolean> {
     const currentLayer = current.value
     if (state.value !== 'loading') serverRecords.set(currentLayer, records)
@@ -267,10 +278,13 @@ export function useRanges(
     toPhone()
     return true
   }
-  /** Adds the shapes to those of the server, when the app is online again and the phone has no record of the layer. */
+  /**
+   * Called when the app is online again and the phone has no records of the layer: loads the server's shapes and adds
+   * them to the drawn shapes.
+   */
   async function joinServer() {
     const serverRanges = await onlineStore(handover, messages).reload(current.value)
-    // An earlier save may have arrived: leave this to the upload, which looks for it.
+    // If the server already has one of our unconfirmed saves, continue offline: the upload handles this case.
     if (!serverRanges || serverRanges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
     toServer()
     show(serverRanges)
@@ -288,8 +302,8 @@ export function useRanges(
   }
 
   /**
-   * Result of a save. `reason`: why it failed, '' without a response. 'later': the user has not decided about a
-   * conflict. 'theirs': they chose the server version.
+   * Result of a save. 'later': a conflict was found and the user has not decided yet. 'theirs': the user chose the
+   * server version. `reason`: why the save failed; '' if the server did not respond.
    */
   type SaveResult = 'saved' | 'later' | 'theirs' | { reason: string }
 
@@ -317,7 +331,8 @@ export function useRanges(
     for (const { record, BOUNDARY } of planSave(shapes, originOf, records)) {
       const tried = sent.at(-1)
       sent.push(BOUNDARY)
-      // Store the draft before sending: whatever closes the app now, the next visit knows what was sent.
+      // Store the draft before sending. If the app is closed now, the next visit still knows that this save is
+      // unconfirmed.
       await keepNow()
       const stored = await store.save(layer, BOUNDARY, record?.stored, tried)
       if (typeof stored === 'string') {
@@ -339,7 +354,7 @@ export function useRanges(
     const isNew = !records.length
     const isOfflineNow = online && host()?.isOffline()
     let result: SaveResult = isOfflineNow && !(await moveToPhone()) ? { reason: '' } : await write()
-    // Only a missing response can mean that the app is offline now.
+    // If the server did not respond, the app may be offline: let the user continue offline and save on the phone.
     if (
       typeof result === 'object' &&
       !result.reason &&
@@ -358,7 +373,9 @@ export function useRanges(
     messages.toast(store.resultMessage(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
-  /** A shape with one or two corners can't be saved. Returns whether the user wants to save without it. */
+  /**
+   * Whether a save may discard the unfinished shape. If the shape has too few corners to be saved, the user decides.
+   */
   async function canDropSketch() {
     if (!isSketchTooShort(stateOf(editor()))) return true
     const text = '有一个图形还没画完，点太少，不会保存。'
@@ -369,7 +386,7 @@ export function useRanges(
     if (state.value !== 'ready' || !(await canDropSketch()) || state.value !== 'ready') return
     state.value = 'saving'
     editor().getFeatrues()
-    // End the drawing tool: a tap on a saved shape then selects it and begins no new shape.
+    // End the drawing tool, so that the next tap selects a shape instead of starting a new shape.
     cancelTool(stateOf(editor()))
     const saving = navigator.locks.request(draftKey, saveAll)
     // The save continues even if the user leaves the page.

@@ -3,21 +3,21 @@ import { topWhileDragging, gesturesOf, stopAfterResize, stopAfterDrag, stopsOf }
 
 const stops = stopsOf(700) // 80, 420, 659
 
-describe('where the sheet stops after a drag', () => {
+describe('position of the bottom sheet after a drag', () => {
   it.each([
-    ['a short drag changes nothing', 420, 30, { top: 420 }],
-    ['a short drag up changes nothing', 659, -40, { top: 659 }],
-    ['far up from the bottom', 659, -240, { top: 80, expanded: true }],
-    ['a little up from the bottom', 659, -41, { top: 420, expanded: true }],
-    ['up from the middle', 420, -41, { top: 80, expanded: true }],
-    ['up from between the stops', 500, -60, { top: 440, expanded: true }],
-    ['far down from the top', 80, 421, { top: 659, expanded: false }],
-    ['a little down from the top', 80, 41, { top: 420, expanded: true }],
-    ['down from the middle', 420, 41, { top: 659, expanded: false }],
+    ['a short drag down does not move the half-open sheet', 420, 30, { top: 420 }],
+    ['a short drag up does not open the closed sheet', 659, -40, { top: 659 }],
+    ['a long drag up opens the closed sheet fully', 659, -240, { top: 80, expanded: true }],
+    ['a medium drag up opens the closed sheet to half its height', 659, -41, { top: 420, expanded: true }],
+    ['a drag up opens the half-open sheet fully', 420, -41, { top: 80, expanded: true }],
+    ['a drag up moves a sheet between two stops by the same distance', 500, -60, { top: 440, expanded: true }],
+    ['a long drag down closes the fully open sheet', 80, 421, { top: 659, expanded: false }],
+    ['a medium drag down moves the fully open sheet to half its height', 80, 41, { top: 420, expanded: true }],
+    ['a drag down closes the half-open sheet', 420, 41, { top: 659, expanded: false }],
   ])('%s', (_, top, moved, rest) => expect(stopAfterDrag(top, moved, stops)).toEqual(rest))
 })
 
-it('the sheet follows the finger only between its highest and its lowest stop', () => {
+it('a drag can move the bottom sheet only between its highest and its lowest position', () => {
   expect([
     topWhileDragging(420, 300, stops),
     topWhileDragging(420, 79, stops),
@@ -25,7 +25,7 @@ it('the sheet follows the finger only between its highest and its lowest stop', 
   ]).toEqual([300, 420, 420])
 })
 
-it('the sheet keeps its stop when the phone is rotated', () => {
+it('a half-open bottom sheet stays half open when the phone is rotated', () => {
   const turned = stopsOf(360)
   expect([80, 420, 659, 500].map((top) => stopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
 })
@@ -38,6 +38,9 @@ it.each([
   [-11, 5, false, true, ['swipe', 'swipeleft']],
   [0, 100, false, true, []],
   [5, -101, false, true, ['swipe', 'swipeup']],
-])('a touch that moved by %i, %i is the right gesture', (x, y, held, moved, wanted) => {
-  expect(gesturesOf(x, y, held, moved)).toEqual(wanted)
-})
+])(
+  'a touch that moved by %i, %i pixels (held: %s, moving: %s) triggers the gestures %j',
+  (x, y, held, moved, wanted) => {
+    expect(gesturesOf(x, y, held, moved)).toEqual(wanted)
+  },
+)

@@ -1,12 +1,15 @@
-/* Computes where the list sheet stops after a drag, and which gestures a touch was. */
+/* Computes where the bottom sheet stops after a drag, and which gestures a touch triggers. */
 
-/** Distances from the top of the window to the sheet's top edge: at full height, half open, and as a handle. */
+/**
+ * Positions of the bottom sheet, as distances from the top of the window to its top edge: fully open (`h1`), half open
+ * (`h2`), and closed to a handle (`h3`).
+ */
 export interface Stops {
   h1: number
   h2: number
   h3: number
 }
-/** Height of the handle that stays visible. */
+/** Height of the closed sheet in pixels. Only its handle is visible then. */
 export const HANDLE_HEIGHT = 41
 
 export const stopsOf = (windowHeight: number, h1 = 80): Stops => ({
@@ -17,13 +20,16 @@ export const stopsOf = (windowHeight: number, h1 = 80): Stops => ({
 
 export interface SheetStop {
   top: number
-  /** Whether the header shows; absent: unchanged. */
+  /** Whether the header is visible. Missing: it stays as it is. */
   expanded?: boolean
 }
 
 const SHORT_DRAG = 40
 
-/** `eventY`: the sheet's top edge when the touch began; `cha`: how far the finger moved, negative upwards. */
+/**
+ * Returns where the sheet stops after a drag. `eventY` is its top edge before the drag, `cha` the distance that the
+ * finger moved (negative: upwards).
+ */
 export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: Stops): SheetStop {
   if (Math.abs(cha) <= SHORT_DRAG) return { top: eventY }
   if (cha < 0) {
@@ -33,11 +39,11 @@ export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: Stops
   return eventY === h1 && cha <= h2 ? { top: h2, expanded: true } : { top: h3, expanded: false }
 }
 
-/** The sheet's top edge during a drag: `asked`, unless that is beyond its highest or lowest stop. */
+/** Returns the sheet's top edge during a drag: `asked`, or the old `top` if `asked` is outside the allowed range. */
 export const topWhileDragging = (top: number, asked: number, { h1, h3 }: Stops) =>
   asked >= h1 && asked <= h3 ? asked : top
 
-/** The sheet's top edge after the window changed its size: the sheet keeps its stop. */
+/** Returns the sheet's top edge after the window changed its size. A half-open sheet, for example, stays half open. */
 export function stopAfterResize(top: number, before: Stops, after: Stops): number {
   const stop = (['h1', 'h2', 'h3'] as const).find((name) => before[name] === top)
   return stop ? after[stop] : Math.min(Math.max(top, after.h1), after.h3)
@@ -45,7 +51,10 @@ export function stopAfterResize(top: number, before: Stops, after: Stops): numbe
 
 export type Gesture = 'tap' | 'longtap' | 'swipe' | 'swipeleft' | 'swiperight' | 'swipeup' | 'swipedown'
 
-/** A tap may move further along the finger's own direction (up and down) than sideways. */
+/**
+ * Returns the gestures of a touch. A finger often slides up or down during a tap, so a tap may move further vertically
+ * than sideways.
+ */
 export function gesturesOf(disX: number, disY: number, held: boolean, moved: boolean): Gesture[] {
   if (Math.abs(disX) <= 10 && Math.abs(disY) <= 100) return held || moved ? [] : ['tap']
   if (Math.abs(disX) > Math.abs(disY)) return ['swipe', disX > 0 ? 'swiperight' : 'swipeleft']

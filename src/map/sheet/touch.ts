@@ -2,13 +2,13 @@
 import type { Directive } from 'vue'
 import { gesturesOf, type Gesture } from './snap'
 
-/** A handler, or an object with a handler and a name. The handler gets this value back. */
+/** A handler, or an object with a handler and a name. The handler receives this same value as its first argument. */
 export type GestureBinding = Handler | { fn: Handler; name: string }
 type Handler = (value: GestureBinding, event: TouchEvent) => void
 
 const LONG_TAP_MS = 1000
 
-/** Whether the touch chooses an entry of an open list; such a touch is no gesture. */
+/** Whether the touch is on an option of an open list. Such a touch triggers no gesture. */
 export const isListOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
 
 function touchGesture(type: Gesture): Directive<HTMLElement, GestureBinding> {

@@ -13,7 +13,7 @@ export interface GridSpec {
 export interface TileNumber {
   z: number
   x: number
-  /** Row, counted from the south or from the north, as the grid's `kind` says. */
+  /** Row of the tile. The `kind` of the grid says whether rows are counted from the south or from the north. */
   y: number
 }
 
@@ -25,7 +25,7 @@ export const PUBLIC_GRID: GridSpec = {
   levels: DEFAULT_LEVELS,
 }
 
-/** Degrees per pixel, by level. */
+/** Returns the degrees per pixel of each zoom level. */
 export const resolutions = (grid: GridSpec): number[] =>
   Array.from({ length: grid.levels }, (_, z) => grid.zerolevelsize / 2 ** z / grid.tilesize)
 
@@ -35,24 +35,27 @@ export function tileAt(grid: GridSpec, z: number, [longitude, latitude]: [number
   return { z, x: Math.floor((longitude + 180) / span), y: Math.floor(degreesFromEdge / span) }
 }
 
-/** At least four digits: "0007", "0999", "1234". */
+/** Returns a number with at least four digits: "0007", "0999", "1234". */
 export const padTileNumber = (n: number) => String(n).padStart(4, '0')
 
 const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? '&' : '?') + query
 
-/** Address template for a data package of the GIS tile server. */
+/** Returns the address template for the tiles of a data package on the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
   return withTileNumbers(withQuery(url, `T=${dataserverkey}`))
 }
-/** Address template for a `url` that names its data package already. */
+/** Returns the address template for a `url` that already contains the name of its data package. */
 export const withTileNumbers = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
-/** Address template of the public tile service. */
+/** Returns the address template for tiles of the public service. */
 export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
   withQuery(url, kind ? `T=${kind}&L={z}&X={x}&Y={y}&tk=${tk}` : 'L={z}&X={x}&Y={y}')
 
-/** Path template of stored tiles: a folder for the level, a folder for the row, and a file "row_column". */
+/**
+ * Returns the path template of stored tiles: a folder for the level, in it a folder for the row, and files named
+ * "row_column".
+ */
 export const storedTilePath = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
 
 export function fillTemplate(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {

@@ -30,7 +30,7 @@ afterEach(() => {
   fetching.mockReset()
 })
 
-it('a download stores base tiles and labels, counts the missing ones, and fetches only those the next time', async () => {
+it('a second download of the same area fetches only the tiles that are missing or empty', async () => {
   fetching.mockImplementation(async (url) =>
     url.includes('TileCol=3')
       ? new Response('{"code":1}', { headers: { 'content-type': 'application/json' } })
@@ -42,7 +42,7 @@ it('a download stores base tiles and labels, counts the missing ones, and fetche
   expect([...new Set(reported.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
   expect([...store.keys()]).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
   expect([...store.keys()]).toContain('_doc/offLineMap/vec/cva/1/0000/0000_0001.png')
-  // This tile is empty: the app was closed while it was being stored.
+  // Make one stored tile empty, like after the app was closed while it stored this tile.
   store.set('_doc/offLineMap/vec/vec/2/0001/0001_0002.png', new Blob())
 
   fetching.mockReset().mockImplementation(async () => image())
@@ -50,7 +50,7 @@ it('a download stores base tiles and labels, counts the missing ones, and fetche
   expect(fetching).toHaveBeenCalledTimes(5)
 })
 
-it('a download ends when the user stops it, and rejects when the phone is full', async () => {
+it('the user can stop a download, and a download to a full phone fails with an error', async () => {
   fetching.mockImplementation(async () => image())
   const stopped = await downloadSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
   expect([stopped.done, store.size]).toEqual([3, 3])

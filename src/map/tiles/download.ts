@@ -1,4 +1,4 @@
-/* Downloads a set of map tiles to the phone, one after the other. Tiles that are stored already are skipped. */
+/* Downloads a set of map tiles to the phone, one after the other. Skips tiles that are already stored. */
 import type { Files } from '@/platform/types'
 import type { Bounds } from './layers'
 import {
@@ -13,20 +13,23 @@ import {
 
 export interface DownloadJob {
   files: Pick<Files, 'list' | 'read' | 'write'>
-  /** Folder of the set. */
+  /** Folder of the map set. */
   root: string
   bounds: Bounds
   firstLevel: number
   lastLevel: number
   server: string
   key: string
-  /** The service's layers for base tiles and for labels. */
+  /** Layers of the public service to download: one for the base tiles and one for the labels. */
   kinds: Record<StoredKind, ServiceLayer>
   isStopped: () => boolean
   onProgress: (progress: DownloadProgress) => void
 }
 export interface DownloadProgress {
-  /** Whole percent; base tiles and labels count half each. It grows only when a level is complete. */
+  /**
+   * Progress as a whole number. It changes only when a zoom level is complete. Base tiles and labels each count for
+   * half.
+   */
   percent: number
   done: number
   all: number
@@ -45,7 +48,10 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
   }
 }
 
-/** Rejects when the phone can't store a tile. A tile that the service does not deliver only counts as missing. */
+/**
+ * Downloads a map set. Rejects when the phone can't store a tile. If the service does not deliver a tile, counts it as
+ * missing and continues.
+ */
 export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
   const { files, bounds, firstLevel, lastLevel } = run
   const progress: DownloadProgress = {
@@ -69,7 +75,7 @@ export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
       const rowFolder = `${run.root}/${kind}/${storedRowFolder(tile)}`
       if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
       const path = `${rowFolder}/${storedFileName(tile)}`
-      // An app that was closed while it stored a tile leaves an empty file.
+      // Download empty files again: such a file remains when the app is closed while it stores a tile.
       if (!storedNames.has(storedFileName(tile)) || !(await files.read(path))?.size) {
         const image = await fetchTile(tileDownloadUrl(run.server, run.kinds[kind], tile, run.key))
         if (image) await files.write(path, image)

@@ -1,4 +1,5 @@
-/* Map layers and plain maps of tiles: from the GIS tile server, the public service or the phone's own store. */
+/* Creates layers and maps of tiles from three sources: the GIS tile server, the public service, and tiles on the phone.
+ */
 import Map from 'ol/Map.js'
 import View from 'ol/View.js'
 import { defaults as defaultInteractions } from 'ol/interaction/defaults.js'
@@ -21,7 +22,7 @@ import {
   type PublicKind,
 } from './address'
 
-/** Reads stored tiles; `undefined` if the store lacks one. */
+/** Reads stored tiles. `read` returns `undefined` if a tile is not stored. */
 export type TileStore = Pick<Files, 'read'>
 /** Edges of a rectangle in degrees. */
 export interface Bounds {
@@ -60,8 +61,8 @@ function loadStored(store: TileStore) {
 }
 
 /**
- * Leaves a gap where the network delivers no tile. Otherwise the map library stretches a coarser tile, loaded earlier,
- * over the gap and hides the finer stored tile beneath.
+ * Shows nothing in place of a tile that fails to load, so that the stored tile in the layer below is visible. By
+ * default the map library would cover the gap with an enlarged tile of a lower zoom level.
  */
 function leaveGapsForStored(layer: Layer): void {
   const source = layer.getSource()!
@@ -72,14 +73,14 @@ function leaveGapsForStored(layer: Layer): void {
     probe.onerror = () => (image.src = EMPTY_IMAGE)
     probe.src = url
   })
-  // A new key makes the library request the failed tiles again.
+  // Set a new key, which makes the library request the failed tiles again.
   source.setTileUrlFunction(source.getTileUrlFunction(), 'stored beneath')
 }
 
 /**
- * When tiles of a base map and its labels fail to load, the phone's stored tiles are shown beneath. `show` shows them
- * and returns whether there are any; if not, each further failure calls it again. Returns a function to call after a
- * download.
+ * Shows the tiles that are stored on the phone, in layers below `layers`, when a tile fails to load. `show` adds these
+ * layers and returns whether the phone has stored tiles. If it has none, the next failed tile calls `show` again.
+ * Returns a function that the page calls after a download, to show the new tiles.
  */
 export function fallBackToStored(show: () => Promise<boolean>, layers: Layer[]): () => void {
   let state: 'whole' | 'failed' | 'asking' | 'done' = 'whole'
@@ -100,7 +101,7 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
   const fromSouth = grid.kind === 'south-west'
   const source = new TileImage({
     projection: 'EPSG:4326',
-    // No fading in: the library would redraw the whole map for a quarter of a second with each new tile.
+    // Don't fade in new tiles. Otherwise the library redraws the whole map for a quarter of a second after each tile.
     transition: 0,
     tileGrid: new TileGrid({
       origin: [-180, fromSouth ? -90 : 90],
@@ -108,7 +109,7 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
       resolutions: resolutions(grid),
       tileSize: grid.tilesize,
     }),
-    // The library counts rows downwards from the origin, even if the origin is in the south.
+    // The library always counts rows downwards, so rows north of a southern origin are negative: convert them.
     tileUrlFunction: ([z, x, y]) => fillTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })
@@ -121,7 +122,10 @@ interface MapSpec {
   levels: number
   bounds: Bounds
   maxResolution: number
-  /** Whether the user may zoom out to the whole world. Otherwise the library blocks level 0 on a tall screen. */
+  /**
+   * Whether the user can zoom out to the whole world. If `false`, the library does not allow zoom level 0 on a tall
+   * screen.
+   */
   wholeWorld: boolean
 }
 
@@ -130,7 +134,7 @@ function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
   return new Map({
     target: element,
     controls: [],
-    // Tiles hold no more detail than this, and each additional pixel costs time in every frame.
+    // Limit the resolution: tiles have no more detail than this, and more pixels make every frame slower.
     pixelRatio: Math.min(devicePixelRatio, 1.5),
     interactions: defaultInteractions({ pinchRotate: false, altShiftDragRotate: false }),
     layers: [layer],
@@ -153,7 +157,7 @@ const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LE
   levels,
 })
 
-/** Layers and maps of the GIS tile server, and of local folders with its layout. */
+/** Creates layers and maps from the GIS tile server, or from local folders with the same structure. */
 export const Vorandel = {
   newTilesUrlLayer: (template: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
     tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
@@ -225,7 +229,9 @@ export const Vorandel = {
 
 const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
 
-/** Layers and maps of the public national tile service, and of offline tiles, which have the same layout. */
+/**
+ * Creates layers and maps from the public national tile service, or from stored tiles, which have the same structure.
+ */
 export const TianDiTu = {
   newLayer: (template: string, name: string, store?: TileStore) =>
     tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { mergedTiles } from './storedTiles'
 
-it('every stored set is searched for a tile before a coarser tile is used', async () => {
+it('an enlarged tile of a lower zoom level is shown only if no stored map set has the requested tile', async () => {
   const exact = new Blob(['exact'])
   const stored = new Map([
     ['a/vec/5/0003/0003_0021.png', new Blob()],
@@ -20,7 +20,7 @@ it('every stored set is searched for a tile before a coarser tile is used', asyn
   vi.stubGlobal('createImageBitmap', cut)
   vi.stubGlobal('document', { createElement: () => canvas })
   expect(await tiles.read('6/0007/0042')).toBe('part')
-  // The requested tile is the lower left quarter of the coarser one.
+  // The requested tile is the lower left quarter of the tile one zoom level lower.
   expect(cut).toHaveBeenCalledWith(exact, 0, 128, 128, 128)
   expect(await tiles.read('2/0001/0001')).toBeUndefined()
 })

@@ -1,13 +1,17 @@
-/* Combines the stored map sets into one map. A missing tile comes from another set, or from a coarser level. */
+/* Combines the stored map sets into one map. If a set lacks a tile, uses another set, or an enlarged tile of a lower
+   zoom level. */
 import type { Files } from '@/platform/types'
 import { padTileNumber } from './address'
 import { TianDiTu, type TileStore } from './layers'
 
 const EDGE = 256
-/** A tile that is stretched over more levels is only a blur of one colour. */
+/** Highest number of zoom levels by which a tile is enlarged. Beyond that, it would be only a blur. */
 const MOST_LEVELS_UP = 6
 
-/** Cuts out the part of a coarser tile that a finer one would show. `up`: by how many levels the tile is coarser. */
+/**
+ * Cuts the area of the tile (`x`, `y`) out of a tile of a lower zoom level, and enlarges it. `up` is the difference
+ * between the two levels.
+ */
 async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blob | undefined> {
   const size = EDGE / 2 ** up
   const offset = (n: number) => (n % 2 ** up) * size
@@ -18,7 +22,9 @@ async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blo
   return new Promise((done) => canvas.toBlob((made) => done(made ?? undefined)))
 }
 
-/** `roots`: folders of the sets for one kind of tile, the preferred set first. */
+/**
+ * Creates a store that reads tiles from several map sets. `roots`: folders of the sets, with the preferred set first.
+ */
 export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): TileStore => ({
   async read(path) {
     const [z, y, x] = path.match(/\d+/g)!.map(Number) as [number, number, number]
@@ -33,7 +39,7 @@ export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): TileSt
   },
 })
 
-/** Layers of base tiles and labels, beneath all other layers. */
+/** Creates the layers for stored base tiles and their labels. Their z-index places them below all other layers. */
 export const storedLayers = (files: Pick<Files, 'read'>, sets: string[]) =>
   (['vec', 'cva'] as const).map((kind, i) => {
     const store = mergedTiles(

@@ -10,7 +10,7 @@ import {
   tilesIn,
 } from './tileRange'
 
-it('the tiles of the whole world are listed from north to south, and counted', () => {
+it('the number of listed tiles equals the number that is shown before a download', () => {
   expect([...tilesIn(WORLD, 1, 1)].map((t) => `${storedRowFolder(t)}/${storedFileName(t)}`)).toEqual([
     '1/0000/0000_0000.png',
     '1/0000/0000_0001.png',
@@ -19,12 +19,12 @@ it('the tiles of the whole world are listed from north to south, and counted', (
   expect([...tilesIn(WORLD, 1, 4)]).toHaveLength(countTiles(WORLD, 1, 4))
 })
 
-it('an edge on a grid line belongs to the tile west or north of it', () => {
+it('a position on the line between two tiles belongs to the western or northern tile', () => {
   expect([getColFromLongitude(0, 2), getColFromLongitude(180, 3), getColFromLongitude(-180, 3)]).toEqual([1, 7, 0])
   expect([getRowFromLatitude(-90, 3), getRowFromLatitude(90, 3)]).toEqual([3, 0])
 })
 
-it('tile numbers have at least four digits in file names, and no padding in requests', () => {
+it('tile numbers are padded to four digits in file names, but not in requests', () => {
   expect(storedFileName({ z: 12, row: 1000, column: 999 })).toBe('1000_0999.png')
   expect(tileDownloadUrl('https://t', 'cva', { z: 3, row: 1, column: 6 }, 'key')).toBe(
     'https://t/cva_c/wmts?service=WMTS&request=GetTile&version=1.0.0&LAYER=cva&tileMatrixSet=c&style=default&format=tiles&TileMatrix=3&TileRow=1&TileCol=6&tk=key',

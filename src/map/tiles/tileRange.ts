@@ -1,4 +1,4 @@
-/* Lists the tiles that a rectangle needs, in the order of their download. Uses no map library. */
+/* Lists the tiles that cover a rectangle, in the order of their download. Uses no map library. */
 import { padTileNumber } from './address'
 import type { Bounds } from './layers'
 
@@ -8,7 +8,7 @@ export interface TilePosition {
   column: number
 }
 
-// An edge on a grid line belongs to the tile west or north of it.
+// A position on the line between two tiles belongs to the western or northern tile.
 const EAST = 179.99999999
 const NORTH = 89.99999999
 const spanOf = (z: number) => 180 / 2 ** (z - 1)
@@ -22,7 +22,7 @@ const rangeOf = ({ north, south, west, east }: Bounds, z: number) => ({
   columns: [getColFromLongitude(west, z), getColFromLongitude(east, z)] as const,
 })
 
-/** Yields level after level, each from north to south and from west to east. */
+/** Yields the tiles level by level, in each level from north to south and from west to east. */
 export function* tilesIn(bounds: Bounds, first: number, last: number): Generator<TilePosition> {
   for (let z = first; z <= last; z++) {
     const { rows, columns } = rangeOf(bounds, z)
@@ -40,7 +40,7 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
   return count
 }
 
-/** Folder of a tile's row; `storedFileName` is the file in it. */
+/** Returns the folder for a row of tiles. `storedFileName` returns the name of the tile's file in this folder. */
 export const storedRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
 export const storedFileName = ({ row, column }: TilePosition) => `${padTileNumber(row)}_${padTileNumber(column)}.png`
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { parseToWheels, displayText, wheelNames, formatWheels } from './dates'
 
-it('a date is written in its format, whatever the order of the wheels', () => {
+it('a date has the given format even if the picker wheels have another order', () => {
   expect(wheelNames('yyyy-mm-dd')).toEqual(['year', 'month', 'day'])
   expect(wheelNames('HHii')).toEqual(['hour', 'minute'])
   expect(formatWheels('yyyy-mm-dd', 'ddmmyy', ['09', '03', '2021'])).toBe('2021-03-09')
@@ -10,7 +10,7 @@ it('a date is written in its format, whatever the order of the wheels', () => {
   expect(parseToWheels('yyyy-mm-dd', 'yymmdd', '')).toBeUndefined()
 })
 
-it('a time is shown without its "T", and a range of dates with " ~ "', () => {
+it('a date with a time is displayed without its "T", and a range of dates with " ~ " between them', () => {
   expect(displayText('2020-05-01T08:30:00', false)).toBe('2020-05-01 08:30:00')
   expect(displayText(['2021-03-01', '2021-03-09'], true)).toBe('2021-03-01 ~ 2021-03-09')
   expect(displayText('2021-03-01', true)).toBe('')

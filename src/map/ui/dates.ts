@@ -1,20 +1,25 @@
-/* Converts between the values of a picker's wheels and written dates and times. */
+/* Converts between dates or times as text and the values of picker wheels. */
 
 type Letter = 'y' | 'm' | 'd' | 'H' | 'i' | 's'
 const WHEELS: Record<Letter, string> = { y: 'year', m: 'month', d: 'day', H: 'hour', i: 'minute', s: 'second' }
 const isLetter = (letter: string): letter is Letter => letter in WHEELS
 
-/** Names of the wheels for an order: "yymmdd" gives year, month, day. */
+/** Returns the names of the picker wheels in the given order: "yymmdd" gives year, month, day. */
 export const wheelNames = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
 
-/** Writes the values of the wheels as text. `order`: the order of the wheels; `format`: the form of the text. */
+/**
+ * Returns the values of the picker wheels as text, such as "2021-03-09" for the format "yyyy-mm-dd". `order` is the
+ * order of the wheels.
+ */
 export function formatWheels(format: string, order: string, values: string[]): string {
   const wheels = wheelNames(order)
   const value = (letter: Letter) => values[wheels.indexOf(WHEELS[letter])] ?? ''
   return format.replace(/yyyy|mm|dd|HH|ii|ss/g, (part) => value(part[0] as Letter))
 }
 
-/** Reads a text back into values of the wheels; `undefined` if the text does not fit the format. */
+/**
+ * Returns the values of the picker wheels for a date or time as text. `undefined`: the text lacks a part of the format.
+ */
 export function parseToWheels(format: string, order: string, text: string): string[] | undefined {
   const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []
   const numbers = text.match(/\d+/g) ?? []

@@ -1,4 +1,4 @@
-/* Loads the layer catalogue: the base maps and overlays that a deployment offers. */
+/* Loads the layer catalogue, which lists the base maps and overlays of a deployment. */
 import { http } from '@/platform/http'
 import { NewGuid } from '@/core/ids'
 import { mapSettings, pageAddress } from '../web/settings'
@@ -15,7 +15,7 @@ export interface BaseMap {
   imgpath: string
   map: LayerRecord
   note: LayerRecord
-  /** Whether this base map is shown. */
+  /** Whether the map shows this base map. */
   layerShadow?: boolean
 }
 export interface GisNode extends Partial<Omit<LayerRecord, 'layerName'>> {
@@ -28,7 +28,7 @@ export interface GisNode extends Partial<Omit<LayerRecord, 'layerName'>> {
   checked?: boolean
 }
 export interface Catalogue {
-  /** Base maps in the catalogue's order; the app starts with the first one. */
+  /** Base maps. A new map shows the first base map of this list. */
   maplist: BaseMap[]
   gisLayer: GisNode[]
 }
@@ -36,7 +36,7 @@ export interface Catalogue {
 const withKeys = (nodes: GisNode[]): GisNode[] =>
   nodes.map((node) => ({ ...node, nodeKey: NewGuid(), progress: 70, children: withKeys(node.children) }))
 
-/** Each key of the catalogue is a base map, except `gisLayer`, the tree of overlays. */
+/** Parses the file of the catalogue. Its key `gisLayer` holds the tree of overlays; every other key is a base map. */
 export function readCatalogue(text: string): Catalogue {
   const { gisLayer, ...baseMaps } = JSON.parse(
     text.replaceAll('{tileServer}', mapSettings.tileServer).replaceAll('{tileServer2}', mapSettings.tileServer2),
@@ -47,7 +47,9 @@ export function readCatalogue(text: string): Catalogue {
 
 let catalogue: Catalogue | undefined
 
-/** Call this before a map page is built: the map then requests its first tiles at once. false: no map is possible. */
+/**
+ * Loads the catalogue. Call this before a map is created. Returns false if loading failed; no map can be shown then.
+ */
 export async function loadCatalogue(): Promise<boolean> {
   if (catalogue) return true
   const reply = await http.request({ url: pageAddress('../../js/directive/mapdirective/layers.json'), method: 'GET' })

@@ -1,4 +1,4 @@
-/* A plain map of stored tiles, shown instead of the editor's map. */
+/* Creates a simple map of stored tiles, without the editor. */
 import { addControls } from '../kit/controls'
 import { TianDiTu, WORLD, type TileStore } from '../tiles/layers'
 import { OFFLINE_MAPS_FOLDER } from './offlineSets'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { tileAt, PUBLIC_GRID } from '../tiles/address'
 import { middleOfSet } from './offlineSets'
 
-/** The file store of a phone that has these tiles. A path that ends in "/" is an empty folder. */
+/** Imitates the file store of a phone that contains these tiles. A path that ends with "/" is an empty folder. */
 const filesWith = (...paths: string[]) => ({
   list: async (folder: string) => {
     const below = paths.filter((path) => `_doc/offLineMap/${path}`.startsWith(`${folder}/`))
@@ -13,22 +13,18 @@ const filesWith = (...paths: string[]) => ({
 
 test.each([
   [
-    'a complete set',
+    'a complete map set',
     ['a/vec/9/0083/0083_0403.png', 'a/vec/10/0167/0167_0806.png', 'a/vec/10/0167/0167_0807.png'],
     10,
     807,
   ],
-  ['a set with one level', ['a/vec/12/0671/0671_3227.png'], 12, 3227],
-  [
-    'a set whose finest level is empty, because the phone was full',
-    ['a/vec/9/0083/0083_0403.png', 'a/vec/10/0167/'],
-    9,
-    403,
-  ],
-])('the middle of %s is found', async (_, tiles, level, x) => {
+  ['a map set with one zoom level', ['a/vec/12/0671/0671_3227.png'], 12, 3227],
+  ['a map set whose highest zoom level has no tiles', ['a/vec/9/0083/0083_0403.png', 'a/vec/10/0167/'], 9, 403],
+])('the middle of the covered area is found for %s', async (_, tiles, level, x) => {
   const found = (await middleOfSet(filesWith(...tiles), 'a'))!
   expect(found.level).toBe(level)
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })
 })
 
-test('an empty map set has no middle', async () => expect(await middleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())
+test('a map set without tiles gives no middle', async () =>
+  expect(await middleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())

@@ -1,14 +1,17 @@
-/* Offline map sets on the phone; each set is a folder of map tiles. */
+/* Lists and deletes the offline map sets on the phone. Each map set is a folder with map tiles. */
 import type { Files } from '@/platform/types'
 
 export const OFFLINE_MAPS_FOLDER = '_doc/offLineMap'
 export const listOfflineSets = (files: Files): Promise<string[]> => files.list(OFFLINE_MAPS_FOLDER)
 
-/** Returns true also if the set had been deleted before. */
+/** Deletes a map set. Also returns true if the map set did not exist. */
 export const deleteOfflineSet = async (files: Files, name: string): Promise<boolean> =>
   (await files.remove(`${OFFLINE_MAPS_FOLDER}/${name}`)) || !(await listOfflineSets(files)).includes(name)
 
-/** Finds a tile near the middle of a map set: only the names of its files show which area a set covers. */
+/**
+ * Returns the position of a tile near the middle of a map set. Reads it from the file names, because nothing else says
+ * which area the set covers.
+ */
 export async function middleOfSet(files: Pick<Files, 'list'>, name: string) {
   const root = `${OFFLINE_MAPS_FOLDER}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)

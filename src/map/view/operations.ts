@@ -1,4 +1,4 @@
-/* Operations that pages call on the map component: areas, markers, the pulse, positions. */
+/* Operations that pages call on the map component, for markers, areas, positions and the view. */
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -32,14 +32,20 @@ const areaStyle = (fill: string, stroke: string) =>
     image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
   })
 
-/** Reads four numbers joined by commas. `undefined` for a user without an area, who has "null" or zeros there. */
+/**
+ * Parses an extent of four numbers joined by commas. `undefined`: the user has no area, so the text contains "null" or
+ * zeros.
+ */
 export function readExtent(text: string | undefined): Extent | undefined {
   if (!text || text.includes('null') || text === '0,0,0,0') return undefined
   const extent = text.split(',').map(Number)
   return extent.length === 4 && extent.every(Number.isFinite) ? extent : undefined
 }
 
-/** Converts "1143005" (degrees, minutes, seconds) to degrees. `digits`: how many digits the degrees have. */
+/**
+ * Returns a function that converts "1143005" (degrees, minutes, seconds) to degrees. `digits` is the number of digits
+ * for the degrees.
+ */
 const degreeConvert = (digits: number) => (text: string) => {
   const parts = [text.slice(0, digits), text.slice(digits, digits + 2), text.slice(digits + 2)]
   const [d, m, s] = parts.map((part) => Math.abs(Number(part))) as [number, number, number]
@@ -70,7 +76,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const locationLayer = new Overlay({ element: pulse, positioning: 'center-center', stopEvent: false })
   map.addOverlay(locationLayer)
 
-  /** Adds the location icon: a feature that has no geometry until there is a position to show. */
+  /** Adds the location icon. It is invisible until `setIconLocation` sets its position. */
   function addDingWeiIcon() {
     const feature = new Feature()
     const image = new Icon({ src: pageAddress('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
@@ -81,7 +87,10 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const locationIcon = addDingWeiIcon()
   const setIconLocation = (at: Position) => locationIcon.feature.setGeometry(new Point(toNumbers(at)))
   const hideLocation = () => locationIcon.feature.setGeometry(undefined)
-  /** Counts location requests and positions that the user chose. Only the response to the latest one counts. */
+  /**
+   * Number of the latest location request. Choosing a position also increases it, so that the phone's position does not
+   * replace the chosen position later.
+   */
   let locationRequest = 0
 
   const moveTo = (at: Position) => view.animate({ center: toNumbers(at), zoom: 8, duration: 1000 })
@@ -99,7 +108,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   }
 
   return {
-    /** Outlines an area. An area that can't be read is skipped. */
+    /** Draws the outline of an area and moves the map to `extent`. Ignores an area that can't be read. */
     addRegion(wkt?: string, extent?: string) {
       if (wkt) {
         try {
@@ -121,7 +130,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       tagLayers = []
       highlightLayers = []
     },
-    /** Removes only the markers that `addMark` added. */
+    /** Removes the markers that `addMark` added, and nothing else. */
     removeMarkers: () => markers.removeAllMarkers(iconSource),
     addMark: (list: MapMarker[]) => void (iconSource = markers.addMarkers(list, iconSource)),
 
@@ -132,24 +141,30 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     removeMarkWave,
 
     flyTo(at: Position) {
-      // The user chose a position: ignore the phone's own position if it arrives later.
+      // The user chose a position: ignore the phone's position if it arrives later.
       locationRequest++
       moveTo(at)
     },
     moveTo,
     centerTo: (at: Position) => view.setCenter(toNumbers(at)),
-    /** Returns a function that later centres the map on a position, unless the user has moved the map by then. */
+    /**
+     * Returns a function that centres the map on a position, but does nothing if the user has moved the map since this
+     * call.
+     */
     centerLater() {
       const currentView = () => String([view.getCenter(), view.getZoom()])
       let viewBefore = currentView()
-      // An animation that began before this call is not a move by the user: compare with the view at its end.
+      // A running animation is no move by the user: compare with the view at the end of the animation.
       if (view.getAnimating()) {
         viewBefore = ''
         map.once('moveend', () => (viewBefore = currentView()))
       }
       return (at: Position) => void (['', currentView()].includes(viewBefore) && view.setCenter(toNumbers(at)))
     },
-    /** Centres a marker that is covered by a sheet. `top`: the upper edge of that sheet in the window. */
+    /**
+     * Centres the map on a marker if the bottom sheet covers this marker. `top` is the upper edge of the sheet in the
+     * window.
+     */
     keepAbove(at: Position, top: number) {
       locationRequest++
       const [, y = 0] = map.getPixelFromCoordinate(toNumbers(at))
@@ -162,13 +177,13 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       hideLocation()
     },
     toSetZoom: (zoom: number) => view.setZoom(zoom),
-    /** The "+" button; despite its name this zooms in. */
+    /** Zooms in, despite its name. The button "+" calls this function. */
     zoomOut: () => zoomBy(1),
     zoomIn: () => zoomBy(-1),
 
     async toLocation(callback?: (at: LonLat, fix: PositionFix) => void) {
       const ownRequest = ++locationRequest
-      // No address is requested: that may take a minute on a slow connection, and no caller needs it.
+      // Request the position without its address, which no page needs and which may take a minute on a slow connection.
       const fix = await device.locate({ datum: 'wgs84' })
       if (ownRequest !== locationRequest) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
@@ -194,7 +209,10 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     },
     removeLayer: (layer: BaseLayer) => void map.removeLayer(layer),
 
-    /** Marks an area by its corners, or a point. A tap on it calls `backFun` of its `values`, like a tap on a marker. */
+    /**
+     * Marks a point, or an area with these corners. A tap on the mark calls `backFun` in `values`, like a tap on a
+     * marker.
+     */
     addTagging(type: string, coordinates: Coordinate | Coordinate[], values?: MapMarker['values']) {
       const geometry = geometryOf(type, coordinates)
       if (!geometry) return

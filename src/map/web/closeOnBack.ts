@@ -1,10 +1,13 @@
-/* Lets the back key close what is open over a web page (a sheet, a dialog) before it closes the page itself. */
+/* Makes the back key close an open sheet or dialog of a web page first, before it closes the page. */
 import { onUnmounted, watch } from 'vue'
 import type { BridgeFrame } from '@/platform/types'
 
 const ownBridge = () => (window.frameElement as BridgeFrame | null)?.bridge
 
-/** Call this when the content under a finger changes: the app then ignores the second tap of a double tap. */
+/**
+ * Makes the app ignore the second tap of a double tap. Call this when a tap changes the content under the user's
+ * finger.
+ */
 export const ignoreSecondTap = () => ownBridge()?.overlay(() => undefined)()
 
 export function closeOnBack(isOpen: () => boolean, close: () => void): void {

@@ -3,7 +3,10 @@ import { gcjOffset } from '@/platform/datum'
 
 export type LonLat = [longitude: number, latitude: number]
 
-/** Texts that the web pages share: `MD5Token`, `userInfo`, cluster caches. The app has its own `storage`. */
+/**
+ * Reads a text from the storage that the web pages share, such as `MD5Token` or `userInfo`. The app itself uses
+ * `storage`.
+ */
 export const getStorage = (key: string): string | undefined => localStorage.getItem(key) ?? undefined
 export const setStorage = (key: string, value: unknown) => localStorage.setItem(key, String(value))
 
@@ -27,7 +30,7 @@ export function baiduDecrypt(longitude: number, latitude: number): LonLat {
   return [z * Math.cos(theta), z * Math.sin(theta)]
 }
 
-/** Local time such as "2024-03-02 09:05:07". */
+/** Returns the local time as text, such as "2024-03-02 09:05:07". */
 export function getLocaleDatetime(time = new Date()): string {
   const two = (n: number) => String(n).padStart(2, '0')
   const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
@@ -38,7 +41,7 @@ export const isObj = (value: unknown): value is Record<string, unknown> =>
   Object.prototype.toString.call(value) === '[object Object]'
 export const isObjectEmpty = (record: object) => Object.keys(record).length === 0
 export const copyObj = (value: unknown): Record<string, unknown> => ({ ...(value as object) })
-/** Returns "&a=1&b=2". Values are not encoded: callers do that. */
+/** Returns the fields as "&a=1&b=2". Does not encode the values: callers must do this. */
 export const objTostr = (record: Record<string, unknown>) =>
   Object.entries(record)
     .map(([key, value]) => `&${key}=${value}`)

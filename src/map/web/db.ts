@@ -11,7 +11,7 @@ export interface PageOfRows {
   count: number
 }
 
-/** All columns are text columns. */
+/** Converts a value to text, because all columns are text columns. */
 const asText = (value: unknown) => (value === undefined || value === null ? null : String(value))
 
 export function $db(database: Database) {
@@ -21,7 +21,10 @@ export function $db(database: Database) {
   return {
     queryAll: run,
 
-    /** Returns one page of records, in descending order of `sort`. `where` begins with "AND". false: it failed. */
+    /**
+     * Returns one page of records, in descending order of `sort`; false if the query failed. `where` must begin with
+     * "AND".
+     */
     async queryPaging(
       table: string,
       where = '',
@@ -48,7 +51,10 @@ export function $db(database: Database) {
       )
     },
 
-    /** Writes only the fields that the record has; an `undefined` field becomes NULL. */
+    /**
+     * Updates the row with the same `key`. Columns that `record` lacks stay unchanged; a field that is `undefined`
+     * becomes NULL.
+     */
     update(table: string, record: Row, key: string): Promise<SqlResult> {
       const columns = Object.keys(record).filter((column) => column !== key)
       return run(`UPDATE ${table} SET ${columns.map((column) => `${column}=?`).join(',')} WHERE ${key}=?`, [

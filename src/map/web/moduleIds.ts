@@ -1,6 +1,6 @@
 /*
- * Module ids under which the media server stores the files of each kind of record. Some kinds share an id.
- * No page of this app uses them, but tools and pages outside this repository may.
+ * The media server stores the attached files of each type of record under a module id. Some types share an id. No page
+ * of this app uses these ids, but tools and pages outside this repository may.
  */
 export const moduleIds = {
   /** hazard survey */

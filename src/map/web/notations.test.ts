@@ -15,7 +15,9 @@ describe('zbTransform', () => {
     [1234, 'D.DD', undefined],
     ['', 'D.DD', ''],
     [30.5, 'D.DD', 30.5],
-  ])('%s converted to %s is %s', (value, target, wanted) => expect(zbTransform(value, target)).toBe(wanted))
+  ])('the angle "%s" in the notation %s is %s', (value, target, wanted) =>
+    expect(zbTransform(value, target)).toBe(wanted),
+  )
 })
 
 describe('validReg', () => {
@@ -27,7 +29,7 @@ describe('validReg', () => {
     ['allPhone', ['027-87654321', '87654321-123', '+86-027-87654321', '14712345678'], ['027', '8765']],
     ['jd', ['114.3', '1143045.25', '114°30′45.25″', -200, ''], [181.5, '181°00′00″', 1234, 'abc']],
     ['wd', ['30.5', '303045', '30°30′45″'], [90.5, '1003045', '100', '100°30′45″']],
-  ])('the rule %s accepts only valid values', (rule, good, bad) => {
+  ])('the validation rule %s accepts all valid examples and rejects all invalid examples', (rule, good, bad) => {
     expect(good.filter((value) => !validReg[rule].regFn(value))).toEqual([])
     expect(bad.filter((value) => validReg[rule].regFn(value))).toEqual([])
   })

@@ -1,4 +1,4 @@
-/* Converts angles between three notations, and checks typed values. No page of this app uses this module. */
+/* Converts angles between three notations, and validates typed values. No page of this app uses this module. */
 import type { Directive } from 'vue'
 
 export type Notation = 'D.DD' | 'DMS.S' | 'D°M′S.S″'
@@ -15,7 +15,7 @@ function notationOf(value: unknown): Notation | undefined {
   return digits <= 3 ? 'D.DD' : digits >= 5 && digits <= 7 ? 'DMS.S' : undefined
 }
 
-/** Splits a packed value (DDDMMSS.S) into degrees, minutes and seconds. The sign is dropped. */
+/** Splits an angle such as 1143005.25 (DDDMMSS.SS) into degrees, minutes and seconds. Ignores the sign. */
 function unpack(value: unknown): [degrees: number, minutes: number, seconds: number] {
   const [whole = '', decimals = ''] = String(Math.abs(Number(value))).split('.')
   return [Number(whole.slice(0, -4)), Number(whole.slice(-4, -2)), Number(`${whole.slice(-2)}.${decimals}`)]
@@ -23,7 +23,10 @@ function unpack(value: unknown): [degrees: number, minutes: number, seconds: num
 
 const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
 
-/** Converts an angle to the notation `target`, as text. `undefined`: the value has none of the three notations. */
+/**
+ * Converts an angle to the notation `target` and returns it as text. `undefined`: the value has none of the three
+ * notations.
+ */
 export function zbTransform(value: unknown, target?: Notation): unknown {
   if (!value) return ''
   if (!target) return value
@@ -48,10 +51,13 @@ export function zbTransform(value: unknown, target?: Notation): unknown {
   }
   return SYMBOLIC_OPEN.exec(String(value))?.slice(1).join('') ?? value
 }
-/** Name of `zbTransform` as a template filter. */
+/** Second name of `zbTransform`, for templates. */
 export const transToSymCoord = zbTransform
 
-/** Checks for an angle of at most `limit` degrees, in any notation. `digits`: maximum digits of its degrees. */
+/**
+ * Returns a function that checks whether a value is an angle of at most `limit` degrees, in any notation. `digits` is
+ * the maximum number of digits for the degrees.
+ */
 function isAngleUpTo(limit: number, digits: number) {
   return (value: unknown) => {
     if (!isNumber(value)) {
@@ -93,7 +99,10 @@ const FIELD_RULES: Record<string, Validator> = {
   email: validReg.email,
 }
 
-/** `v-valid:number` and `v-valid:email`, for an element around an input, check the input when it loses the focus. */
+/**
+ * Creates the directive `v-valid:number` or `v-valid:email` for an element that contains an input. The input is checked
+ * when it loses the focus.
+ */
 export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
   mounted(element, { arg = '' }) {
     const rule = FIELD_RULES[arg]

@@ -1,10 +1,10 @@
-/* Requests to the server of the web pages. */
+/* Sends requests of the web pages to their server. */
 import { convertTimes } from '@/core/serverTimes'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import { getStorage, isObj } from './common'
 
-/** Returns the payload of a successful envelope, and any other reply unchanged. */
+/** Returns the field `Result` of a successful response, and any other response unchanged. */
 export const cfGetApiData = (reply: unknown): unknown => (isObj(reply) && reply.Success === true ? reply.Result : reply)
 
 function decoded(value: unknown): unknown {
@@ -29,12 +29,12 @@ function formText(body: Record<string, unknown>): string {
 const succeeded = (reply: Reply | undefined): reply is Reply =>
   reply !== undefined && reply.statusCode >= 200 && reply.statusCode < 300
 
-/** Read anew for each request: the previous page may have stored another token. */
+/** Reads the token again for each request, because another page may have stored a new token. */
 const token = () => getStorage('MD5Token') ?? ''
 
 export type ReadResult<T> = { ok: true; result: T | undefined } | { ok: false }
 
-/** Result of a successful save whose reply has no payload. */
+/** Result of a successful save if the response contains no result. */
 export const EMPTY_SUCCESS = { type: 1 }
 
 export function webRequests(messages: Messages) {
@@ -43,7 +43,7 @@ export function webRequests(messages: Messages) {
   const getJSON = (url: string, authorization = token()) =>
     http.request({ url, method: 'GET', header: { Authorization: authorization } })
 
-  /** One try of a read. Returns an error text on failure, and shows no message. */
+  /** Tries once to read data. Shows no message; after a failure, returns the text of the error. */
   async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
     const reply = await getJSON(address)
     if (!succeeded(reply)) return `无法访问 ${field}_url`
@@ -53,8 +53,8 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * Reads data. After two failed tries the user gets a message that names the data by `field`. An empty result has
-   * `ok: true` and no `result`; only a failure has `ok: false`.
+   * Reads data, with a second try after a failure. If both tries fail, shows the user a message that contains `field`,
+   * the name of the data. An empty result is no failure: it has `ok: true` and no `result`.
    */
   async function getData<T>(url: string, param: unknown = '', field = ''): Promise<ReadResult<T>> {
     const address = url + (typeof param === 'object' ? encodeURIComponent(JSON.stringify(param)) : String(param))
@@ -66,8 +66,9 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * Sends a write or list request, once and without a message; returns false on failure. A text `body` is sent
-   * unchanged, as JSON. `emptyResult` is the result of a success without a payload.
+   * Sends a POST request, to save data or to read a list. Returns false after a failure, without a second try or a
+   * message. A string `body` is sent unchanged, as JSON. `emptyResult` is returned if a successful response contains no
+   * result.
    */
   async function getPostData<T>(
     url: string,
@@ -82,14 +83,17 @@ export function webRequests(messages: Messages) {
       form: !text,
       header: { Authorization: token(), Accept: 'application/json, text/plain, */*' },
     })
-    // A text instead of a record is an error page or a truncated reply.
+    // A string instead of an object is an error page or an incomplete response.
     if (!succeeded(reply) || typeof reply.data === 'string') return false
     const found = cfGetApiData(reply.data) ?? (reply.data && emptyResult)
     if (isObj(found) && found.rows === null) found.rows = []
     return convertTimes(found) as T
   }
 
-  /** Whether the server accepted the write: its reply must have `type: 1`, a successful status is not enough. */
+  /**
+   * Sends data to save. Returns whether the server accepted the data: besides a successful status, its response must
+   * contain `type: 1`.
+   */
   async function accepted(url: string, body: string): Promise<boolean> {
     const reply = await getPostData<{ type?: unknown }>(url, body, EMPTY_SUCCESS)
     return !!reply && Number(reply.type) === 1

@@ -3,29 +3,34 @@ import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { LonLat } from './common'
 
-/** Address of the folder that holds the app. This code runs in the app's own page and in web pages in subfolders. */
+/** Address of the app's main folder. Remove the subfolders, because this code also runs in web pages in subfolders. */
 const root = (() => {
   if (typeof location === 'undefined') return ''
   return location.origin + location.pathname.replace(/(hybrid|tests)\/.*$/, '').replace(/[^/]*$/, '')
 })()
 
 export interface MapSettings {
-  /** The web pages' own server: `domain` is scheme and host, `port` is ":" with the number. */
+  /** Main server of the web pages. `domain` is for example "https://example.com", `port` ":8080". */
   domain: string
   port: string
-  /** Ports of the hazard service and of the region service. `domainSSO`: host of the region service, if it has one. */
+  /**
+   * Port of the hazard service. `port47` is the port of the region service, `domainSSO` its host if it is not `domain`.
+   */
   port3: string
   port47: string
   domainSSO: string
   /** Media server. */
   mediaUrl: string
-  /** GIS tile server; `tileServer2` is a second one, for some geological overlays. */
+  /** GIS tile server. `tileServer2` is another tile server, for some geological overlays. */
   tileServer: string
   tileServer2: string
   publicTileServer: string
-  /** Source of tiles for offline use. A page may show images of any origin, but read only those of its own. */
+  /**
+   * Server for the download of tiles for offline use. It must have the same origin as the app, because browsers don't
+   * let a page read images from other origins.
+   */
   tileDownloadServer: string
-  /** Key of the public tile service; empty if a gateway adds the key. */
+  /** Key for the public tile service; '' if a gateway on the server adds the key. */
   tileKey: string
   mapCenter: LonLat
 }
@@ -45,7 +50,10 @@ export const mapSettings: MapSettings = {
   mapCenter: [103.65, 31],
 }
 
-/** Applies the map settings of a deployment. A server without a setting is expected at the app's own address. */
+/**
+ * Applies the map settings of a deployment. A server without an address in the settings has the same address as the
+ * app.
+ */
 function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
   for (const key of Object.keys(mapSettings) as (keyof MapSettings)[])
     if (given[key]) Object.assign(mapSettings, { [key]: given[key] })
@@ -58,14 +66,20 @@ function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
 }
 applySettings(typeof localStorage === 'undefined' ? {} : storage.get('settings') || {})
 
-/** Reads the tile key, which the app does not store on the phone. Pages with public tiles call this first. */
+/**
+ * Loads the settings again, to get the key for the public tile service, which is not stored on the phone. Pages that
+ * show public tiles must call this first.
+ */
 export async function loadMapSettings() {
   const reply = await http.request({ url: `${root}settings.json`, method: 'GET' })
   if (reply?.statusCode === 200 && typeof reply.data === 'object') applySettings(reply.data)
 }
 
-/** Full address of a path on the web pages' server. */
+/** Returns the full address of a path on the main server of the web pages. */
 export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port + path
 
-/** Images are named relative to the folder of a web page ("../../img/location.png"), in stored records too. */
+/**
+ * Returns the full address of an image. The code and stored records contain paths relative to the folder of a web page,
+ * such as "../../img/location.png".
+ */
 export const pageAddress = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { $BasicinfoDTO, NewGuid, gcj02towgs84, getLocaleDatetime } from './common'
 import { XZJB, XZQHTitle, setTransform, valueToText, wordLimitTo } from './texts'
 
-it('the region picker has a title for each level, and the last level is remembered', () => {
+it('the region picker has the right title for each level', () => {
   expect([0, 1, 2, 3, 5].map(XZQHTitle)).toEqual(['请选择省', '请选择地/市', '请选择区/县', '请选择街/镇', undefined])
   expect(XZJB).toBe('镇')
 })
@@ -12,7 +12,7 @@ it('a text is shortened only if it is longer than the limit', () => {
   expect(wordLimitTo('abcdef', 6)).toBe('abcdef')
 })
 
-it('codes are translated to texts, and a code that no dictionary has stays', () => {
+it('codes are replaced by the texts of a dictionary', () => {
   const kinds = [
     { value: 2, text: '滑坡' },
     { value: '3', text: '崩塌' },
@@ -28,15 +28,15 @@ it('codes are translated to texts, and a code that no dictionary has stays', () 
   expect(setTransform(record, translations, { kinds })).toEqual({ kind: '崩塌,9', empty: undefined, other: 'x' })
 })
 
-it('a local time has two digits in each part, and a GUID has five groups', () => {
+it('a local time has two digits for the month, day, hour, minute and second', () => {
   expect(getLocaleDatetime(new Date(2024, 2, 2, 9, 5, 7))).toBe('2024-03-02 09:05:07')
   expect(NewGuid()).toMatch(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
   expect(Object.keys($BasicinfoDTO())).toHaveLength(39)
 })
 
-it('gcj02towgs84 converts a position of a public map to WGS-84', () => {
+it('gcj02towgs84 converts a GCJ-02 position to the WGS-84 position half a kilometre away', () => {
   const [longitude, latitude] = gcj02towgs84([114.31, 30.59])
-  // At this place the WGS-84 position is about half a kilometre further north-west.
+  // For this place the WGS-84 position is about half a kilometre north-west of the GCJ-02 position.
   expect((114.31 - longitude) * 1e4).toBeCloseTo(54, -1)
   expect((30.59 - latitude) * 1e4).toBeCloseTo(-22, -1)
 })

@@ -1,10 +1,10 @@
 /* Titles and display texts of the web pages. */
 
-/** Level of the region picker that got its title last: "镇" for the town picker, else "省". */
+/** "镇" if `XZQHTitle` was last called for the town picker, else "省". */
 export let XZJB = ''
 
 const REGION_LEVELS = ['省', '地/市', '区/县', '街/镇']
-/** Title of the region picker of a level; level 0 is the province. */
+/** Returns the title of the region picker for a level: 0 province, 1 city, 2 county, 3 town. */
 export function XZQHTitle(level: number): string | undefined {
   const word = REGION_LEVELS[level]
   if (!word) return undefined
@@ -15,13 +15,16 @@ export function XZQHTitle(level: number): string | undefined {
 export const strToArr = (value: string, separator = ',') => (value ? value.split(separator) : undefined)
 export const wordLimitTo = (text: string, limit: number) =>
   text.length > limit ? `${text.slice(0, limit - 1)}...` : text
-/** The date part of "2024-03-02T08:00:00". */
+/** Returns the date of "2024-03-02T08:00:00", despite its name. */
 export const removeDate = (text: string) => text.split('T')[0]!
 export const removeT = (text: string) => (text ? text.replace('T', ' ') : '')
 
 type Entry = Record<string, unknown>
 
-/** Text of a code, or joined texts of a list of codes, from the dictionary `name`. 1 and "1" are different codes. */
+/**
+ * Returns the text for a code from the dictionary `name`; for a list of codes, their texts joined by commas. The codes
+ * 1 and "1" are different.
+ */
 export function valueToText(
   value: unknown,
   dictionaries: Record<string, Entry[]> | undefined,
@@ -35,7 +38,7 @@ export function valueToText(
   return Array.isArray(value) ? value.map((code) => textOf(code) ?? '').join(', ') : textOf(value)
 }
 
-/** Replaces codes in the records by their texts. A code that the dictionary lacks stays. */
+/** Replaces the codes in records by their texts from dictionaries. A code that is not in the dictionary stays. */
 export function setTransform<T extends Entry | Entry[]>(
   list: T,
   translations: { paramName: string; dicName: string }[],

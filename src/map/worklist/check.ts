@@ -1,4 +1,4 @@
-/* Map list of the changes of hazard points that a user has to check on site. */
+/* Task list of checks: changes to hazard points that the user has to inspect on site (核查). */
 import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
@@ -21,7 +21,9 @@ import {
 
 const PENDING = '待核查'
 
-/** Only the smallest chosen region is compared. */
+/**
+ * Returns the SQL condition for the chosen region: for its county, or if no county is chosen, for its city or province.
+ */
 function regionOf({ province, city, county }: FilterValues): [string, string | undefined] {
   if (county) return ['COUNTY = ?', county]
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
@@ -33,7 +35,7 @@ export function localFilter(s: FilterValues) {
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
     ['DISASTERTYPE = ?', s.HazardType],
     ['UPDATETYPE = ?', s.UPDATETYPE],
-    // The phone's table has codes or texts, depending on where the row came from.
+    // The column HCZT contains codes in some rows and texts in others, so compare whether both are pending.
     [`(${isPending}) = (? = '${PENDING}')`, s.HCZT],
     ['substr(SBSJ, 1, 10) >= ?', s.STARTTIME],
     ['substr(SBSJ, 1, 10) <= ?', s.ENDTIME],
@@ -54,7 +56,7 @@ const localRegions =
     return found.ok ? found.rows.map((r) => ({ name: r.F_AREANAME, value: r.F_AREAID })) : undefined
   }
 
-/** Whether the check was given to a colleague, who alone can send a result. The phone may have such checks. */
+/** Whether the check is assigned to a colleague. The user can see such a check but can't enter a result. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
 export const checkList: WorkList = {
@@ -122,7 +124,7 @@ export const checkList: WorkList = {
     badge: checkName(r.HCZT),
     tint: checkColour(r.HCZT),
     icon: listIcon(r.DISASTERTYPE),
-    // Rows on the phone have no title of their own.
+    // Rows from the phone database have no `RWMC`: show the name of the hazard point.
     title: r.RWMC || r.DISASTERUNITNAME,
     lines: [
       ['地理位置：', r.LOCATION],
@@ -144,7 +146,7 @@ export const checkList: WorkList = {
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
           origin: r.SJLY,
-          // Without this field the page has no tab for a result.
+          // The page shows the tab for the result only if this field is in its query.
           ...(!isForColleague(r, user) && { HCYJ: r.HCYJ }),
           GUID: r.GUID,
           UNIFIEDCODE: r.UNIFIEDCODE,

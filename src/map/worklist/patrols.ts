@@ -1,4 +1,4 @@
-/* Map list of the hazard points that a project hands out for patrols. */
+/* Task list of patrols (巡排查): hazard points that a project has assigned to the user for an inspection. */
 import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
 import { needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
@@ -30,7 +30,7 @@ export function localFilter(s: FilterValues) {
     ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
     ['substr(TASKTIME, 1, 10) <= ?', s.ENDTIME],
   ])
-  // Rows without a name do not stand for points, and are left out.
+  // Leave out rows without a name, because they are no hazard points.
   return { where: `AND instr(DISASTERNAME, ?) > 0 ${filter.where}`, values: [s.IDOrName ?? '', ...filter.values] }
 }
 
@@ -40,7 +40,10 @@ const ORDER: Record<string, string> = {
   COUNTY: `(SELECT COUNTY FROM ${POINT} p WHERE p.UNIFIEDCODE = tbl_task_assignment.UNIFIEDCODE)`,
 }
 
-/** Adds the position and the address from the hazard points: a task has only the name of its point. */
+/**
+ * Adds the position and the address of the hazard point to each task, because a task contains only the name of its
+ * hazard point.
+ */
 async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   const codes = tasks.map((task) => task.UNIFIEDCODE)
   const found = await db.queryAll(

@@ -1,4 +1,4 @@
-/* Map list of the user's own open work: checks, approvals and patrols. */
+/* Task list with all open tasks of the user: checks, approvals and patrols. */
 import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import {
@@ -21,7 +21,7 @@ const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: na
 function detail(r: Row, category: string): RowAction {
   const shared = {
     DISASTERNAME: r.disasterunitname,
-    // The pages expect the id of the source record as `sjly`, and the source itself as `origin`.
+    // The pages expect the data source as `origin` and the id of its record as `sjly`, unlike the fields of the server.
     origin: r.sjly,
     sjly: r.sjlyid,
     UNIFIEDCODE: r.unifiedcode,

@@ -1,4 +1,4 @@
-/* The definition of a list of open work on a map, and helpers for such definitions. */
+/* Types and helper functions to define a list of tasks that is shown on a map. */
 import { hazardMarker, type MapOption } from '@/core/mapSymbols'
 import { checkStates } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
@@ -13,7 +13,7 @@ export type FilterValues = Record<string, string>
 /** Action of a button or a badge. */
 export type RowAction =
   | { open: PlainRoute; query: QueryIn }
-  /** Only shows this message. */
+  /** Shows this message and does nothing else. */
   | { refuse: string }
   /** Submits the patrol record with this key. */
   | { submit: unknown; ok: string }
@@ -30,35 +30,35 @@ export interface FilterField {
 }
 
 export interface WorkList {
-  /** Title of the web-view; the number of rows is added to it. */
+  /** Title of the web-view. The number of tasks is added to it. */
   title: string
-  /** Filter fields with their initial values. */
+  /** Initial values of the filters, by field. */
   state: FilterValues
-  /** Filter field that holds the search text. */
+  /** Name of the filter field for the search text. */
   search: string
   /** Selection lists in the header of the sheet. */
   selects: FilterField[]
   /** Filters in the drawer, after the dates. */
   filters: FilterField[]
   hasRegions: boolean
-  /** Filter fields that the button "重置" does not reset. */
+  /** Names of the filter fields that the button "重置" does not reset. */
   keptOnReset: string[]
-  /** Request for one page of the server's list. */
+  /** Returns the request for one page of the list from the server. */
   serverRequest: (
     state: FilterValues,
-    ask: { page: number; user: Row; extras: Row },
+    context: { page: number; user: Row; extras: Row },
   ) => { path: string; body: Row | string }
-  /** Reads the list from the phone. A list without this works only online. */
+  /** Reads the list from the phone database. Missing if the list works only online. */
   offline?: {
     rows: (db: LocalDb, state: FilterValues, page: number) => Promise<RowsPage | undefined>
     regions?: (db: LocalDb) => LoadRegions
   }
   row: (row: Row, user: Row) => WorkRow
-  /** Hazard type and position of a row. */
+  /** Returns the kind of hazard, which selects the icon of the marker, and the position. */
   markerData: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
 
-/** Body of a request for one page, as all list requests of the server need it. */
+/** Returns the body of a request for one page of a list. All lists of the server use this format. */
 export const listRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),
@@ -85,7 +85,7 @@ export const sourceName = names({
 export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
 export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
-/** Colour for the state of a check. */
+/** Returns the colour for the state of a check, such as red for a failed check. */
 export const checkColour = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
 
 export const CHANGES: MapOption[] = [
@@ -99,21 +99,21 @@ export const withAllOption = (options: MapOption[], name = '全部', value = '')
   ...options,
 ]
 
-/** An action that opens a page. Missing values become ''. */
+/** Returns an action that opens a page with this query. Missing values become ''. */
 export const openPage = (route: PlainRoute, query: Row): RowAction => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
 /** Returns the buttons whose condition is true. */
-export const visibleButtons = (...list: [when: unknown, text: string, does: RowAction][]): WorkRow['buttons'] =>
-  list.filter(([when]) => when).map(([, text, does]) => [text, does])
+export const visibleButtons = (...list: [condition: unknown, text: string, action: RowAction][]): WorkRow['buttons'] =>
+  list.filter(([condition]) => condition).map(([, text, action]) => [text, action])
 
 export const markerIcon = (type: unknown): string | undefined => {
   const icon = hazardMarker(type)
   return icon && `../../img/map-icons/disaster/${icon}`
 }
 
-/** SQL conditions for a local list; a condition with an empty value is left out. */
+/** Joins the SQL conditions of the filters. Leaves out a condition if its filter is empty. */
 export function sqlConditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
   const used = list.filter(([, value]) => value)
   return {
