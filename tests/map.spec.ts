@@ -57,7 +57,9 @@ function colourAt(frame: Frame, at: [number, number], zoom: number, container = 
   )
 }
 
-test('the map returns only the last position that the user tapped, with six decimals', async ({ page }) => {
+test('the map for picking a position returns the last position that the user tapped, with six decimals', async ({
+  page,
+}) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: { wkt: AREA } })
   const picked = () => page.evaluate(() => window.m.webviews.byId('mapSelectId')!.options.lonlat)
   expect(await picked()).toBeUndefined()
@@ -72,7 +74,10 @@ test('the map returns only the last position that the user tapped, with six deci
   expect(await picked()).toEqual(shown.map((degrees) => degrees.toFixed(6)))
 })
 
-test('the button "定位" centres the map on the phone, and picks this position', async ({ page, context }) => {
+test('the "定位" (locate) button centres the map on the current position of the phone, and selects this position', async ({
+  page,
+  context,
+}) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.61, latitude: 30.95 })
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
@@ -83,7 +88,9 @@ test('the button "定位" centres the map on the phone, and picks this position'
   expect(await picked()).toEqual(['103.610000', '30.950000'])
 })
 
-test('each base map shows the right tiles at the right positions, and only its own layers', async ({ page }) => {
+test('each base map shows the correct tiles at the correct positions, without layers of the other base maps', async ({
+  page,
+}) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   const names = () =>
     frame.evaluate(() =>
@@ -93,7 +100,8 @@ test('each base map shows the right tiles at the right positions, and only its o
         .map((layer) => layer.get('name'))
         .filter((name) => /Layer$/.test(name) && /base|zj/.test(name)),
     )
-  // An island, the strait behind it, the mainland, the open sea; and the other side of the world.
+  // Positions to compare: an island, the strait behind the island, the mainland, the open sea, and the other side of
+  // the world.
   for (const [at, zoom] of [
     [[109.8, 19.2], 4],
     [[109.9, 20.12], 4],
@@ -116,7 +124,7 @@ test('each base map shows the right tiles at the right positions, and only its o
   }
 })
 
-test('the user can choose a downloaded map as base map offline, and delete it', async ({ page }) => {
+test('offline, the user can select a downloaded map as the base map, and delete it', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   const centre: [number, number] = [104.3, 30.2]
   const tile = tileAt(PUBLIC_GRID, 8, centre)
@@ -153,11 +161,11 @@ test('the user can choose a downloaded map as base map offline, and delete it', 
   await page.getByRole('button', { name: '确定' }).click()
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(ui.getByRole('button', { name: '都江堰' })).toHaveCount(0)
-  // Another base map is chosen instead of the deleted one.
+  // The app selects another base map instead of the deleted map.
   await expect(ui.locator('.base-maps .chosen')).toHaveCount(1)
 })
 
-// ---- ranges
+// ---- Ranges: the areas of a hazard point that users draw on the map
 
 const POINT = {
   UNIFIEDCODE: '510181010001',
@@ -201,7 +209,10 @@ async function drawPolygon(page: Page) {
   for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
 }
 
-test('a range that was drawn by touch is saved, and shown when the map is opened again', async ({ page, server }) => {
+test('the range of a hazard point that a user draws on the map is saved, and shown when the map is opened again', async ({
+  page,
+  server,
+}) => {
   const { ui, frame } = await openRanges(page, server.origin)
   await drawPolygon(page)
   await expect(ui.getByRole('status')).toHaveText('单击确定至少三个点，双击完成或移到开始点单击完成')
@@ -235,7 +246,7 @@ test('a range that was drawn by touch is saved, and shown when the map is opened
   await expect.poll(reopened.drawn).toBe(2)
 })
 
-test("the user moves and deletes a drawn shape by its handles, but can't select it while drawing another one", async ({
+test("the user can move and delete a drawn shape, but can't select it while drawing another shape", async ({
   page,
   server,
 }) => {
@@ -292,7 +303,10 @@ test("the user moves and deletes a drawn shape by its handles, but can't select 
   await expect.poll(() => server.store.find('SPATIALINFO_HISTORY', 'GUID', 'g1')?.BOUNDARY).toBe('[]')
 })
 
-test('a button that appears under the finger is not pressed by the same tap', async ({ page, server }) => {
+test('a tap on the map does not press a button that appears under the finger during this tap', async ({
+  page,
+  server,
+}) => {
   const { ui, frame, drawn } = await openRanges(page, server.origin)
   await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
   await drawPolygon(page)
@@ -301,7 +315,7 @@ test('a button that appears under the finger is not pressed by the same tap', as
   await finish.click()
   expect(await drawn()).toBe(1)
 
-  // The third corner of a shape lies where the button appears with this tap.
+  // The user taps the third corner of a shape exactly where the button appears after this tap.
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   await ui.getByRole('button', { name: '多边形' }).click()
   await page.touchscreen.tap(60, 300)
@@ -313,7 +327,7 @@ test('a button that appears under the finger is not pressed by the same tap', as
   await finish.click()
   expect(await drawn()).toBe(2)
 
-  // A tap that selects a tall shape shows the button for deleting it under the finger.
+  // A tap selects a tall shape, and the delete button appears under the finger. The tap must not delete the shape.
   await frame.evaluate((shape) => {
     const [width, height] = window.map.getSize() as [number, number]
     const corner = (x: number, y: number) => window.map.getCoordinateFromPixel([x, y]).join(' ')
@@ -329,7 +343,7 @@ test('a button that appears under the finger is not pressed by the same tap', as
   await expect.poll(drawn).toBe(0)
 })
 
-test('drawn shapes survive a failed load, a failed save and a change of the layer, and a save keeps unreadable shapes too', async ({
+test('drawn shapes are not lost if a save fails, and saving keeps stored shapes that are unreadable', async ({
   page,
   server,
 }) => {
@@ -367,7 +381,7 @@ test('drawn shapes survive a failed load, a failed save and a change of the laye
   await expect(ui.getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
 })
 
-test('the back key asks before it discards a drawing', async ({ page, server }) => {
+test('the app asks the user before the back key discards an unsaved drawing', async ({ page, server }) => {
   const { ui } = await openRanges(page, server.origin)
   await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
   await drawPolygon(page)
@@ -385,7 +399,10 @@ test('the back key asks before it discards a drawing', async ({ page, server }) 
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('offline, ranges are saved in the local table', async ({ page, server }) => {
+test('offline, the range that a user draws for a hazard point is saved in the phone database', async ({
+  page,
+  server,
+}) => {
   const sqlite3 = await sqlite3InitModule()
   const db = new sqlite3.oo1.DB(':memory:')
   db.exec(`create table shipped_complete (x); insert into shipped_complete values (1);

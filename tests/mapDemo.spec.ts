@@ -18,7 +18,7 @@ test.beforeEach(async ({ page }) => {
   await page.waitForFunction(() => (window as unknown as SampleWindow).ready)
 })
 
-test('the sample page changes the base map and its source, and adds and removes markers, charts and the legend', async ({
+test('the sample page of the map kit can switch the base map, and add and remove markers, charts and the legend', async ({
   page,
   server,
 }) => {
@@ -83,7 +83,9 @@ test('the sample page changes the base map and its source, and adds and removes 
   expect(await markers()).toEqual([])
 })
 
-test('the sample page reports the size of a drawn circle, but not of a measured line', async ({ page }) => {
+test('the sample page reports the centre and radius of a drawn circle, and ignores a measured line', async ({
+  page,
+}) => {
   const messages: string[] = []
   page.on('dialog', (dialog) => {
     messages.push(dialog.message())
@@ -103,7 +105,9 @@ test('the sample page reports the size of a drawn circle, but not of a measured 
   expect(messages).toEqual([expect.stringMatching(/^圆心:[\d.]+,[\d.]+ {2}, {2}半径:[\d.]+$/)])
 })
 
-test('the user folds the tree of sample pages, and the page moves aside for the menu', async ({ page }) => {
+test('the user can fold the tree of sample pages, and the page moves to the right while its menu is open', async ({
+  page,
+}) => {
   await expect(page.getByText('三', { exact: true })).toBeHidden()
   await page.locator('.api_nav i').click()
   await expect(page.getByText('三', { exact: true })).toBeVisible()

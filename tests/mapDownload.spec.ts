@@ -16,7 +16,11 @@ async function openDownload(page: Page) {
   await view(page).getByRole('button', { name: '下载', exact: true }).click()
 }
 
-test('map tiles are downloaded once, and every map shows them offline', async ({ page, app, server }) => {
+test('a repeated download loads only the missing map tiles, and the maps of other pages show the tiles offline', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -44,7 +48,7 @@ test('map tiles are downloaded once, and every map shows them offline', async ({
   await expect(download(page).getByLabel('结束级')).toHaveValue('18')
   await type('结束级', '8')
   await expect(download(page).getByText('共 20 张瓦片')).toBeVisible()
-  // A full phone stops the download.
+  // If the phone has no space for a tile, the download stops with a message.
   await page.evaluate(() => {
     const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
     const { write } = files
@@ -70,7 +74,7 @@ test('map tiles are downloaded once, and every map shows them offline', async ({
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
-  // The form is empty by now, so the page must find the area of the downloaded map by itself.
+  // The form is empty by now, so the page must find out the area of the downloaded map without it.
   await button(page, '在线地图').click()
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()
@@ -86,12 +90,12 @@ test('map tiles are downloaded once, and every map shows them offline', async ({
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await view(page).getByRole('button', { name: '图层切换' }).dblclick()
-  // If the second tap had closed the list, it would be gone by now.
+  // Wait: if the second tap closed the list, the list would disappear within this time.
   await page.waitForTimeout(500)
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
-  // The user has seen the whole country before the network fails. The tile of the country lacks the river, and must not
-  // hide the more detailed tiles on the phone.
+  // The user looks at the whole country before the network fails. The overview tile does not show the river, and must
+  // not hide the more detailed tiles that were downloaded.
   await app.open('pages/application/onCheck/onCheck')
   const showArea = (at: [number, number], zoom: number) =>
     view(page)
@@ -114,7 +118,7 @@ test('map tiles are downloaded once, and every map shows them offline', async ({
         const { data } = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 30, 1)
         return Array.from({ length: 30 }, (_, n) => Array.from(data.slice(n * 4, n * 4 + 4)))
       })
-  // An area without hazard points.
+  // This area has no hazard points, whose markers would hide the tiles.
   const mountains: [number, number] = [97, 33.5]
   await showArea(mountains, 1)
   await expect(async () => expectColour(await visibleColours(), await colourAt(mountains, 1))).toPass()
@@ -125,7 +129,10 @@ test('map tiles are downloaded once, and every map shows them offline', async ({
   await expect.poll(blue).toBeGreaterThan(8)
 })
 
-test('the back key first closes each panel that is open above a local web page', async ({ page, app }) => {
+test('the back key closes the open panels of a map page one after another before it leaves the page', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await view(page).getByText('筛选').click()
@@ -156,7 +163,10 @@ test('the back key first closes each panel that is open above a local web page',
   await expect(refresh).toBeVisible()
 })
 
-test('the map for downloads keeps its zoom when the user changes from plain map to imagery', async ({ page, app }) => {
+test('the page for map downloads keeps its zoom when the user switches from the plain map to satellite images', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -171,7 +181,7 @@ test('the map for downloads keeps its zoom when the user changes from plain map 
   await expect(scale).toHaveText('50 km')
 })
 
-test('a double tap sets only one corner of the area to download', async ({ page, app }) => {
+test('a double tap sets only one corner of the map area to download, not two corners', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/hazardMap/hazardMap')
   await openDownload(page)
@@ -191,7 +201,7 @@ test('a double tap sets only one corner of the area to download', async ({ page,
   await expect.poll(async () => (await value('北')) - (await value('南'))).toBeGreaterThan(0.5)
 })
 
-test('the back key stops the download of a map', async ({ page, app, server }) => {
+test('the back key stops a running map download', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -207,7 +217,7 @@ test('the back key stops the download of a map', async ({ page, app, server }) =
   await expect(view(page).getByRole('searchbox')).toBeVisible()
 })
 
-test('maps that were downloaded after tiles had failed to load are shown offline, and each can be chosen on a small screen', async ({
+test('offline, the map shows downloaded tiles even if the same tiles had failed to load online before', async ({
   page,
   app,
 }) => {

@@ -1,4 +1,5 @@
-/* Parts of the map engine without the pages that use them: the shape editor, the map kit and the bottom sheet. */
+/* Tests of parts of the map engine without the pages that use them: the shape editor, the map kit and the bottom sheet.
+ */
 import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
@@ -25,7 +26,7 @@ async function openEditor(page: Page, options: EditorInput) {
   await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
 }
 const exported = (page: Page) => page.evaluate(() => (window as unknown as MapWindow).mapCtlExt.getFeatrues())
-/** Screen position of a position on the map. Waits until the map accepts taps. */
+/** Returns where a map position is on the screen. Waits until the map accepts taps. */
 async function at(page: Page, position: [number, number]) {
   await hears(page)
   return page.evaluate((place) => {
@@ -44,7 +45,7 @@ const SQUARE: DrawFeature = {
   LineWidth: 2,
 }
 
-test('each tool draws its kind of shape, and exported shapes can be imported again without a change', async ({
+test('each drawing tool draws its type of shape, and exported shapes can be imported again without a change', async ({
   page,
 }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
@@ -84,7 +85,7 @@ test('each tool draws its kind of shape, and exported shapes can be imported aga
   // An imported point is drawn as a dot in its own colour, but its data stay the same.
   expect(texts(imported)).toEqual(texts(list))
 
-  // The button also clears an unfinished shape, and the tool stays active.
+  // The clear button also removes an unfinished shape, and the drawing tool stays active.
   await page.getByRole('button', { name: '多边形' }).click()
   for (const [x, y] of taps) await page.touchscreen.tap(x, y)
   await page.getByRole('button', { name: '清除全部' }).click()
@@ -94,7 +95,9 @@ test('each tool draws its kind of shape, and exported shapes can be imported aga
   expect(await exported(page)).toHaveLength(1)
 })
 
-test('for a short time the user can restore cleared shapes with their names and areas', async ({ page }) => {
+test('for a short time after clearing the map, the user can restore the deleted shapes with their names', async ({
+  page,
+}) => {
   await page.clock.install()
   await openEditor(page, {
     isHideTreeLayer: true,
@@ -116,7 +119,7 @@ test('for a short time the user can restore cleared shapes with their names and 
   await expect(restore).toBeHidden()
 })
 
-test('the user changes the style of a shape and smooths its corners, and smoothing it again adds no points', async ({
+test('the user can change the style of a shape and smooth its corners, and smoothing it twice adds no further points', async ({
   page,
 }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
@@ -175,7 +178,9 @@ const TOOLBAR = (names: string[]) => `<div class="map_container"><div class="map
   <div class="map_controller_btn"><ul class="btn_item_list">
   ${names.map((name) => `<li><button type="button" class="${name}">${name}</button></li>`).join('')}</ul></div></div>`
 
-test('the user copies an outline from a border layer, and types the name of a shape on the map', async ({ page }) => {
+test('the user can copy the border of a village as a shape, and type the name of a shape on the map', async ({
+  page,
+}) => {
   const ring = [
     [103.59, 30.99],
     [103.6, 30.99],
@@ -206,7 +211,7 @@ test('the user copies an outline from a border layer, and types the name of a sh
   expect((await exported(page)).map((one) => one.FeatureName)).toContain('裂缝起点')
 })
 
-test('a dragged box selects the shapes that it touches, and the cut tool trims all shapes to the bounds', async ({
+test('the user can select shapes by dragging a box, and the cut tool removes everything outside the allowed area', async ({
   page,
 }) => {
   const line = { ...SQUARE, GeoType: 'LineString', Coordinates: 'LINESTRING(103.55 31.02,103.65 31.02)' }
@@ -241,7 +246,7 @@ test('a dragged box selects the shapes that it touches, and the cut tool trims a
   ])
 })
 
-test('the map asks its page for bubbles once for each administrative level, and for points in the visible area', async ({
+test('the map requests point counts only once for each administrative level, and single points for each visible area', async ({
   page,
 }) => {
   await page.goto('/tests/harness/map.html')
@@ -281,7 +286,9 @@ test('the map asks its page for bubbles once for each administrative level, and 
   expect(bubbles).toBe(1)
 })
 
-test('the layer tree hides layers by name, and refuses a name that another layer has', async ({ page }) => {
+test('the user can hide a map layer in the layer tree, but not add a second layer with the same name', async ({
+  page,
+}) => {
   await page.setViewportSize({ width: 900, height: 700 })
   await openEditor(page, {})
   const visible = (name: string) =>
@@ -311,7 +318,9 @@ test('the layer tree hides layers by name, and refuses a name that another layer
   expect(await visible('县界')).toEqual([true])
 })
 
-test('the map kit measures a distance, and returns the corners of a rectangle as they were drawn', async ({ page }) => {
+test('the map kit measures a distance, and returns the corners of a rectangle in the order in which they were drawn', async ({
+  page,
+}) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(() => (window as unknown as MapWindow).m.kit())
   await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
@@ -350,7 +359,7 @@ test('the map kit measures a distance, and returns the corners of a rectangle as
   }
 })
 
-test('a tap on a marker passes its values to the page, and each overlay that the user ticks is added once', async ({
+test('a tap on a map marker calls the function that was set for the marker, and each selected overlay is added once', async ({
   page,
 }) => {
   await page.goto('/tests/harness/map.html')
@@ -400,7 +409,7 @@ test('a tap on a marker passes its values to the page, and each overlay that the
   expect(await calls()).toHaveLength(1)
 })
 
-test('the bottom sheet follows the finger, and distinguishes taps from swipes', async ({ page }) => {
+test('the bottom sheet follows the finger, and reports taps and swipes as different gestures', async ({ page }) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(() => (window as unknown as MapWindow).m.sheet())
   await hears(page)

@@ -31,7 +31,7 @@ const zoomTo = (page: Page, zoom: number) =>
   inMap(page, (_, z) => (window as unknown as MapWindow).map.getView().setZoom(z), zoom)
 const [MARKERS, BUBBLES, LINES] = [28, 70000, 9999]
 
-test('the map shows points as bubbles from afar and as markers from near, and the list shows the same points', async ({
+test('the hazard map shows bubbles with counts when zoomed out, and a marker for each hazard point when zoomed in', async ({
   page,
   app,
   server,
@@ -48,7 +48,7 @@ test('the map shows points as bubbles from afar and as markers from near, and th
   await expect(rows(page).first()).toBeVisible()
   const name = await rows(page).nth(2).locator('b').innerText()
   await rows(page).nth(2).getByText('地理位置：').click()
-  // The map has zoomed in, so the list now shows the points on the map. The chosen point stays chosen.
+  // The map has zoomed in, so the list now shows the points in the visible area. The selected point stays selected.
   await expect.poll(() => server.calls('GetMapData').length).toBe(1)
   await expect(view(page).locator('.chosen')).toContainText(name)
   await expect(view(page).locator('.css_animation').last()).toBeVisible()
@@ -95,13 +95,13 @@ test('the map shows points as bubbles from afar and as markers from near, and th
   await zoomTo(page, 9)
   await button(page, '监测预警').click()
   await button(page, '灾险情').click()
-  // The map shows the cases of the user's own county only.
+  // The map shows only the disaster reports of the user's own county.
   await expect.poll(() => shapes(page, MARKERS)).toBe(15)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(15)
 })
 
-test('the town and order that the user chose in the list apply to the markers too, and all markers return when the user leaves the list', async ({
+test('the filters of the list also apply to the markers on the map, until the user leaves the list', async ({
   page,
   app,
 }) => {
@@ -117,7 +117,7 @@ test('the town and order that the user chose in the list apply to the markers to
   await button(page, '筛选').click()
   await view(page).getByRole('button', { name: '行政区划' }).click()
   await view(page).getByRole('group', { name: '请选择街/镇' }).getByText('聚源镇').click()
-  // The choice also counts if the user closes the filter with the back key.
+  // The selected town also applies if the user closes the filter panel with the back key.
   await page.goBack()
   await expect(rows(page)).toHaveCount(4)
   await expect.poll(() => shapes(page, MARKERS)).toBe(4)
@@ -133,14 +133,18 @@ test('the town and order that the user chose in the list apply to the markers to
   await expect(rows(page).first()).not.toContainText('都江堰市')
   await expect(rows(page).first()).toBeInViewport()
 
-  // A number counts even if the user is still typing it.
+  // The number applies even if the user closes the filter panel while the cursor is still in its field.
   await button(page, '筛选').click()
   await view(page).getByLabel('最少').fill('90')
   await page.goBack()
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
 })
 
-test('while more cases load, map and list stay at the case that the user tapped', async ({ page, app, server }) => {
+test('the map and the list stay at the disaster report that the user tapped while more reports are loading', async ({
+  page,
+  app,
+  server,
+}) => {
   const cases = server.store.rows('YJZH_DANGECASEINFO')
   for (const one of cases.filter(({ COUNTY }) => COUNTY === '510181'))
     for (const n of [1, 2, 3])
@@ -182,7 +186,7 @@ const restingCentre = (page: Page) =>
           .join()
   })
 
-test('leaving the list resets the filters, and keeps the map at the case that the user chose', async ({
+test('when the user leaves the list, its filters are reset, but the map stays at the selected disaster report', async ({
   page,
   app,
   server,
@@ -228,7 +232,7 @@ test('leaving the list resets the filters, and keeps the map at the case that th
   expect(server.calls('GetLatesResult2').at(-1)!.query.recordtime).toBe('')
 })
 
-test('while a track is being recorded, the map stays at the row that the user looks at', async ({
+test('recording a track does not move the map away from the list row that the user has selected', async ({
   page,
   app,
   context,
@@ -253,7 +257,7 @@ test('while a track is being recorded, the map stays at the row that the user lo
   await expect.poll(() => restingCentre(page)).toBe('103.640,31.020')
 })
 
-test('a double tap that unfolds the layer buttons chooses no other layer', async ({ page, app }) => {
+test('a double tap that unfolds the layer buttons does not press any of these buttons', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(MAP)
   await slowDown(page)
@@ -267,7 +271,7 @@ test('a double tap that unfolds the layer buttons chooses no other layer', async
   await expect(view(page).getByRole('button', { pressed: true })).toHaveText('隐患点')
 })
 
-test("the map marks the user's position and says how exact it is, and keeps its points if others fail to load", async ({
+test("the map shows the user's position and its accuracy, and keeps its hazard points if a later request fails", async ({
   page,
   app,
   server,
@@ -276,7 +280,7 @@ test("the map marks the user's position and says how exact it is, and keeps its 
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02, accuracy: 3000 })
   await app.signIn('field')
-  // The address of the position may never arrive.
+  // The server doesn't send the address of the position in time. The map must show the position without the address.
   server.fail('/api/address', { delay: 60_000 })
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
@@ -313,7 +317,7 @@ test("the map marks the user's position and says how exact it is, and keeps its 
   await expect.poll(requests).toBe(before + 2)
 })
 
-test('a search text and a number of threatened people filter both list and map, and the map shows the search text', async ({
+test('a search text and a minimum number of threatened people filter both the list and the map', async ({
   page,
   app,
   server,
@@ -355,7 +359,7 @@ test('a search text and a number of threatened people filter both list and map, 
     expect(expected.map((row) => row.DISASTERNAME)).toContain(name)
 })
 
-test('the map shows hazard points and supplies around a case, within the radius that the user chooses', async ({
+test('the map shows the hazard points and supplies around a disaster report, within the radius that the user selects', async ({
   page,
   app,
   server,
@@ -379,7 +383,7 @@ test('the map shows hazard points and supplies around a case, within the radius 
     .locator('.map-list')
     .evaluate((list) => list.scrollTo(0, 1e6))
   await view(page).getByText('加载失败，点击重试').click()
-  // All 34 supplies, and the case itself.
+  // The markers are those of all 34 supplies and of the disaster report itself.
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThanOrEqual(35)
   // All buttons can still be tapped on a phone in landscape format.
   await page.setViewportSize({ width: 640, height: 320 })
@@ -390,7 +394,7 @@ test('the map shows hazard points and supplies around a case, within the radius 
   await expect(button(page, '灾险情')).toBeVisible()
 })
 
-test('the list shows the weather warnings of a day by region and by hazard point, and filters them by level', async ({
+test('the user can list the weather warnings by region or by hazard point, and filter them by warning level', async ({
   page,
   app,
   server,
@@ -419,7 +423,7 @@ test('the list shows the weather warnings of a day by region and by hazard point
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":""')
 })
 
-test('a track survives a failed save and a restart of the app, and earlier tracks can be shown', async ({
+test('a recorded track is not lost if its upload fails or the app restarts, and the user can upload it later', async ({
   page,
   app,
   server,
@@ -484,7 +488,7 @@ test('a track survives a failed save and a restart of the app, and earlier track
   await expect(button(page, '开始')).toBeVisible()
 })
 
-test('a user who leaves the map while a track is being recorded is told that the phone keeps the track', async ({
+test('a user who leaves the map while recording a track gets a message that the phone keeps the track', async ({
   page,
   app,
   context,

@@ -23,7 +23,7 @@ const insert = (table: string, row: Record<string, string>): Statement => ({
   values: Object.values(row),
 })
 
-test('the user scrolls, filters and searches the to-do list, sees a row on the map, and finds the list updated after another page', async ({
+test('the to-do list loads its rows again when the user filters, searches, or returns from another page', async ({
   page,
   app,
   server,
@@ -45,7 +45,7 @@ test('the user scrolls, filters and searches the to-do list, sees a row on the m
   await expect(rows(page)).toHaveCount(1)
   await expect(title(page)).toHaveText('我的待办（1）')
 
-  // A late response to the previous filter must not replace the rows of the current one.
+  // A late response to the previous filter must not replace the rows of the current filter.
   server.fail('WorkProgressList', { delay: 1500, times: 1 })
   await select(page, '数据类型').selectOption('巡排查')
   await select(page, '数据类型').selectOption('核查')
@@ -69,7 +69,7 @@ test('the user scrolls, filters and searches the to-do list, sees a row on the m
   await expect(rows(page)).toHaveCount(1)
 })
 
-test('a row far down in the list is shown on the map, and is still chosen after the user has viewed its record', async ({
+test('a row far down in the list is still selected after the user has opened its record and returned', async ({
   page,
   app,
   server,
@@ -107,7 +107,7 @@ test('a row far down in the list is shown on the map, and is still chosen after 
   await expect(frame(page).locator('.chosen')).toBeInViewport()
 })
 
-test('a tap on a marker opens the lowered list at its row, and the marker stays visible while more rows load', async ({
+test('a tap on a map marker opens the list at the row of this marker, and the marker stays visible', async ({
   page,
   app,
 }) => {
@@ -160,7 +160,7 @@ test('a tap on a marker opens the lowered list at its row, and the marker stays 
   expect(await depth()).toBeGreaterThan(0)
 })
 
-test('a filter applies even if the user closes the filters with the back key', async ({ page, app }) => {
+test('a filter applies even if the user closes the filter panel with the back key', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(TODO)
   await expect(title(page)).toHaveText('我的待办（31）')
@@ -173,7 +173,11 @@ test('a filter applies even if the user closes the filters with the back key', a
   await expect(title(page)).toHaveText('我的待办（31）')
 })
 
-test('the user submits a patrol from the list once, together with its declaration', async ({ page, app, server }) => {
+test('submitting a patrol in the to-do list also submits its declaration for approval', async ({
+  page,
+  app,
+  server,
+}) => {
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   task.XCRECORDGUID = 'record & 1'
   const record = { GUID: task.XCRECORDGUID, TASKGUID: task.GUID, ISYHDCHANGE: 2, DECLAREGUID: '' }
@@ -205,14 +209,14 @@ test('the user submits a patrol from the list once, together with its declaratio
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: record.DECLAREGUID, STATUS: '3' })
 })
 
-test('a list appears as empty, not as failed, if the server sends no rows', async ({ page, app, server }) => {
+test('if the server sends no rows, the list is shown as empty and not as failed', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('GetPageListJson', { json: { Success: true, Result: null } })
   await app.open('pages/application/onCheck/onCheck')
   await expect(frame(page).getByText('暂无相关数据')).toBeVisible()
 })
 
-test('offline, the lists on the map show, search and filter the checks and patrols on the phone', async ({
+test('offline, the user can search and filter the on-site checks and patrols that are stored on the phone', async ({
   page,
   app,
   server,
@@ -305,7 +309,11 @@ test('offline, the lists on the map show, search and filter the checks and patro
   expect(server.calls('/api/TBL_')).toEqual([])
 })
 
-test('the user can retry after the regions of the filter failed to load', async ({ page, app, server }) => {
+test('if the regions in the filter of a list fail to load, the user can load them again', async ({
+  page,
+  app,
+  server,
+}) => {
   const retry = button(page, '加载失败，点击重试')
   const choices = (title: string) => frame(page).getByRole('group', { name: title }).getByRole('button')
   await app.signIn('field')
@@ -326,7 +334,7 @@ for (const [where, list, within] of [
   ['a map', 'pages/application/onCheck/onCheck', frame],
   ['a list', 'pages/user/processed/processed', (page: Page) => page.locator('.page:not([inert])')],
 ] as const)
-  test(`a double tap that unfolds the regions in the filter of ${where} chooses none of them`, async ({
+  test(`a double tap that unfolds the regions in the filter of ${where} does not select any region`, async ({
     page,
     app,
   }) => {
@@ -345,7 +353,7 @@ for (const [where, list, within] of [
     await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
   })
 
-test("a row that the user taps while a filter loads stays chosen, and a late position of the phone doesn't move the map away from it", async ({
+test('list rows or a phone position that release late do not move the map away from the row that the user selected', async ({
   page,
   app,
   server,
@@ -363,20 +371,20 @@ test("a row that the user taps while a filter loads stays chosen, and a late pos
           .getCenter()!
           .map((one) => one.toFixed(3)),
       )
-  const arrive = server.hold('WorkProgressList')
+  const release = server.hold('WorkProgressList')
   await select(page, '灾害点类型').selectOption('滑坡')
   const row = rows(page).filter({ hasText: '滑坡' }).last()
   const name = await row.locator('b').innerText()
   await row.locator('b').click()
   await page.waitForTimeout(1200)
   const position = await centre()
-  arrive()
+  release()
   await expect(title(page)).not.toHaveText('我的待办（31）')
   await expect(frame(page).locator('.chosen b')).toHaveText(name)
   await expect(frame(page).locator('.css_animation')).toBeVisible()
   expect(await centre()).toEqual(position)
 
-  // The phone has no position until the test sets one.
+  // The phone has no position until the test sets a position below.
   await context.grantPermissions(['geolocation'])
   await button(page, '定位').click()
   await rows(page).first().locator('b').click()
@@ -387,9 +395,13 @@ test("a row that the user taps while a filter loads stays chosen, and a late pos
   expect(await centre()).toEqual(secondPosition)
 })
 
-test("rows that load late don't move a map that the user has moved meanwhile", async ({ page, app, server }) => {
+test('if the user moves the map while the list is loading, the loaded rows do not move the map again', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const arrive = server.hold('WorkProgressList')
+  const release = server.hold('WorkProgressList')
   await app.open(TODO)
   await expect(frame(page).getByText('加载中...')).toBeAttached()
   await hears(page)
@@ -405,7 +417,7 @@ test("rows that load late don't move a map that the user has moved meanwhile", a
   await expect.poll(centre).toBeDefined()
   const position = await centre()
   expect(position).not.toBe(before)
-  arrive()
+  release()
   await expect(rows(page).first()).toBeVisible()
   expect(await centre()).toBe(position)
   // A new filter moves the map to its rows.
@@ -413,7 +425,7 @@ test("rows that load late don't move a map that the user has moved meanwhile", a
   await expect.poll(centre).not.toBe(position)
 })
 
-test('a double tap that opens the lowered list presses no button in it', async ({ page, app }) => {
+test('a double tap that opens the collapsed list does not press a button in the list', async ({ page, app }) => {
   // At this screen height a button of the first row appears under the finger.
   await page.setViewportSize({ width: 360, height: 680 })
   await app.signIn('field')
@@ -434,7 +446,10 @@ test('a double tap that opens the lowered list presses no button in it', async (
   await expect(page).toHaveURL(/onCheck$/)
 })
 
-test('a map whose scripts fail to load shows a message, and loads after a retry', async ({ page, app }) => {
+test('if the scripts of a map page fail to load, the page shows a message and the user can retry', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   const top = page.locator('.page:not([inert])')
   const retry = top.getByRole('button', { name: '加载失败，点击重试' })
@@ -447,7 +462,7 @@ test('a map whose scripts fail to load shows a message, and loads after a retry'
   await retry.click()
   await expect(rows(page).first()).toBeVisible()
 
-  // The download page above the map closes by itself if it fails to load.
+  // The download page above the map closes automatically if it fails to load.
   await cut()
   await button(page, '图层切换').click()
   await button(page, '下载').click()
@@ -463,7 +478,10 @@ test('a map whose scripts fail to load shows a message, and loads after a retry'
   await expect(button(page, '保存')).toBeEnabled()
 })
 
-test('after the phone closed the app, an open form is restored above its list', async ({ page, app }) => {
+test('after the phone closed the app, the app opens the same form and the list below it again', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(TODO)
   await select(page, '数据类型').selectOption('核查')

@@ -3,7 +3,7 @@ import { expect, test } from './fixture'
 
 test.use({ serviceWorkers: 'allow' })
 
-test('a local web page with a map starts offline', async ({ page, app, context }) => {
+test('the page for drawing on the map can be opened offline', async ({ page, app, context }) => {
   test.slow() // the service worker stores the whole build on the phone
   await app.open('pages/login/login')
   await page.evaluate(async () => void (await navigator.serviceWorker.ready))

@@ -12,7 +12,7 @@ const group = (page: Page, name: string) =>
     .locator('section')
     .filter({ has: page.getByRole('heading', { name, exact: true }) })
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-const isShown = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
+const expectText = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
 const video: Picked = { name: '滑坡.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not really a video') }
 
 async function photo(page: Page, name: string, width = 400, height = 300): Promise<Picked> {
@@ -31,7 +31,7 @@ async function photo(page: Page, name: string, width = 400, height = 300): Promi
   return { name, mimeType: 'image/jpeg', buffer: Buffer.from(text.split(',')[1]!, 'base64') }
 }
 
-/** Taps the tile for adding files, answers its questions, and chooses the files. */
+/** Taps the button for adding files, selects these options (`answers`) in its menus, and selects the files. */
 async function pick(page: Page, from: Locator, answers: string[], files: Picked[]) {
   const chooser = page.waitForEvent('filechooser')
   await from.getByRole('button', { name: '添加文件' }).click()
@@ -40,7 +40,7 @@ async function pick(page: Page, from: Locator, answers: string[], files: Picked[
 }
 const album = ['从相册选择']
 
-/** Presses an element until another one is visible, or for a number of milliseconds. */
+/** Presses an element until another element is visible, or for a number of milliseconds. */
 async function hold(page: Page, on: Locator, until: Locator | number, andThen = 0) {
   await on.scrollIntoViewIfNeeded()
   await hears(page)
@@ -100,7 +100,7 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   expect(await hasRun()).toBeNull()
 })
 
-test('files that the user adds in a form are linked to the record when it is saved, and shown with it later', async ({
+test('files that the user adds to a form are linked to the saved record, and are shown when the record is opened', async ({
   page,
   server,
 }) => {
@@ -112,12 +112,12 @@ test('files that the user adds in a form are linked to the record when it is sav
 
   await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
   await speak(page, 0)
-  await isShown(page, '录音时间太短，请按住按钮说话')
+  await expectText(page, '录音时间太短，请按住按钮说话')
   await speak(page, 1300)
   await press(page, '确定')
   await expect(group(page, '录音').locator('.name')).toHaveText(/^录音.*\.(m4a|webm)$/)
   await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
-  await isShown(page, '长按录音')
+  await expectText(page, '长按录音')
   await expect(page.getByRole('button', { name: '确定' })).toBeHidden()
   await page.goBack()
 
@@ -150,7 +150,7 @@ test('files that the user adds in a form are linked to the record when it is sav
   await page.goBack()
   await expect(sound).toHaveCount(0)
   await group(page, '视频').getByRole('button', { name: '滑坡.mp4' }).click()
-  await isShown(page, '无法播放此文件')
+  await expectText(page, '无法播放此文件')
 })
 
 test('if the response to a save names several records, the files are linked to each of them', async ({
@@ -167,16 +167,13 @@ test('if the response to a save names several records, the files are linked to e
   await expect.poll(owners).toEqual(['a', 'b'])
 })
 
-test('a failed upload shows a message, and the user can retry it before and after the record is saved', async ({
-  page,
-  server,
-}) => {
+test('the user can retry a failed file upload both before and after the record is saved', async ({ page, server }) => {
   await page.goto(`${harness}#/m/list`)
   await press(page, '新增')
   const photos = group(page, '现场照片')
   server.fail('UplodaFile', { silent: true, times: 1 })
   await pick(page, photos, album, [await photo(page, '一.jpg')])
-  await isShown(page, '上传失败！')
+  await expectText(page, '上传失败！')
   await photos.getByText('重新上传').click()
   await expect(photos.locator('.veil')).toHaveCount(0)
 
@@ -185,45 +182,45 @@ test('a failed upload shows a message, and the user can retry it before and afte
   await pick(page, photos, album, [await photo(page, '二.jpg')])
   await expect(photos.getByText('重新上传')).toBeVisible()
   await press(page, '保存')
-  await isShown(page, '有附件还没有保存到服务器，请检查网络后重试。')
+  await expectText(page, '有附件还没有保存到服务器，请检查网络后重试。')
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   server.fail('UplodaFile', {})
   await press(page, '重试')
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(2)
 })
 
-test("a message names each file that can't be added, and the other files stay", async ({ page, server }) => {
+test("a message names each file that can't be added, and the other files are added", async ({ page, server }) => {
   server.maxUpload = 200_000
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')
   const good = await photo(page, '一.JPG')
   await pick(page, photos, album, [good, { name: 'x.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF') }, good])
-  await isShown(page, '请选择图片')
+  await expectText(page, '请选择图片')
   await expect(photos.locator('img[draggable]')).toHaveCount(1)
   await pick(page, photos, album, [{ name: '空.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(0) }])
-  await isShown(page, '文件是空的，请重新选择：空.jpg')
+  await expectText(page, '文件是空的，请重新选择：空.jpg')
   await pick(page, group(page, '视频'), [], [{ ...video, buffer: Buffer.alloc(300_000, 1) }])
-  await isShown(page, '文件超过服务器允许的大小：滑坡.mp4')
+  await expectText(page, '文件超过服务器允许的大小：滑坡.mp4')
   await expect(group(page, '视频').getByText('文件太大')).toBeVisible()
 })
 
-test('a user who has left the form is still told that their video was too large', async ({ page, server }) => {
-  const arrive = server.hold('UplodaFile', { status: 413 })
+test('if a video is too large for the server, the user gets a message even after leaving the form', async ({
+  page,
+  server,
+}) => {
+  const release = server.hold('UplodaFile', { status: 413 })
   await page.goto(`${harness}#/m/list`)
   await press(page, '新增')
   await pick(page, group(page, '视频'), [], [video])
   await expect.poll(() => server.calls('UplodaFile').length).toBe(1)
   await press(page, '保存')
   await expect(top(page).getByText('新增')).toBeVisible()
-  arrive()
-  await isShown(page, '文件超过服务器允许的大小：滑坡.mp4')
+  release()
+  await expectText(page, '文件超过服务器允许的大小：滑坡.mp4')
   await press(page, '知道了')
 })
 
-test('a long press offers to delete a file, and a form that gets its record key late keeps its pending files', async ({
-  page,
-  server,
-}) => {
+test('the user can delete a file in a form after a long press on the file', async ({ page, server }) => {
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')
   await pick(page, photos, album, [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
@@ -235,20 +232,22 @@ test('a long press offers to delete a file, and a form that gets its record key 
   await hold(page, photos.locator('img[draggable]').first(), badge(page))
   server.fail('removeFileimginfo', { status: 500, times: 1 })
   await press(page, '删除')
-  await isShown(page, '确定要删除吗？')
+  await expectText(page, '确定要删除吗？')
   await press(page, '确定')
-  await isShown(page, '删除失败！')
+  await expectText(page, '删除失败！')
   await press(page, '删除')
   await press(page, '确定')
-  await isShown(page, '删除成功！')
+  await expectText(page, '删除成功！')
   await expect(photos.getByText('一.jpg')).toHaveCount(0)
   await press(page, '保存')
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
   expect(server.store.rows('mediaFile').map((f) => f.name)).toEqual(['二.jpg'])
 })
 
-test('offline, files are stored on the phone with their record, and can be deleted there', async ({ page }) => {
-  // Acts as iOS before version 26: only a worker can write files, and an image with an empty address reports an error.
+test('offline, files are stored on the phone together with their record, and the user can delete them again', async ({
+  page,
+}) => {
+  // Simulate iOS before version 26: only a worker can write files, and an image with an empty address reports an error.
   await page.addInitScript(() => {
     if (isSecureContext) Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
     const src = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!
@@ -279,7 +278,7 @@ test('offline, files are stored on the phone with their record, and can be delet
   await expect(shown.first()).toHaveJSProperty('naturalWidth', 400)
   await hold(page, shown.first(), badge(page))
   await press(page, '删除')
-  await isShown(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
+  await expectText(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
   await press(page, '确定')
   await expect(shown).toHaveCount(1)
   const stored = await page.evaluate(async () => {
@@ -300,18 +299,18 @@ test('offline, files are stored on the phone with their record, and can be delet
   await expect(group(page, '照片').locator('.van-icon-photo-fail')).toBeVisible()
 })
 
-test('chosen files wait until the user uploads them, and a sound recording is uploaded as soon as it is confirmed', async ({
+test('selected files are uploaded when the user taps the upload button, but a sound recording is uploaded at once', async ({
   page,
   server,
 }) => {
   await page.goto(`${harness}#/m/pickers`)
   const all = top(page)
   await pick(page, all, ['图片', ...album], [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
-  await isShown(page, '2 个文件')
+  await expectText(page, '2 个文件')
   await hold(page, all.locator('img[draggable]').first(), badge(page))
   await press(page, '删除')
   await press(page, '确定')
-  await isShown(page, '1 个文件')
+  await expectText(page, '1 个文件')
 
   server.fail('ReportMultimedia', { silent: true, times: 1 })
   await press(page, '上传')
@@ -324,14 +323,14 @@ test('chosen files wait until the user uploads them, and a sound recording is up
   await speak(page, 1300)
   server.fail('ReportMultimedia', { status: 500, times: 1 })
   await press(page, '确定')
-  await isShown(page, '上传失败！')
+  await expectText(page, '上传失败！')
   await press(page, '确定')
-  await isShown(page, '上传成功！')
-  await isShown(page, '1 段录音')
+  await expectText(page, '上传成功！')
+  await expectText(page, '1 段录音')
   expect(sent().at(-1)).toEqual(['point-1', 'module-1', 'E0A8A83B-3714-4D04-901F-4D20A6605343'])
 })
 
-test('the files of a record appear after a refresh, and a file disappears only after the server has deleted it', async ({
+test('a file that the user deletes from a record stays visible until the server has deleted it', async ({
   page,
   server,
 }) => {
@@ -364,10 +363,7 @@ test('the files of a record appear after a refresh, and a file disappears only a
   expect(server.store.rows('mediaBinding')).toMatchObject([{ guid: 'link-a' }])
 })
 
-test('photos on the server load as thumbnails, each once, only when they are visible, and one at a time', async ({
-  page,
-  server,
-}) => {
+test('photos from the server are loaded one at a time, and only when they are visible', async ({ page, server }) => {
   await page.goto(`${harness}#/m/list`)
   const { buffer } = await photo(page, '全景.jpg', 2000, 1500)
   for (let n = 0; n < 60; n++) {
@@ -390,11 +386,11 @@ test('photos on the server load as thumbnails, each once, only when they are vis
   const pictures = page.locator('.tile img')
   const last = pictures.last()
 
-  const arrive = server.hold('mediadown')
+  const release = server.hold('mediadown')
   await open()
   // A photo that is still loading must not look broken.
   await expect(pictures.first()).toHaveCSS('visibility', 'hidden')
-  arrive()
+  release()
   await expect(pictures.first()).toHaveJSProperty('naturalWidth', 400)
   await expect(pictures.first()).toBeVisible()
   await last.scrollIntoViewIfNeeded()
@@ -412,7 +408,10 @@ test('photos on the server load as thumbnails, each once, only when they are vis
   await expect(last).toHaveJSProperty('naturalWidth', 400)
 })
 
-test('a photo that never loads delays the others only for a limited time', async ({ page, server }) => {
+test('a photo that never loads does not block the next photos for longer than ten seconds', async ({
+  page,
+  server,
+}) => {
   await page.clock.install()
   await page.goto(`${harness}#/m/list`)
   const { buffer } = await photo(page, '全景.jpg', 2000, 1500)

@@ -10,7 +10,7 @@ test.beforeEach(async ({ page, app: _ }) => {
   await page.evaluate(() => t.log.splice(0))
 })
 
-test('dialogs appear one after the other, and close with the page that opened them', async ({ page }) => {
+test('dialogs are shown one at a time, and are closed together with the page that opened them', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.evaluate(() => {
@@ -30,7 +30,9 @@ test('dialogs appear one after the other, and close with the page that opened th
   expect(answers.sort()).toEqual(['一 ok', '三 dismissed', '二 cancel'].sort())
 })
 
-test('an action sheet returns the index of the choice, or undefined after a tap beside it', async ({ page }) => {
+test('an action sheet returns the index of the selected option, or undefined if the user taps outside the sheet', async ({
+  page,
+}) => {
   const choose = () => page.evaluate(() => t.messages.sheet(['拍照', '从相册选择'], '照片'))
   const first = choose()
   await page.getByRole('button', { name: '从相册选择' }).click()
@@ -42,7 +44,9 @@ test('an action sheet returns the index of the choice, or undefined after a tap 
   expect(await second).toBeUndefined()
 })
 
-test('a double tap on a dialog neither answers the next dialog nor presses anything below it', async ({ page }) => {
+test('a double tap on a dialog button does not confirm the next dialog, and presses nothing below the dialog', async ({
+  page,
+}) => {
   const logged = () => page.evaluate(() => t.log)
   await page.evaluate(() => {
     document.querySelector('.pages')!.addEventListener('click', () => t.log.push('hit'))
@@ -61,7 +65,7 @@ test('a double tap on a dialog neither answers the next dialog nor presses anyth
   expect(await logged()).toEqual(['一 ok', '二 cancel'])
 })
 
-test("a quick tap at another position doesn't count as a double tap, and answers the next dialog at once", async ({
+test('two quick taps at different positions are not a double tap: the second tap confirms or cancels the next dialog', async ({
   page,
 }) => {
   await page.evaluate(() => {
@@ -79,7 +83,7 @@ test("a quick tap at another position doesn't count as a double tap, and answers
   expect(await page.evaluate(() => t.log)).toEqual(['一 ok', '二 cancel'])
 })
 
-test('right after a tap on a dialog, a swipe from there scrolls the page, but another tap there presses nothing', async ({
+test('right after a dialog closes, the page below ignores a tap at the same position, but can be scrolled', async ({
   page,
 }) => {
   await slowDown(page)
@@ -113,9 +117,7 @@ test('right after a tap on a dialog, a swipe from there scrolls the page, but an
   ).toEqual([1, 'ok'])
 })
 
-test('a key answers the open dialog, but not if it is held down or typed into a field, and Enter never confirms a deletion', async ({
-  page,
-}) => {
+test('the Enter key confirms an open dialog, but never confirms a deletion', async ({ page }) => {
   const { keyboard } = page
   const question = page.getByRole('alertdialog')
   const ask = async (ok?: string) => {
@@ -130,7 +132,7 @@ test('a key answers the open dialog, but not if it is held down or typed into a 
   await page.getByRole('button', { name: '保存' }).focus()
   await logged()
 
-  // The key that has pressed the button is still held down.
+  // The Enter key that pressed the button is still held down. It must not confirm the dialog.
   await keyboard.down('Enter')
   await ask()
   await hears(page)
@@ -167,9 +169,7 @@ test('a key answers the open dialog, but not if it is held down or typed into a 
   await expect(question).toBeVisible()
 })
 
-test("Enter doesn't answer a dialog that has only just appeared, and has no effect on the page below a dialog", async ({
-  page,
-}) => {
+test('the Enter key does not confirm a dialog that has only just appeared', async ({ page }) => {
   await page.evaluate(() => {
     const [form, option] = [document.createElement('form'), document.createElement('p')]
     form.innerHTML = '<input aria-label="词">'
@@ -196,7 +196,7 @@ test("Enter doesn't answer a dialog that has only just appeared, and has no effe
   expect(await page.evaluate(() => t.log)).toEqual(['ok'])
 })
 
-test('the loading indicator stays until the last call has ended, and disappears while a dialog is open', async ({
+test('the loading indicator stays until every operation has ended, but is hidden while a dialog is open', async ({
   page,
 }) => {
   await page.evaluate(() => {
@@ -229,7 +229,7 @@ test('a toast appears in the middle of the screen by default', async ({ page }) 
   expect(Math.round(y + height / 2)).toBe(390)
 })
 
-test('a toast replaces the previous one, and does not keep the user from typing', async ({ page }) => {
+test('a new toast replaces the previous toast, and the user can still type into the page below', async ({ page }) => {
   await page.evaluate(() => {
     t.messages.toast('旧的')
     t.messages.toast('上传成功！', { icon: 'success' })
@@ -240,7 +240,7 @@ test('a toast replaces the previous one, and does not keep the user from typing'
   await expect(page.getByText('上传成功！')).toHaveCount(0)
 })
 
-test('messages and navigation of a covered page wait until it is on top again, and those of a closed page are dropped', async ({
+test('messages of a page that is covered by another page are shown only when the covered page is on top again', async ({
   page,
 }) => {
   const toast = page.locator('.toast-place')
@@ -260,7 +260,7 @@ test('messages and navigation of a covered page wait until it is on top again, a
   await expect(page.getByRole('status')).toHaveCount(0)
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 
-  // On top again, the page shows its toast and opens the next page. Its dialog waits until the user comes back.
+  // When the page is on top again, it shows its toast and opens the next page. Its dialog waits until the user returns.
   await page.goBack()
   await at('t/slow')
   await expect(toast).toHaveText('缴费成功！')

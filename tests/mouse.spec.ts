@@ -1,4 +1,4 @@
-/* The app on a computer, used with a mouse. */
+/* Tests of the app on a computer with a mouse and a wide screen. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, hears, test } from './fixture'
 import { formOn } from './forms'
@@ -16,7 +16,7 @@ async function drag(page: Page, element: Locator, ...ways: [right: number, down:
   await page.mouse.up()
 }
 
-test('on a wide screen the app is as narrow as on a phone and centred, and the mouse turns a date wheel', async ({
+test('on a wide screen the app is centred and as narrow as on a phone, and a date can be picked with the mouse', async ({
   page,
   app,
 }) => {
@@ -55,14 +55,14 @@ test("dragging a list by one of its rows doesn't open the row, but a click does"
   const row = page.locator('.page:not([inert])').getByRole('listitem').first()
   await expect(row).toBeVisible()
   await drag(page, row, [0, 40])
-  // A click would have opened it by now.
+  // Wait: a click would open the row within this time.
   await page.waitForTimeout(300)
   await expect(page).toHaveURL(/messageBoardList$/)
   await row.click()
   await expect(page).toHaveURL(/messageBoardDetail/)
 })
 
-test('the mouse drags the list on a map up, but choosing from a menu in the list does not move it', async ({
+test('the user can drag the list on a map up with the mouse, but using a menu in the list does not move the list', async ({
   page,
   app,
 }) => {
@@ -92,7 +92,7 @@ test('the mouse drags the list on a map up, but choosing from a menu in the list
   await expect.poll(top).toBeLessThan(half - 200)
 })
 
-test('a double click that opens a page selects no text', async ({ page, app }) => {
+test('a double click that opens a page does not select text on this page', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/index')
   await page.getByRole('button', { name: /第1场/ }).dblclick()
@@ -100,7 +100,7 @@ test('a double click that opens a page selects no text', async ({ page, app }) =
   expect(await page.evaluate(() => getSelection()!.toString())).toBe('')
 })
 
-test('the Enter key confirms a dialog', async ({ page, app }) => {
+test('the Enter key confirms an open dialog', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/index')
   await page.getByRole('button', { name: /第1场/ }).click()

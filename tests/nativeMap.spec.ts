@@ -29,7 +29,7 @@ test.beforeEach(async ({ app, context }) => {
   await app.signIn('field')
 })
 
-test('a tap on a marker shows its record, and a tap on a row moves the map to its marker', async ({
+test('a tap on a map marker shows its record, and a tap on a list row moves the map to the marker of this row', async ({
   page,
   app,
   server,
@@ -61,7 +61,7 @@ test('a tap on a marker shows its record, and a tap on a row moves the map to it
   }).toPass()
 })
 
-test('a double tap that unfolds the layer buttons chooses no other layer', async ({ page, app }) => {
+test('a double tap that unfolds the layer buttons does not press any of these buttons', async ({ page, app }) => {
   await app.open(MAP)
   await slowDown(page)
   await top(page).getByRole('button', { name: '收起图层' }).tap()
@@ -74,10 +74,7 @@ test('a double tap that unfolds the layer buttons chooses no other layer', async
   await expect(top(page).getByRole('radio', { checked: true }).first()).toHaveText('隐患点')
 })
 
-test("a double tap on the back button of the list leads to the map, and doesn't leave that too", async ({
-  page,
-  app,
-}) => {
+test('a double tap on the back button closes the list, but not the map below the list', async ({ page, app }) => {
   await app.open('pages/index')
   await page.locator('.menu-bar').getByRole('button', { name: '应用' }).click()
   await tap(page, '监测地图')
@@ -90,7 +87,7 @@ test("a double tap on the back button of the list leads to the map, and doesn't 
   await expect(top(page).getByRole('button', { name: '收起图层' })).toBeVisible()
 })
 
-test("the list loads page by page, the user can retry a failed page, and a late response doesn't fill the list of another layer", async ({
+test('the list on the map loads more rows when the user scrolls, and the user can retry a failed request', async ({
   page,
   app,
   server,
@@ -129,7 +126,7 @@ test("the list loads page by page, the user can retry a failed page, and a late 
   await expect(cards(page).filter({ hasText: '地理位置' })).toHaveCount(0)
 })
 
-test('the list around a case shows what lies within the radius that the user chooses', async ({
+test('the list of supplies near a disaster report contains those within the radius that the user selects', async ({
   page,
   app,
   server,
@@ -152,7 +149,7 @@ test('the list around a case shows what lies within the radius that the user cho
   await expect(cards(page).first()).toContainText(title)
 })
 
-test('the map reads positions in degrees, minutes and seconds, and ignores impossible positions', async ({
+test('the map reads positions in degrees, minutes and seconds, and ignores invalid positions', async ({
   page,
   app,
   server,
@@ -187,7 +184,7 @@ test('the map reads positions in degrees, minutes and seconds, and ignores impos
   await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toHaveCount(1)
 })
 
-test('the list keeps its position when the user returns from the surroundings of a case or from recording a track', async ({
+test('the list on the map keeps its scroll position when the user opens another view and returns', async ({
   page,
   app,
 }) => {
@@ -196,12 +193,12 @@ test('the list keeps its position when the user returns from the surroundings of
   await tap(page, '监测地图')
   await layer(page, '灾险情')
   await openList(page)
-  const caseRow = cards(page).nth(24)
-  await caseRow.getByRole('button', { name: '周边' }).click()
+  const reportRow = cards(page).nth(24)
+  await reportRow.getByRole('button', { name: '周边' }).click()
   await top(page).getByRole('radio', { name: '应急物资' }).click()
   await hears(page)
   await page.goBack()
-  await expect(caseRow.getByRole('button', { name: '周边' })).toBeInViewport()
+  await expect(reportRow.getByRole('button', { name: '周边' })).toBeInViewport()
 
   await page.goBack()
   await layer(page, '监测预警')
@@ -221,7 +218,7 @@ test('the list keeps its position when the user returns from the surroundings of
   await expect(point.getByRole('button', { name: '停止:' })).toBeInViewport()
 })
 
-test('a search in the list shows the matching rows, and clearing the search shows all rows again', async ({
+test('the list on the map shows the rows that match the search text, and all rows after the text is cleared', async ({
   page,
   app,
 }) => {
@@ -239,7 +236,7 @@ test('a search in the list shows the matching rows, and clearing the search show
   await expect(cards(page)).toHaveCount(30)
 })
 
-test('a track whose save failed stays on the phone, and is stored once after a retry', async ({
+test('a recorded track whose upload failed stays on the phone, and the server stores it only once after a retry', async ({
   page,
   app,
   server,
@@ -287,7 +284,7 @@ test('a track whose save failed stays on the phone, and is stored once after a r
   ])
 })
 
-test('while the app records a track, it says when it has no position yet and when a position is inaccurate', async ({
+test('while recording a track, the app shows a message if the position of the phone is missing or inaccurate', async ({
   page,
   app,
   context,
@@ -310,7 +307,7 @@ test('while the app records a track, it says when it has no position yet and whe
   for (const name of ['地图', '影像']) await top(page).getByRole('radio', { name, exact: true }).click({ trial: true })
 })
 
-test('the chart shows the sensor that the user chose, even if the data of another sensor arrive later', async ({
+test('the chart of a device shows the sensor that the user selected, even if the data of another sensor arrive later', async ({
   page,
   app,
   server,
@@ -327,7 +324,7 @@ test('the chart shows the sensor that the user chose, even if the data of anothe
   await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
 })
 
-test('the user can load the days of a chart again, whatever date format the server sends', async ({
+test('the user can load the data of a chart again, even if the server sends dates with slashes', async ({
   page,
   app,
   server,
@@ -351,7 +348,7 @@ test('the user can load the days of a chart again, whatever date format the serv
   })
 })
 
-test('a rain station without recent values still shows the values that the user searches for', async ({
+test('the page of a rain station without recent values shows older values when the user searches for them', async ({
   page,
   app,
   server,
@@ -374,7 +371,7 @@ async function photograph(page: Page) {
   await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
 }
 
-test("a patrol corrects a monitoring point and adds a photo, and changes no field that its form doesn't show", async ({
+test('a user who corrects a monitoring point during a patrol changes only the fields that the form shows', async ({
   page,
   app,
   server,
@@ -404,14 +401,14 @@ test("a patrol corrects a monitoring point and adds a photo, and changes no fiel
   await tap(page, '提交')
   await expect(top(page).getByRole('button', { name: '请输入您的查询内容' })).toBeVisible()
   expect(point).toEqual(after)
-  // The photo is uploaded by itself, although its first upload failed and the page is closed.
+  // The photo is uploaded automatically, although its first upload failed and the page is closed.
   await expect
     .poll(() => server.store.rows('mediaBinding'))
     .toMatchObject([{ owner: point.MONITORPOINTCODE, module: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E' }])
 })
 
 for (const lost of ['request', 'response'])
-  test(`the draft of a monitoring point keeps its photo if the ${lost} of the save was lost, and the photo is uploaded once`, async ({
+  test(`if the ${lost} of a save is lost, the photo of a monitoring point stays in the draft, and is uploaded only once`, async ({
     page,
     app,
     server,

@@ -1,4 +1,4 @@
-/* The network comes back while the user works offline. */
+/* Tests of what the app does when the network returns while the user works offline. */
 import type { Page } from '@playwright/test'
 import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
@@ -17,13 +17,13 @@ async function workOffline(page: Page) {
 }
 
 /** Stores a new hazard point on the phone that is not uploaded yet. */
-async function collect(page: Page) {
+async function storePendingPoint(page: Page) {
   const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
   for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
     await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
 }
 
-test('the app offers to go online when the hazard back-end responds, not when only its web server does', async ({
+test('the app offers to go online only when the hazard back-end works, not when its web server sends an error page', async ({
   page,
   app,
   server,
@@ -44,17 +44,17 @@ test('the app offers to go online when the hazard back-end responds, not when on
   await expect(question(page)).toContainText('网络已恢复')
 })
 
-test('when the network is back, the app says how many records are pending, and leads to the upload', async ({
+test('when the network is back, the app shows the number of pending records and offers to upload them', async ({
   page,
   app,
 }) => {
   await app.signIn('field')
   await app.open('pages/application/application')
   await workOffline(page)
-  await collect(page)
+  await storePendingPoint(page)
   await reconnect(page)
   await expect(question(page)).toContainText('还有 1 项')
-  // The upload is the main answer, so its button comes last.
+  // The upload is the recommended choice, so its button comes last.
   await expect(question(page).getByRole('button')).toHaveText(['继续离线', '恢复在线', '去上传'])
   await question(page).getByRole('button', { name: '去上传' }).click()
   await expect(page.locator(`.page[data-route="${OFFLINE_DATA}"]`)).toBeVisible()
@@ -62,15 +62,18 @@ test('when the network is back, the app says how many records are pending, and l
   await expect(top(page).getByText(/共 1 项/)).toBeVisible()
 })
 
-test('a user who stays offline is not asked again for a while, even after a restart of the app, and can go online at any time', async ({
+test('a user who chose to stayOffline offline is not asked again for a while, even after a restart of the app', async ({
   page,
   app,
   server,
 }) => {
   await page.clock.install()
   const checks = () => server.calls('GetLoginUserInfo').length
-  /** Lets the network fail and come back. No event tells the app, so it has to check by itself. */
-  async function flicker() {
+  /**
+   * Simulates a network failure and its end. The browser reports neither, so the app has to detect both by its own
+   * checks.
+   */
+  async function interruptNetwork() {
     for (const fault of [{ status: 502 }, {}]) {
       server.fail('/api/', fault)
       const before = checks()
@@ -83,16 +86,16 @@ test('a user who stays offline is not asked again for a while, even after a rest
   await app.open('pages/application/application')
   await workOffline(page)
   await reconnect(page)
-  const stay = () => question(page).getByRole('button', { name: '继续离线' }).click()
-  await stay()
-  await flicker()
+  const stayOffline = () => question(page).getByRole('button', { name: '继续离线' }).click()
+  await stayOffline()
+  await interruptNetwork()
   await expect(question(page)).toHaveCount(0)
   await page.reload()
   await localRows(page, 'select 1')
-  await flicker()
+  await interruptNetwork()
   await expect(question(page)).toHaveCount(0)
   await page.clock.fastForward('15:00')
-  await stay()
+  await stayOffline()
   // The network has not failed again, so the app has no reason to ask.
   await page.clock.fastForward('16:00')
   await page.waitForTimeout(1000)
@@ -101,7 +104,10 @@ test('a user who stays offline is not asked again for a while, even after a rest
   await expect(top(page).getByRole('button', { name: '通讯录' })).toBeVisible()
 })
 
-test('a trainee returns to online mode without a question', async ({ page, app }) => {
+test('when the network is back, the app of a trainee returns to online mode without a question', async ({
+  page,
+  app,
+}) => {
   await app.signIn('trainee')
   await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
   await workOffline(page)
@@ -110,14 +116,14 @@ test('a trainee returns to online mode without a question', async ({ page, app }
   await expect(question(page)).toHaveCount(0)
 })
 
-test('on a very slow network, a user who signed in offline goes online and uploads with one tap', async ({
+test('a user who signed in offline can go online and upload with one tap, even on a very slow network', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   await app.open(OFFLINE_DATA)
-  await collect(page)
+  await storePendingPoint(page)
   // An offline sign-in leaves the user without a token.
   await page.evaluate(() => {
     const user = { ...JSON.parse(localStorage.getItem('app:userInfo')!), token: '' }
@@ -130,7 +136,7 @@ test('on a very slow network, a user who signed in offline goes online and uploa
   await expect(page.getByText('全部上传完成。')).toBeVisible({ timeout: 30_000 })
 })
 
-test('a user whose token expired offline signs in again, and keeps their typed text even if the network fails before that', async ({
+test('a user whose session expired while they were offline must sign in again, and keeps the text that they typed', async ({
   page,
   app,
   server,
@@ -168,7 +174,7 @@ test('a user whose token expired offline signs in again, and keeps their typed t
   await expect(comment).toHaveValue('老师讲得很细')
 })
 
-test('a script that failed to load at the start is loaded when the network is back', async ({ page, app }) => {
+test('a script that failed to load when the app started is loaded when the network is back', async ({ page, app }) => {
   app.expectError(/preload CSS|dynamically imported/)
   await app.signIn('field')
   await page.route('**/assets/afterFirstPage*', (route) => route.abort(), { times: 1 })
@@ -179,7 +185,7 @@ test('a script that failed to load at the start is loaded when the network is ba
   expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
 
-test('if the network fails, a list on a map shows the records on the phone, and later those of the server again', async ({
+test('offline, a list on a map shows the records on the phone, and online it shows the records of the server again', async ({
   page,
   app,
   server,

@@ -1,5 +1,5 @@
-/* The network fails while a form is open, and comes back later: the user starts in the office and continues in the
-   field. */
+/* Tests in which the network fails while a form is open and returns later, as for a user who starts in the office and
+   continues in the field. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { formOn, localRows } from './forms'
@@ -23,7 +23,7 @@ test.beforeEach(async ({ page, app, server }) => {
   await expect(rows(page).first()).toBeVisible()
 })
 
-test('when the network fails on the page for codes, the user continues the new hazard point offline in the same form', async ({
+test('if the network fails while the user fills in a new hazard point, they can continue offline in the same form', async ({
   page,
   context,
   server,
@@ -61,14 +61,14 @@ test('when the network fails on the page for codes, the user continues the new h
   await form.save.click()
   await answer(page, '网络已断开', '离线继续')
   await expect(page.getByText('新增成功！')).toBeVisible()
-  const [kept] = await localRows(page, 'select GUID, TOWN from tbl_landslip_history')
-  expect(kept!.TOWN).toMatch(/^510181\d{3}$/)
+  const [stored] = await localRows(page, 'select GUID, TOWN from tbl_landslip_history')
+  expect(stored!.TOWN).toMatch(/^510181\d{3}$/)
   expect(await localRows(page, 'select unifiedcode, fileName from mediaTable')).toEqual([
-    { unifiedcode: kept!.GUID, fileName: '后缘.png' },
+    { unifiedcode: stored!.GUID, fileName: '后缘.png' },
   ])
 })
 
-test('an edit of a server record is saved on the phone when the network fails, and uploaded when it is back', async ({
+test('if the network fails during an edit, the record is saved on the phone, and the user can upload it later', async ({
   page,
   context,
   server,
@@ -91,7 +91,8 @@ test('an edit of a server record is saved on the phone when the network fails, a
   await expect(rows(page)).toHaveText([new RegExp(name)])
   await expect(top(page).getByText('操作类型', { exact: true })).toBeHidden()
 
-  // The record is open when the network comes back. It is still saved on the phone, and uploaded with the others.
+  // The network returns while the record is open. The record is still saved on the phone, and uploaded with the other
+  // records.
   await rows(page).getByRole('button', { name: '编辑' }).click()
   await expect(form.row('DISASTERUNITNAME')).toBeVisible()
   await context.setOffline(false)
@@ -119,7 +120,7 @@ test('an edit of a server record is saved on the phone when the network fails, a
   })
 })
 
-test('offline, the hub offers only what works offline', async ({ page, app, context }) => {
+test('offline, the hub page shows only the entries that work offline', async ({ page, app, context }) => {
   await app.open('pages/application/application')
   const tiles = page.getByRole('navigation', { name: '应用' }).getByRole('button')
   await tiles.filter({ hasText: '值班表' }).click()
@@ -130,7 +131,7 @@ test('offline, the hub offers only what works offline', async ({ page, app, cont
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })
 
-test('after a photo failed to upload the user can go on, and the photo follows when the network is better', async ({
+test('a photo that failed to upload with its form is uploaded automatically when the network is better', async ({
   page,
   context,
   server,
@@ -156,7 +157,7 @@ test('after a photo failed to upload the user can go on, and the photo follows w
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 
-test('photos whose upload failed before the phone went offline are uploaded as soon as it is online again', async ({
+test('photos whose upload failed before the phone went offline are uploaded as soon as the phone is online again', async ({
   page,
   context,
   server,

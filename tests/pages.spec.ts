@@ -21,7 +21,9 @@ test.beforeEach(async ({ page, app: _ }) => {
   await log(page)
 })
 
-test('pages get their events in order, and a covered page keeps its input and scroll position', async ({ page }) => {
+test('pages receive their lifecycle events in order, and a page that was covered keeps its input and scroll position', async ({
+  page,
+}) => {
   await page.getByLabel('a 输入').fill('打了一半')
   await page.locator('.page-scroller').evaluate((el) => el.scrollTo(0, 700))
   await page.evaluate(() => t.pages.push('t/b', { id: 7, 名: '滑坡%20', list: [1] }))
@@ -37,7 +39,7 @@ test('pages get their events in order, and a covered page keeps its input and sc
   expect(await page.locator('.page-scroller').evaluate((el) => el.scrollTop)).toBe(700)
 })
 
-test('a component that is added to an open page gets the events that it missed, and none after it was removed', async ({
+test('a component that is added to an open page still receives the load and show events of the page', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/b', { id: 1 }))
@@ -53,7 +55,7 @@ test('a component that is added to an open page gets the events that it missed, 
   expect(await log(page)).toEqual([])
 })
 
-test('the back key first closes a dialog and a popup, and then asks the page, which can refuse each time', async ({
+test('the back key first closes an open dialog, then a popup, and closes the page only if the page allows it', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/b'))
@@ -84,7 +86,7 @@ test('the back key first closes a dialog and a popup, and then asks the page, wh
   expect(await routes(page)).toBe('t/a')
 })
 
-test('the back key closes the top page, not a popup on the covered page', async ({ page }) => {
+test('the back key closes the top page, not a popup on the page below', async ({ page }) => {
   await page.evaluate(() => {
     page_a.popup.value = true
     t.pages.push('t/b')
@@ -95,7 +97,7 @@ test('the back key closes the top page, not a popup on the covered page', async 
   await expect(page.getByText('弹出')).toBeVisible()
 })
 
-test('a reload restores the whole page stack', async ({ page }) => {
+test('reloading the app restores all open pages', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b', { text: '长'.repeat(300_000) })
     t.pages.push('t/c', { id: 3 })
@@ -112,7 +114,7 @@ test('a reload restores the whole page stack', async ({ page }) => {
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('a reload gives a page all values that it has remembered, even those from when it was covered', async ({
+test('after a reload, a page gets all values that it stored before, even values that it stored while it was covered', async ({
   page,
 }) => {
   await page.evaluate(() => page_a.page.remember({ tab: 1 }))
@@ -125,7 +127,7 @@ test('a reload gives a page all values that it has remembered, even those from w
   await expect.poll(() => log(page)).toContain('a load {"tab":"2"}')
 })
 
-test('the page stack changes at once, and the browser history follows, whatever the order of the calls', async ({
+test('opening and closing pages changes the page stack at once, and the browser history is updated to match it', async ({
   page,
 }) => {
   const stacks = await page.evaluate(() => {
@@ -159,7 +161,7 @@ test('the page stack changes at once, and the browser history follows, whatever 
   expect(await routes(page)).toBe('t/c')
 })
 
-test('a page that goes back after it was closed does not close another page', async ({ page }) => {
+test('if a page that is already closed tries to close itself, no other page is closed', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/c')
     t.pages.push('t/b')
@@ -173,7 +175,7 @@ test('a page that goes back after it was closed does not close another page', as
   expect(after).toBe(2)
 })
 
-test("a second tap doesn't open the same page again, and a route that doesn't exist opens nothing", async ({
+test('opening the same page twice in a row opens it only once, and an unknown route opens nothing', async ({
   page,
 }) => {
   await page.evaluate(() => {
@@ -186,7 +188,9 @@ test("a second tap doesn't open the same page again, and a route that doesn't ex
   expect(await routes(page)).toBe('t/a t/b t/b')
 })
 
-test('an address that is typed into the running app opens its page, and is decoded only once', async ({ page }) => {
+test('an address that the user types into the browser opens its page, and its parameters are decoded only once', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await waitForAddress(page, 't/b')
   await page.goto('/tests/harness/pages.html#/t/c?name=%E5%B4%A9%E5%A1%8C%2525&empty=')
@@ -196,9 +200,7 @@ test('an address that is typed into the running app opens its page, and is decod
   ])
 })
 
-test('values that only the previous page may pass are taken from that page and after a reload, but not from an address', async ({
-  page,
-}) => {
+test('parameters that only another page of the app may set are ignored in an address', async ({ page }) => {
   const given = () => page.evaluate(() => t.pages.stack.at(-1)!.query)
   const address = '/tests/harness/pages.html#/t/c?id=1&secret=a&s%65cret=b&typed={"x":1}&asks=x'
   await page.goto(address)
@@ -221,7 +223,7 @@ test('values that only the previous page may pass are taken from that page and a
   expect(await given()).toEqual({ secret: 'a', typed: '{"x":1}' })
 })
 
-test('the back key leaves the app from the sign-in page, whatever pages are below it', async ({ page }) => {
+test('the back key closes the app from the sign-in page, even if other pages are below that page', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b')
     t.pages.push('t/login')
@@ -231,7 +233,7 @@ test('the back key leaves the app from the sign-in page, whatever pages are belo
   await expect(page).toHaveURL('about:blank')
 })
 
-test('if the app is the first entry of the browser history, the first back press says that the next one closes the app', async ({
+test('if the back key would close the app, the first press only shows that a second press closes it', async ({
   page,
   context,
 }) => {
@@ -245,7 +247,7 @@ test('if the app is the first entry of the browser history, the first back press
   await waitForAddress(app, 't/a')
 })
 
-test('a covered page gets no event for reaching its bottom', async ({ page }) => {
+test('a page that is covered by another page gets no event for scrolling to its end', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.evaluate(() => t.pages.push('t/c'))
   await expect(page.getByLabel('b 输入')).toBeHidden()
@@ -254,7 +256,7 @@ test('a covered page gets no event for reaching its bottom', async ({ page }) =>
   expect(await log(page)).not.toContain('b bottom')
 })
 
-test('a page can change its title and the buttons of its title bar, and is told when the user reaches its end', async ({
+test('a page can change its title and the buttons in its title bar, and gets an event when the user scrolls to its end', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/b'))
@@ -270,7 +272,9 @@ test('a page can change its title and the buttons of its title bar, and is told 
   await expect.poll(() => log(page)).toEqual(['b bottom'])
 })
 
-test('the on-screen keyboard makes the page smaller, and the focused field stays visible', async ({ page }) => {
+test('when the on-screen keyboard opens, the page becomes smaller, and the focused field stays visible', async ({
+  page,
+}) => {
   const field = page.getByLabel('a 末行')
   await field.focus()
   await page.setViewportSize({ width: 360, height: 430 })
@@ -279,7 +283,7 @@ test('the on-screen keyboard makes the page smaller, and the focused field stays
   expect((await page.locator('.page').boundingBox())!.height).toBe(430)
 })
 
-test('a covered page is told about a rotation of the phone when it is visible again', async ({ page }) => {
+test('a covered page gets an event about a rotation of the phone when the page is visible again', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.setViewportSize({ width: 780, height: 360 })
@@ -288,7 +292,7 @@ test('a covered page is told about a rotation of the phone when it is visible ag
   expect(await log(page)).toEqual(['b unload', 'a show false', 'a resize 780 false'])
 })
 
-test('the user can leave a page that is still loading, and a button that they press meanwhile works after the page has loaded', async ({
+test('the user can leave a page that is still loading, and a button pressed during loading works afterwards', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/slow'))
@@ -305,7 +309,7 @@ test('the user can leave a page that is still loading, and a button that they pr
   expect(await log(page)).toContain('slow button 0 新增')
 })
 
-test('a page whose script fails to load says so, and after a deployment the app reloads itself once', async ({
+test('if the script of a page fails to load because a new version was deployed, the app reloads itself once', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/gone'))
@@ -323,7 +327,7 @@ test('a page whose script fails to load says so, and after a deployment the app 
   expect(loads).toBe(1)
 })
 
-test('a page that is not available says so, and leads back', async ({ page }) => {
+test('a page that is not available shows a message and a button to return', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/none'))
   await expect(page.getByText('此功能暂未开放')).toBeVisible()
   await page.getByRole('button', { name: '返回' }).last().click()

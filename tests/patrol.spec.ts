@@ -1,4 +1,6 @@
-/* Patrols: the records that one save stores, their order, and how the user continues after a failure. */
+/* Tests of the patrol form: which records a save stores, in which order, and how the user continues after a failure. A
+   patrol has up to three parts: its own record, the declaration of a change or write-off of the hazard point (申请表), and
+   the survey of the point (调查表). */
 import type { Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
@@ -12,23 +14,23 @@ const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm
 const TO_DO = 'pages/user/Screening/Screening'
 /** Message after an offline save of a patrol that found a change: its declaration can only be completed online. */
 const SAVED_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
-/** Offline message above a declaration that was saved online: the phone shows only its own data of the point. */
+/** Offline message above a declaration that was saved online: its saved values are not on the phone. */
 const DECLARED_ONLINE = /之前保存的申请表在服务器上/
 const CALLS = /\/(api|settings)/
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
-/** The query with which the task list opens a new task. */
+/** Query parameters with which the task list opens the patrol form for a new task. */
 function taskOf(server: StandIn, kind = '滑坡') {
   const task = server.store.rows('TASK_ASSIGNMENT').find((t) => t.DISASTERTYPE === kind && t.STATUS === '待巡查')!
   return { GUID: task.GUID as string, UNIFIEDCODE: task.UNIFIEDCODE as string, ZHLX: kind }
 }
 const find = (server: StandIn, table: string, key: string, value: unknown) => server.store.find(table, key, value)!
-/** The calls that saved or submitted something, in their order. */
+/** Returns the names of all requests that saved or submitted something, in their order. */
 const saves = (server: StandIn) =>
   server.calls('/api/TBL_').flatMap(({ path }) => (SAVES.test(path) ? [path.replace(/^.*TBL_|Api/g, '')] : []))
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
-const isShown = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true })).toBeVisible()
+const expectText = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true })).toBeVisible()
 async function fillRecord(page: Page, change?: string) {
   const form = formOn(page, ROUTE)
   await form.pick('XCLEVEL', '市级')
@@ -69,40 +71,40 @@ async function download(page: Page, app: App, name: string) {
   await expect(page.getByText('下载完成')).toBeVisible()
 }
 
-/** Makes all calls fail. When the app asks, the user continues offline. */
+/** Makes all requests fail. When the app asks whether to continue offline, the test confirms. */
 async function loseNetwork(page: Page) {
   const continueOffline = page.getByRole('button', { name: '离线继续', exact: true })
   await page.addLocatorHandler(continueOffline, () => continueOffline.click())
   await page.route(CALLS, (route) => route.abort())
 }
-/** Switches the app to offline mode, from the next page on. */
+/** Switches the app to offline mode. This takes effect when the test opens the next page. */
 async function goOffline(page: Page) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   // The server still responds, so the app asks whether to go online again.
   const stayOffline = page.getByRole('button', { name: '继续离线', exact: true })
   await page.addLocatorHandler(stayOffline, () => stayOffline.click())
 }
-/** Goes online and uploads all that is pending. The app must not ask the user anything. */
+/** Switches the app to online mode and uploads everything that is pending. The upload must not ask a question. */
 async function uploadAll(page: Page, app: App) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await isShown(page, '全部上传完成。')
+  await expectText(page, '全部上传完成。')
 }
 
-test('a patrol that found no change is saved as one record, and completes its task', async ({ page, app, server }) => {
+test('when the user saves a patrol that found no change, its task is marked as done', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = formOn(page, ROUTE)
   await expect(form.row('XCLEVEL')).toBeVisible()
   await form.save.click()
-  await isShown(page, '请选择巡查级别！')
+  await expectText(page, '请选择巡查级别！')
   await fillRecord(page)
   await form.save.dblclick()
   await savedIsSaid(page)
   expect(saves(server)).toEqual(['XC_RECORD/SaveEntity'])
-  // A patrol without photos sends no call for files.
+  // A patrol without photos sends no request for files.
   expect(server.calls('BusinessFileinfoRelate')).toEqual([])
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({
     XCLEVEL: 'B',
@@ -114,7 +116,7 @@ test('a patrol that found no change is saved as one record, and completes its ta
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
 })
 
-test('submitting a patrol that found a change saves its declaration, record and survey, and a retry sends only what is missing', async ({
+test('if submitting a patrol fails halfway, the retry repeats only the requests that have not succeeded', async ({
   page,
   app,
   server,
@@ -124,8 +126,8 @@ test('submitting a patrol that found a change saves its declaration, record and 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await submitAll(page)
-  // The app opens the form in which a value is missing.
-  await isShown(page, '请输入威胁户数！')
+  // The app opens the tab in which a required value is missing.
+  await expectText(page, '请输入威胁户数！')
   await expect(tab(page, '隐患点变更')).toHaveAttribute('aria-selected', 'true')
   await form.fill('WXHS', '12')
   await form.row('DISASTERUNITNAME').first().locator('input').fill('老鹰岩滑坡')
@@ -135,12 +137,12 @@ test('submitting a patrol that found a change saves its declaration, record and 
 
   server.fail('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '任务已关闭' } }, times: 1 })
   await submitAll(page)
-  await isShown(page, '任务已关闭')
+  await expectText(page, '任务已关闭')
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
-  await isShown(page, '没有审批人')
+  await expectText(page, '没有审批人')
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   expect(saves(server)).toEqual([
     'DECLARE/SaveBySH',
     'XC_RECORD/SaveEntity',
@@ -167,7 +169,7 @@ test('submitting a patrol that found a change saves its declaration, record and 
   ])
 })
 
-test('a patrol warns of an impossible position in its survey before it is saved, and the next tap saves it', async ({
+test('the patrol form warns of an invalid longitude in the survey, and the next tap on the save button saves it', async ({
   page,
   app,
   server,
@@ -186,10 +188,12 @@ test('a patrol warns of an impossible position in its survey before it is saved,
   await savedIsSaid(page)
 })
 
-test('a patrol is saved completely even if the user leaves during the save', async ({ page, app, server }) => {
+test('a patrol is saved completely even if the user leaves its page during the save', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server, '崩塌')
-  /** The village in the two surveys of the point itself, which are not part of the declaration. */
+  /**
+   * Returns the village in both survey records of the hazard point itself. The declaration has its own survey record.
+   */
   const villages = () =>
     ['AVALANCHE', 'DCXM_AVALANCHE'].map((table) => find(server, table, 'UNIFIEDCODE', task.UNIFIEDCODE).VILLAGE)
   const before = villages()
@@ -205,11 +209,11 @@ test('a patrol is saved completely even if the user leaves during the save', asy
   await form.fill('WXHS', '12')
   await tab(page, '调查表').click()
   await villageOn(page).fill('新村')
-  const arrive = server.hold('SaveBySH')
+  const release = server.hold('SaveBySH')
   await form.save.click()
   await expect(page.getByText('保存中...')).toBeVisible()
   await leaveDuringSave(page)
-  arrive()
+  release()
   await expect.poll(() => saves(server).length).toBe(3)
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
@@ -217,7 +221,7 @@ test('a patrol is saved completely even if the user leaves during the save', asy
   expect(declared).toMatchObject([{ VILLAGE: '新村' }])
   expect(villages(), 'the point itself changes only with the approval').toEqual(before)
 
-  // The list was loaded before the save, so it opens the task as a new one.
+  // The list was loaded before the save, so it opens the task as if it had no patrol yet.
   await row.getByRole('button', { name: '巡查' }).click()
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
@@ -226,7 +230,7 @@ test('a patrol is saved completely even if the user leaves during the save', asy
   expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
-test('a write-off is saved with the record of its patrol, and shows all its values when it is edited again', async ({
+test('a declaration that writes off a hazard point shows all its saved values when the user edits it again', async ({
   page,
   app,
   server,
@@ -239,7 +243,7 @@ test('a write-off is saved with the record of its patrol, and shows all its valu
   await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
   await form.row('orzLongitude').getByLabel('经度秒').fill('9')
   await form.row('place').click()
-  // The wheels already show the town of the point.
+  // Confirm at once: the picker already shows the town of the point.
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
@@ -269,7 +273,10 @@ test('a write-off is saved with the record of its patrol, and shows all its valu
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
-/** Signs a user in without the app. Returns a function that sends a call and returns the key of the saved record. */
+/**
+ * Signs a user in without the app. Returns a function that sends a request as this user and returns the key of the
+ * saved record.
+ */
 async function signInAs({ origin }: StandIn, account: string) {
   const { userInfo } = await openSession(origin, account, demoPassword)
   return async (path: string, body: object = {}) => {
@@ -293,7 +300,7 @@ async function createDeclaredPatrol(server: StandIn, answer: 2 | 3, [account, XC
   return { task, query: { ...query, ISYHDCHANGE: answer } }
 }
 
-test('a patrol can be saved although the old survey of its point lacks required values, but a new point needs a complete survey', async ({
+test("a patrol of a known hazard point can be saved with an incomplete survey, but a patrol of a new point can't", async ({
   page,
   app,
   server,
@@ -317,7 +324,7 @@ test('a patrol can be saved although the old survey of its point lacks required 
   await openSurvey(page)
   await villageOn(page).fill('二村')
   await form.save.click()
-  await isShown(page, '请选择乡镇！')
+  await expectText(page, '请选择乡镇！')
   expect(survey.VILLAGE).toBe('一村')
 })
 
@@ -325,14 +332,14 @@ for (const [late, call] of [
   ['the survey', 'GetDetailInfoByDc'],
   ['the record of the patrol', 'XC_RECORDApi/GetFormJson'],
 ] as const)
-  test(`values of the declaration are copied to the survey even if ${late} loads late, and don't overwrite a correction there`, async ({
+  test(`values that the user types in the declaration are copied to the survey, even if ${late} is still loading`, async ({
     page,
     app,
     server,
   }) => {
     await app.signIn('field')
     const { query } = await createDeclaredPatrol(server, 2)
-    const arrive = server.hold(call)
+    const release = server.hold(call)
     await app.open(ROUTE, query)
     await tab(page, '隐患点变更').click()
     const change = formOn(page, ROUTE)
@@ -341,7 +348,7 @@ for (const [late, call] of [
     await field('THREATENASSETS').fill('88')
     await change.row('DISASTERLEVEL').first().click()
     await page.getByRole('option', { name: '中型', exact: true }).click()
-    arrive()
+    release()
 
     await openSurvey(page)
     await change.section('滑坡危害').click()
@@ -350,7 +357,7 @@ for (const [late, call] of [
     await expect(row('THREATENPEOPLE').locator('input')).toHaveValue('99')
     await expect(row('THREATENASSETS').locator('input')).toHaveValue('88')
     await expect(row('DISASTERLEVEL')).toContainText('中型')
-    // The correction in the survey also survives a restart of the app.
+    // A level that the user corrects in the survey is still different from the declaration after a restart of the app.
     await row('DISASTERLEVEL').click()
     await page.getByRole('option', { name: '小型', exact: true }).click()
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('"DISASTERLEVEL":"D"')
@@ -365,7 +372,7 @@ for (const [late, call] of [
     expect(stored).toMatchObject({ ...copied, DISASTERLEVEL: 'D' })
   })
 
-test('a write-off that the user corrected to a change is submitted for approval as a change', async ({
+test('a declaration that the user corrected from "write-off" to "change" is submitted for approval as a change', async ({
   page,
   app,
   server,
@@ -378,11 +385,11 @@ test('a write-off that the user corrected to a change is submitted for approval 
   await tab(page, '隐患点变更').click()
   await expect(form.row('STATETYPE')).toContainText('变更')
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
 })
 
-test('a patrol that the user corrects from write-off to change on the to-do page needs a new declaration', async ({
+test('if the user corrects a patrol from "write-off" to "change" on the to-do page, the app asks for a new declaration', async ({
   page,
   app,
   server,
@@ -393,11 +400,11 @@ test('a patrol that the user corrects from write-off to change on the to-do page
   const form = formOn(page, TO_DO)
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await form.save.click()
-  await isShown(page, /保存成功！申请表还没有填写/)
+  await expectText(page, /保存成功！申请表还没有填写/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-test('a write-off that a colleague has declared meanwhile is not linked to a patrol that the user saves as a change', async ({
+test('a patrol that is saved as a change is not linked to the write-off that a colleague has declared meanwhile', async ({
   page,
   app,
   server,
@@ -413,7 +420,7 @@ test('a write-off that a colleague has declared meanwhile is not linked to a pat
   Object.assign(record, { ISYHDCHANGE, DECLAREGUID })
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await form.save.click()
-  await isShown(page, /保存成功！/)
+  await expectText(page, /保存成功！/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
@@ -438,7 +445,7 @@ test('a patrol that a colleague submitted is read-only until the approval refuse
   await form.save.click()
   await expect(page.getByText(/申请表正在审批.*您填写的内容会保留/)).toBeVisible()
   await tap(page, '打开')
-  await isShown(page, /申请表正在审批/)
+  await expectText(page, /申请表正在审批/)
   const findings = form.row('XCINFO').locator('textarea')
   await expect(findings).toHaveValue('已巡查')
   await expect(findings).not.toBeEditable()
@@ -459,7 +466,7 @@ test('a patrol that a colleague submitted is read-only until the approval refuse
   expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
 })
 
-test('if a colleague has completed the same task meanwhile, the task keeps one record, and the user can add their input to it', async ({
+test('if a colleague has already saved a patrol for the same task, the user can add their input to that patrol', async ({
   page,
   app,
   server,
@@ -470,13 +477,13 @@ test('if a colleague has completed the same task meanwhile, the task keeps one r
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
-  // The server stores the declaration, but the record never arrives.
+  // The server stores the declaration, but the request that saves the patrol record never arrives.
   await page.route(/XC_RECORDApi\/SaveEntity/, (route) => route.abort(), { times: 1 })
   await form.save.click()
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   const { query } = await createDeclaredPatrol(server, 2, ['xianji', '唐敏'])
   await form.save.click()
-  await isShown(page, /^唐敏已经填写了这条任务/)
+  await expectText(page, /^唐敏已经填写了这条任务/)
   await tap(page, '打开')
   await tap(page, '恢复')
   await page.getByRole('radio', { name: /裂缝加宽/ }).click()
@@ -492,7 +499,7 @@ test('if a colleague has completed the same task meanwhile, the task keeps one r
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).WXHS).toBe('12')
 })
 
-test('a declaration that could not be sent to its approval is sent after a restart of the app, and a refusal lets the user retry', async ({
+test('a declaration that could not be sent to its approval is sent automatically after a restart of the app', async ({
   page,
   app,
   server,
@@ -504,7 +511,7 @@ test('a declaration that could not be sent to its approval is sent after a resta
   await expect(formOn(page, ROUTE).row('XCINFO')).toBeVisible()
   await openSurvey(page)
   await submitAll(page)
-  await isShown(page, '提交成功！申请表会在有网络时自动送审。')
+  await expectText(page, '提交成功！申请表会在有网络时自动送审。')
   expect(task.STATUS).toBe('已巡查')
 
   // Close the app before the network is back, because it may retry at any moment.
@@ -512,10 +519,10 @@ test('a declaration that could not be sent to its approval is sent after a resta
   await page.unroute(/CommitSH/)
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await app.open('pages/index')
-  await isShown(page, /申请表没有送审成功！没有审批人/)
+  await expectText(page, /申请表没有送审成功！没有审批人/)
   await app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
   await page.getByRole('button', { name: '重新送审', exact: true }).click()
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
   expect(await keptValues(page, 'owed:')).toEqual([])
   expect(server.calls('SubmitEntity')).toHaveLength(1)
@@ -529,7 +536,7 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   await tab(page, '申请表').click()
   await giveCode(page, code)
   await form.save.click()
-  await isShown(page, '请输入隐患点名称！')
+  await expectText(page, '请输入隐患点名称！')
   const declared = form.form.getByRole('tabpanel', { name: '申请表' })
   const row = (field: string) => declared.locator(`[data-field="${field}"]`)
   await row('DISASTERUNITNAME').locator('input').fill(name)
@@ -540,7 +547,8 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   for (const [field, parts] of Object.entries(typed))
     for (const [at, part] of parts.entries()) await row(field).locator('input').nth(at).fill(String(part))
   await form.save.click()
-  // The survey gets its values from the declaration. The app opens it because others are missing.
+  // The survey gets some values from the declaration. The app opens the survey because other required values are
+  // missing.
   await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText(code)
@@ -554,29 +562,29 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   return form
 }
 
-test('a new hazard point is saved with its patrol and declaration in one call, and its survey in the next', async ({
+test('if only the survey of a new hazard point could not be saved, the retry sends only the survey', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
-  // 96 minutes are no position. The form asks again: the point would be stored at the start position of the map.
+  // 96 minutes are invalid. The form must say so, and not save the point at the start position of the map.
   const minutes = form.row('orzLongitude').locator('input').nth(1)
   for (const typed of ['96', '36']) {
     await tab(page, '申请表').click()
     await minutes.fill(typed)
     if (typed === '36') continue
     await form.save.click()
-    await isShown(page, '请输入经度！')
+    await expectText(page, '请输入经度！')
   }
 
   // The server stores patrol and declaration, but not the survey.
   server.fail('SaveWithSH', { status: 500, times: 1 })
   await form.save.click()
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await form.save.click()
-  await isShown(page, '新增成功！')
+  await expectText(page, '新增成功！')
   expect(saves(server)).toEqual([
     'XC_RECORD/SaveEntity_XZ',
     'LANDSLIP_HISTORY/SaveWithSH',
@@ -596,7 +604,10 @@ test('a new hazard point is saved with its patrol and declaration in one call, a
   ])
 })
 
-test('input typed after a draft was discarded survives a change of the hazard kind', async ({ page, app }) => {
+test('survey input is kept when the user switches the hazard kind and back, even after they discarded an older draft', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
   const form = formOn(page, ROUTE)
@@ -621,7 +632,7 @@ test('input typed after a draft was discarded survives a change of the hazard ki
   }
 })
 
-test('after a save without a response the user leaves a new point without a question, and continues it as a new point or from its task', async ({
+test('the draft of a new point whose save got no response can be restored in the form for new points or from its task', async ({
   page,
   app,
   server,
@@ -634,7 +645,7 @@ test('after a save without a response the user leaves a new point without a ques
     const form = await fillNewPoint(page, app, name, code)
     await page.route(/SaveEntity_XZ/, async (route) => (await route.fetch(), route.abort()), { times: 1 })
     await form.save.click()
-    await isShown(page, /不确定是否成功/)
+    await expectText(page, /不确定是否成功/)
     await tab(page, '巡排查记录').click()
     await form.fill('XCINFO', `${name}，已立警示牌`)
     await page.goBack()
@@ -642,7 +653,7 @@ test('after a save without a response the user leaves a new point without a ques
   }
   await leaveUnconfirmed('甲滑坡', '510181019001')
   await add()
-  await isShown(page, /“甲滑坡”.*没有收到服务器的答复/)
+  await expectText(page, /“甲滑坡”.*没有收到服务器的答复/)
   await answer('不恢复')
   await answer('删除')
   await expect(info()).toHaveValue('')
@@ -658,7 +669,7 @@ test('after a save without a response the user leaves a new point without a ques
   const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const listed = { XCRECORDGUID, DECLAREGUID, ISYHDCHANGE, DISASTERUNITNAME: '乙滑坡', ZHLX: '滑坡' }
   await app.open(ROUTE, { type: 'edit', GUID: task.GUID, UNIFIEDCODE: task.UNIFIEDCODE, ...listed })
-  await isShown(page, /“乙滑坡”.*没有收到服务器的答复/)
+  await expectText(page, /“乙滑坡”.*没有收到服务器的答复/)
   await answer('恢复')
   await expect(info()).toHaveValue('乙滑坡，已立警示牌')
   await expect(page.getByRole('radio', { name: /手机上的|服务器上的/ })).toHaveCount(0)
@@ -671,7 +682,7 @@ test('after a save without a response the user leaves a new point without a ques
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test("a new point that has not arrived is not mistaken for a colleague's point with the same code, name and position", async ({
+test('a new point whose first save failed is stored even if a colleague has saved a point with the same code meanwhile', async ({
   page,
   app,
   server,
@@ -680,7 +691,7 @@ test("a new point that has not arrived is not mistaken for a colleague's point w
   const form = await fillNewPoint(page, app)
   await page.route(/SaveEntity_XZ/, (route) => route.abort(), { times: 1 })
   await form.save.click()
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   const save = await signInAs(server, 'xianji')
   const place = { LONGITUDE: '103.600000', LATITUDE: '31.100000' }
   const point = {
@@ -695,7 +706,7 @@ test("a new point that has not arrived is not mistaken for a colleague's point w
     DeclareDto: { ...point, ...place, WXHS: '3' },
   })
   await form.save.click()
-  await isShown(page, '新增成功！')
+  await expectText(page, '新增成功！')
   const declared = server.store.rows('DECLARE').filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
   expect(declared).toMatchObject([{ WXHS: '3' }, { WXHS: '7' }])
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[0]!.GUID).XCINFO).toBe('新裂缝')
@@ -728,14 +739,14 @@ async function newPoint(page: Page, app: App, server: StandIn) {
     async submit(UPDATETYPE = 'A') {
       await row.getByRole('button', { name: '提交', exact: true }).click()
       await page.getByRole('button', { name: '确定', exact: true }).click()
-      await isShown(page, '提交成功！')
+      await expectText(page, '提交成功！')
       expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
       expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe(UPDATETYPE)
     },
   }
 }
 
-test('the declaration of a new point can be corrected and submitted although its patrol has the answer "no change"', async ({
+test('the declaration of a new hazard point can be edited and submitted even if its patrol reports "no change"', async ({
   page,
   app,
   server,
@@ -755,7 +766,7 @@ test('the declaration of a new point can be corrected and submitted although its
   await submit()
 })
 
-test('a new point whose patrol was continued offline can be submitted after the upload', async ({
+test('a new hazard point whose patrol was edited offline can be submitted after the upload', async ({
   page,
   app,
   server,
@@ -767,7 +778,7 @@ test('a new point whose patrol was continued offline can be submitted after the 
   await openSurvey(page)
   await loseNetwork(page)
   await form.save.click()
-  await isShown(page, '已保存在手机上，有网络后请上传！')
+  await expectText(page, '已保存在手机上，有网络后请上传！')
   await expect(row).toContainText('已巡查')
 
   await page.unroute(CALLS)
@@ -777,7 +788,7 @@ test('a new point whose patrol was continued offline can be submitted after the 
   await submit()
 })
 
-test('a new point that was written off by mistake keeps its declaration, and can be submitted after the correction', async ({
+test('a new hazard point that the user wrote off by mistake can be submitted after the correction', async ({
   page,
   app,
   server,
@@ -797,17 +808,17 @@ test('a new point that was written off by mistake keeps its declaration, and can
     await form.fill('HXSM', '已搬迁')
   })
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).STATETYPE).toBe('D')
-  // The user saves before the server has said whether the point is new.
-  const arrive = server.hold('GetEntityByUNIFIEDCODE')
+  // The user taps the save button before the server has responded whether the point is new.
+  const release = server.hold('GetEntityByUNIFIEDCODE')
   await answerWith('无变化', async () => {
     await form.save.click()
-    arrive()
+    release()
     await openSurvey(page)
   })
   await submit('U')
 })
 
-test('a patrol creates no declaration if the user leaves the question about a change open and fills in no change', async ({
+test('a patrol saves no declaration if the user neither answers whether the point has changed nor fills in a change', async ({
   page,
   app,
   server,
@@ -828,23 +839,23 @@ test('a patrol creates no declaration if the user leaves the question about a ch
   await form.save.click()
   await savedIsSaid(page)
   expect(record).toMatchObject({ ...saved, XCINFO: '无异常，已告知住户' })
-  const isDone = () => find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS
-  expect(isDone()).toBe('待巡查')
+  const taskStatus = () => find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS
+  expect(taskStatus()).toBe('待巡查')
   await edit()
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常，已告知住户')
   await submitAll(page)
-  await expect.poll(isDone).toBe('已巡查')
+  await expect.poll(taskStatus).toBe('已巡查')
   expect(server.store.rows('DECLARE')).toHaveLength(declared)
 })
 
-test('a user who fills in a change has also answered the question whether there is one', async ({
+test('if the user fills in the declaration of a change, the patrol is saved with the answer that the point has changed', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   const task = taskOf(server)
-  // The patrol was started on the to-do page, where this question is optional.
+  // The patrol was started on the to-do page, where the question about a change is optional.
   const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '裂缝加宽', ISYHDCHANGE: '' }
   const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, DECLAREGUID: '', ...saved }
   server.store.rows('XC_RECORD').push(record)
@@ -858,7 +869,7 @@ test('a user who fills in a change has also answered the question whether there 
   expect(record).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: find(server, 'DECLARE', 'WXHS', '12').GUID })
 })
 
-test('if the network fails while a new point is saved, its forms stay open, and the user saves all of them later', async ({
+test('if the network fails while a new hazard point is saved, the user can restore its forms later and save them', async ({
   page,
   app,
   server,
@@ -881,12 +892,12 @@ test('if the network fails while a new point is saved, its forms stay open, and 
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('二村')
   await form.save.click()
-  await isShown(page, '新增成功！')
+  await expectText(page, '新增成功！')
   const { GUID } = find(server, 'DECLARE', 'WXHS', '8')
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', GUID)).toMatchObject({ VILLAGE: '二村' })
 })
 
-test('offline, patrols and checks are saved on the phone, and uploaded later', async ({ page, app, server }) => {
+test('the user can save patrols and on-site checks offline, and upload them later', async ({ page, app, server }) => {
   test.slow()
   await app.signIn('field')
   const task = taskOf(server)
@@ -904,7 +915,7 @@ test('offline, patrols and checks are saved on the phone, and uploaded later', a
   await tab(page, '隐患点变更').click()
   await expect(page.getByText(/没有网络时不能提交，已填写的内容会保留/)).toBeVisible()
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '灾害点范围').click()
   const map = page.locator('.webview iframe')
@@ -915,7 +926,7 @@ test('offline, patrols and checks are saved on the phone, and uploaded later', a
   await form.pick('ISYHDCHANGE', '无变化')
   await form.addPhoto()
   await form.save.click()
-  await isShown(page, '已保存在手机上，有网络后请上传！')
+  await expectText(page, '已保存在手机上，有网络后请上传！')
   expect(await localRows(page, 'select STATUS from tbl_task_assignment')).toEqual([{ STATUS: '已巡查' }])
 
   // A new point can't be saved offline, because its patrol has no task.
@@ -930,7 +941,7 @@ test('offline, patrols and checks are saved on the phone, and uploaded later', a
   await page.getByText('不通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '提交', exact: true }).click()
-  await isShown(page, '已保存在手机上，有网络后请上传！')
+  await expectText(page, '已保存在手机上，有网络后请上传！')
   expect(saves(server)).toEqual([])
 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
@@ -940,7 +951,7 @@ test('offline, patrols and checks are saved on the phone, and uploaded later', a
   await expect(page.getByPlaceholder('请输入')).toHaveValue('位置不对')
   await page.getByPlaceholder('请输入').fill('位置不对，差80米')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  await isShown(page, '请先保存，再上传')
+  await expectText(page, '请先保存，再上传')
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
   // The server stores the check, but the response is lost. The next upload detects that.
@@ -954,7 +965,7 @@ test('offline, patrols and checks are saved on the phone, and uploaded later', a
   )
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await page.getByRole('button', { name: '继续上传', exact: true }).click()
-  await isShown(page, '全部上传完成。')
+  await expectText(page, '全部上传完成。')
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ XCINFO: '裂缝加宽', ISYHDCHANGE: 1 })
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
@@ -973,7 +984,7 @@ async function patrolWithoutDownload(page: Page, app: App, server: StandIn) {
   return { task, form: await fillRecord(page, '变更隐患点信息') }
 }
 
-test("offline, a patrol is saved without its survey if that isn't on the phone, and the tab of the survey says so", async ({
+test('offline, a patrol can be saved even if the survey of its hazard point was not downloaded', async ({
   page,
   app,
   server,
@@ -983,7 +994,7 @@ test("offline, a patrol is saved without its survey if that isn't on the phone, 
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.getByText(/这个灾害点的调查表不在手机上/)).toBeVisible()
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
   expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
   // The task was not on the phone either. The save adds it, because lists and uploads find the patrol by its task.
@@ -992,7 +1003,7 @@ test("offline, a patrol is saved without its survey if that isn't on the phone, 
   ])
 })
 
-test('a patrol that was saved online with a change can be corrected offline, and the correction is uploaded', async ({
+test('a patrol that was saved online can be corrected offline, and the correction is uploaded later', async ({
   page,
   app,
   server,
@@ -1020,7 +1031,7 @@ test('a patrol that was saved online with a change can be corrected offline, and
   await tab(page, '巡排查记录').click()
   await form.fill('XCINFO', '又宽了')
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
 
   await uploadAll(page, app)
   const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
@@ -1038,7 +1049,7 @@ test('a patrol that was saved online with a change can be corrected offline, and
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
-test('offline, a user who has submitted a change is warned that the point is under approval', async ({
+test('offline, the app warns a user who edits a hazard point while a change of this point waits for approval', async ({
   page,
   app,
   server,
@@ -1050,7 +1061,7 @@ test('offline, a user who has submitted a change is warned that the point is und
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await fillChange(page, '新村')
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
   await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
   // The new approval status of the local copy must not count as an edit that is not uploaded.
@@ -1075,7 +1086,7 @@ test('offline, a user who has submitted a change is warned that the point is und
   await expect(page.getByText(/此灾害点存在审核数据，修改后可能无法上传/)).toBeVisible()
 })
 
-test('survey input of an offline patrol appears in that patrol only, offline and online, until it is declared', async ({
+test('survey input of an offline patrol is shown only in that patrol, and not in the record of the hazard point', async ({
   page,
   app,
   server,
@@ -1093,14 +1104,14 @@ test('survey input of an offline patrol appears in that patrol only, offline and
   const team = row('TEAM').locator('input')
   const survey = patrol.getByRole('tabpanel', { name: '调查表' })
   const photo = survey.getByRole('button', { name: '后缘.png' })
-  async function isComplete() {
+  async function expectCompleteSurvey() {
     await tab(page, '调查表').click()
     await expect(team).toHaveValue('9组')
     await survey.getByRole('button', { name: '多媒体', exact: true }).click()
     await expect(photo).toBeVisible()
   }
 
-  // The user fills in the survey in two visits.
+  // The user opens and saves the patrol twice, and fills in one field of the survey each time.
   for (const [field, text] of [
     ['TEAM', '9组'],
     ['VILLAGE', '新村'],
@@ -1112,7 +1123,7 @@ test('survey input of an offline patrol appears in that patrol only, offline and
     await form.fill(field, text)
     if (field === 'TEAM') await form.addPhoto('多媒体', survey)
     await form.save.click()
-    await isShown(page, SAVED_IN_PART)
+    await expectText(page, SAVED_IN_PART)
   }
   await app.open(POINT, { UNIFIEDCODE: task.UNIFIEDCODE, sjly: '3', loginStatus: 'off' })
   const { VILLAGE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
@@ -1123,23 +1134,23 @@ test('survey input of an offline patrol appears in that patrol only, offline and
   await download(page, app, DISASTERNAME)
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await isShown(page, '全部上传完成。')
+  await expectText(page, '全部上传完成。')
   await connect('2')
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  await isComplete()
+  await expectCompleteSurvey()
 
   await connect('1')
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
-  await isComplete()
+  await expectCompleteSurvey()
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
-  // The user has only viewed the patrol online. Offline, text and photo must still be there.
+  // Viewing the patrol online must not remove the text and the photo from the phone.
   await connect('2')
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  await isComplete()
+  await expectCompleteSurvey()
 })
 
-/** Expects the village that was typed offline and its photo in the survey of the declaration, each once. */
+/** Checks that the survey of the declaration has the village that was typed offline, and its photo only once. */
 async function expectDeclared(server: StandIn, task: { GUID: string }) {
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
@@ -1164,7 +1175,7 @@ async function patrolOffline(page: Page, app: App, server: StandIn) {
   return { task, form, goOnline }
 }
 
-/** The declaration of a change, and its photo. */
+/** Finds the fields and the photo in the declaration of a change. */
 function declarationOn(page: Page) {
   const { form, addPhoto } = formOn(page, ROUTE)
   const part = form.getByRole('tabpanel', { name: '隐患点变更' })
@@ -1185,7 +1196,7 @@ function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
     for (const row of server.store.rows(table)) if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
 }
 
-test('an offline declaration starts with the data on the phone, and is submitted with the newer data of the server', async ({
+test('a declaration that was started offline gets the newer values of the server before it is submitted', async ({
   page,
   app,
   server,
@@ -1201,7 +1212,7 @@ test('an offline declaration starts with the data on the phone, and is submitted
   await field('WXHS').fill('12')
   await photograph()
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   // The declaration keeps its input when the user opens the patrol again.
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '隐患点变更').click()
@@ -1218,7 +1229,7 @@ test('an offline declaration starts with the data on the phone, and is submitted
   await expect(field('WXHS')).toHaveValue('12')
   await openSurvey(page)
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'DECLARE', 'GUID', DECLAREGUID)
   expect(declared).toMatchObject({ WXHS: '12', ...CORRECTED, STATETYPE: 'U' })
@@ -1226,7 +1237,7 @@ test('an offline declaration starts with the data on the phone, and is submitted
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test("an offline declaration of a point that is not on the phone gets the point's data when the network is back", async ({
+test('a declaration that was started offline without the data of its hazard point gets this data online', async ({
   page,
   app,
   server,
@@ -1251,7 +1262,7 @@ test("an offline declaration of a point that is not on the phone gets the point'
   await expect.poll(() => server.store.rows('DECLARE').some(({ WXHS }) => WXHS === '12')).toBe(true)
 })
 
-test('a user who continues a patrol online before its upload is told to upload it, and keeps all their input', async ({
+test('if the user opens an offline patrol online before its upload, the app asks for the upload and keeps the input', async ({
   page,
   app,
   server,
@@ -1259,14 +1270,14 @@ test('a user who continues a patrol online before its upload is told to upload i
   test.slow()
   const { task, form } = await patrolOffline(page, app, server)
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   // The user changes the patrol once more, and doesn't save it.
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await form.fill('XCINFO', '又宽了')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('又宽了')
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  // An upload now would send the older text.
+  // The app must refuse the upload, because it would send the saved text without the newer draft.
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await expect(page.getByRole('dialog').getByText(/请先在“巡排查”中打开并保存，再上传/)).toBeVisible()
@@ -1277,18 +1288,18 @@ test('a user who continues a patrol online before its upload is told to upload i
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('又宽了')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  await isShown(page, '请先保存，再上传')
+  await expectText(page, '请先保存，再上传')
   await tab(page, '隐患点变更').click()
   await expect(page.getByText(/请先上传这次巡查/)).toBeVisible()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('新村')
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await page.getByRole('button', { name: '去上传', exact: true }).click()
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await isShown(page, '全部上传完成。')
+  await expectText(page, '全部上传完成。')
   const records = server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)
   expect(records.map(({ XCINFO }) => XCINFO)).toEqual(['又宽了'])
   // The patrol is uploaded, but not submitted. The list can't submit it, because its declaration is missing.
@@ -1302,7 +1313,7 @@ test('a user who continues a patrol online before its upload is told to upload i
   await form.fill('WXHS', '12')
 })
 
-test('text and photo of an offline survey are declared online even if the phone closed the app before they were saved', async ({
+test('unsaved survey input of an offline patrol can be restored and saved online after the phone closed the app', async ({
   page,
   app,
   server,
@@ -1324,7 +1335,7 @@ test('text and photo of an offline survey are declared online even if the phone 
   await expectDeclared(server, task)
 })
 
-test('deleting a patrol that is not uploaded also deletes its survey input and photo from the phone', async ({
+test('when the user deletes a patrol that is not uploaded, its survey input and photo are deleted from the phone too', async ({
   page,
   app,
   server,
@@ -1333,19 +1344,19 @@ test('deleting a patrol that is not uploaded also deletes its survey input and p
   const { form } = await patrolOffline(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   await app.open('pages/user/offlineData/offlineData')
   await page.getByText('调查表', { exact: true }).first().click()
   await page.getByText('巡排查', { exact: true }).last().click()
   await expect(page.getByText('待上传').first()).toBeVisible()
   await page.getByRole('button', { name: '删除', exact: true }).first().click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
-  await isShown(page, '删除成功！')
+  await expectText(page, '删除成功！')
   await expect.poll(() => localRows(page, 'select * from mediaTable')).toEqual([])
   expect((await keptValues(page, 'draft:')).join()).not.toContain('新村')
 })
 
-test('offline, a check says so if the phone has only another survey than the one to check', async ({
+test('offline, an on-site check shows a message if the phone has only an older survey than the one to be checked', async ({
   page,
   app,
   server,
@@ -1357,7 +1368,7 @@ test('offline, a check says so if the phone has only another survey than the one
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   const { GUID, UNIFIEDCODE, DISASTERTYPE: type, SJLY, SJLYID } = check
   const onlyOld = page.getByText('手机上只有该点原来的调查表，要核查的内容请联网查看。')
-  // The second check is about a survey that a patrol has declared.
+  // The second check concerns the survey of a declaration, which is not on the phone.
   for (const [origin, sjly, isOther] of [
     [SJLY, SJLYID, false],
     ['2', 'declared', true],
@@ -1371,7 +1382,11 @@ test('offline, a check says so if the phone has only another survey than the one
   }
 })
 
-test('discarding a patrol deletes its photo from the phone', async ({ page, app, server }) => {
+test('when the user leaves a patrol without saving it, its photo is deleted from the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const open = () => app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
   await open()
@@ -1382,12 +1397,12 @@ test('discarding a patrol deletes its photo from the phone', async ({ page, app,
   const photos = () => localRows(page, 'select path from mediaTable').catch(() => [])
   await expect.poll(photos).toHaveLength(1)
   await page.goBack()
-  await isShown(page, '填写的内容和照片还没有保存，确定要离开吗？')
+  await expectText(page, '填写的内容和照片还没有保存，确定要离开吗？')
   await page.getByRole('button', { name: '离开', exact: true }).click()
   await expect.poll(photos).toEqual([])
 })
 
-test('on a full phone, the survey input of a patrol is stored in the local copy of the point', async ({
+test('if the phone has no space for drafts, the survey input of a patrol is saved in the phone database', async ({
   page,
   app,
   server,
@@ -1396,12 +1411,12 @@ test('on a full phone, the survey input of a patrol is stored in the local copy 
   const { form } = await patrolOffline(page, app, server)
   await refuseToKeep(page)
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
   const rows = await localRows(page, 'select VILLAGE from tbl_landslip_history')
   expect(rows).toEqual([{ VILLAGE: '新村' }])
 })
 
-test('on a full phone, a user who leaves a declaration is warned that it is not saved', async ({
+test('if the phone has no space for drafts, a user who leaves a declaration is warned that it is not saved', async ({
   page,
   app,
   server,
@@ -1413,13 +1428,13 @@ test('on a full phone, a user who leaves a declaration is warned that it is not 
   const { field } = declarationOn(page)
   await field('WXHS').fill('12')
   await form.save.click()
-  await isShown(page, /申请表还没有保存/)
+  await expectText(page, /申请表还没有保存/)
   await expect(field('WXHS')).toHaveValue('12')
   await page.getByRole('button', { name: '取消', exact: true }).click()
-  await isShown(page, /还没有保存，确定要离开吗/)
+  await expectText(page, /还没有保存，确定要离开吗/)
 })
 
-test('survey input of a patrol that was started offline and submitted online is part of the declaration', async ({
+test('the survey input of a patrol that was started offline is saved when the user submits the patrol online', async ({
   page,
   app,
   server,
@@ -1434,20 +1449,21 @@ test('survey input of a patrol that was started offline and submitted online is 
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   await expectDeclared(server, task)
-  // The declaration loads the point again. Its level must not overwrite the one that the user chose in the survey.
+  // The declaration loads the hazard point again. The level of the point must not overwrite the level that the user
+  // chose in the survey.
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
 
-for (const [end, isOffline, when] of [
-  ['恢复', false, 'after the question about a draft'],
-  ['不恢复', false, 'after the question about a draft'],
-  ['离开', false, 'after the question about a draft'],
-  ['不恢复', true, 'before the question about a draft'],
+for (const [end, isOffline, result] of [
+  ['恢复', false, 'is saved with the survey if the user restored it'],
+  ['不恢复', false, 'is not saved if the user chose not to restore it'],
+  ['离开', false, 'is deleted if the user leaves the form without saving it'],
+  ['不恢复', true, 'is not saved if the user chose offline not to restore it'],
 ] as const)
-  test(`if the network fails ${when} and before the survey has loaded, the survey's draft is saved or discarded as the user decides: ${end}`, async ({
+  test(`if the network fails before a survey has loaded, the draft of the survey ${result}`, async ({
     page,
     app,
     server,
@@ -1466,11 +1482,11 @@ for (const [end, isOffline, when] of [
     await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*后缘|后缘.*新村/)
 
-    const lose = isOffline ? () => {} : server.hold('GetDetailInfoByDc', { silent: true })
+    const failSurveyRequest = isOffline ? () => {} : server.hold('GetDetailInfoByDc', { silent: true })
     const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
     const failAndContinue = async () => {
       await page.route(CALLS, (route) => route.abort())
-      lose()
+      failSurveyRequest()
       if (isOffline) await page.reload()
       await press('离线继续')
     }
@@ -1496,7 +1512,7 @@ for (const [end, isOffline, when] of [
     expect(server.store.rows('mediaBinding')).toEqual([])
   })
 
-test('a user who discards their latest input when the network is back keeps what they had saved offline before', async ({
+test('a user who discards their unsaved survey input keeps the input that they saved offline before', async ({
   page,
   app,
   server,
@@ -1504,7 +1520,7 @@ test('a user who discards their latest input when the network is back keeps what
   test.slow()
   const { task, form, goOnline } = await patrolOffline(page, app, server)
   await form.save.click()
-  await isShown(page, SAVED_IN_PART)
+  await expectText(page, SAVED_IN_PART)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '调查表').click()
@@ -1519,7 +1535,7 @@ test('a user who discards their latest input when the network is back keeps what
   expect(await drafts()).toContain('新村')
 })
 
-test('a check on site needs a result and a comment, and is submitted once even after a double tap', async ({
+test('an on-site check needs a result and a comment, and a double tap submits the check only once', async ({
   page,
   app,
   server,
@@ -1529,27 +1545,27 @@ test('a check on site needs a result and a comment, and is submitted once even a
   await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
   const submit = page.getByRole('button', { name: '提交', exact: true })
   await submit.click()
-  await isShown(page, '请选择核查结果！')
+  await expectText(page, '请选择核查结果！')
   // The check offers no photos, because no page would show them.
   await expect(page.getByRole('button', { name: '添加文件' })).toHaveCount(0)
   await page.getByText('通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('  ')
   await submit.click()
-  await isShown(page, '请输入核查意见！')
+  await expectText(page, '请输入核查意见！')
   await page.getByPlaceholder('请输入').fill(' 属实 ')
   server.fail('AuditHcGL', { json: { Success: true, Result: null }, times: 1 })
   await submit.click()
-  await isShown(page, '提交失败！')
-  const arrive = server.hold('AuditHcGL')
+  await expectText(page, '提交失败！')
+  const release = server.hold('AuditHcGL')
   await submit.click()
   await submit.click({ force: true })
-  arrive()
-  await isShown(page, '提交成功！')
+  release()
+  await expectText(page, '提交成功！')
   expect(server.calls('AuditHcGL').map(({ body }) => body)).toEqual(Array(2).fill({ ISTG: '1', OPTION: ' 属实 ' }))
   expect(check.HCZT).toBe('2')
 })
 
-test('a patrol keeps its input and is saved once, even if the phone closes the app before the save or after a failure', async ({
+test('a patrol is stored only once, even if the phone closes the app after a failed save', async ({
   page,
   app,
   server,
@@ -1560,9 +1576,9 @@ test('a patrol keeps its input and is saved once, even if the phone closes the a
   await app.open(ROUTE, { ...task, type: 'xpc' })
   let form = await fillChange(page, '新村')
 
-  /** Restarts the app, and restores all forms of the patrol with one answer. */
+  /** Restarts the app and restores the draft. The app must ask only one question for all forms of the patrol. */
   async function restart() {
-    // The app may lose what was typed in its last two seconds.
+    // Wait first: the app may failSurveyRequest input of the last two seconds before it is closed.
     await page.waitForTimeout(2500)
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -1576,7 +1592,7 @@ test('a patrol keeps its input and is saved once, even if the phone closes the a
   await restart()
   server.fail('XC_RECORDApi/SaveEntity', { status: 500, times: 1 })
   await form.save.click()
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await restart()
   await form.save.click()
   await savedIsSaid(page)
@@ -1587,25 +1603,29 @@ test('a patrol keeps its input and is saved once, even if the phone closes the a
   expect(surveys).toHaveLength(1)
   expect(surveys[0]!.VILLAGE).toBe('新村')
 
-  // No draft is left that the app could offer.
+  // The app must not offer a draft any more, because all input is saved.
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'x', ISYHDCHANGE: 2 })
   await expect(tab(page, '隐患点变更')).toBeVisible()
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 
-test('if the network fails while a patrol is saved, it is saved on the phone', async ({ page, app, server }) => {
+test('if the network fails during the save of a patrol, the patrol is saved on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page)
   await loseNetwork(page)
   await form.save.click()
-  await isShown(page, '已保存在手机上，有网络后请上传！')
+  await expectText(page, '已保存在手机上，有网络后请上传！')
   const rows = await localRows(page, 'select TASKGUID, XCINFO from tbl_xc_record')
   expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
 })
 
-test('if the network fails, the answer to the question about a change is saved on the phone, and uploaded without a question', async ({
+test('if the network fails, a patrol that the user corrected to "no change" is saved on the phone and uploaded later', async ({
   page,
   app,
   server,
@@ -1621,13 +1641,13 @@ test('if the network fails, the answer to the question about a change is saved o
   await form.pick('ISYHDCHANGE', '无变化')
   await loseNetwork(page)
   await form.save.click()
-  await isShown(page, '已保存在手机上，有网络后请上传！')
+  await expectText(page, '已保存在手机上，有网络后请上传！')
   await page.unroute(CALLS)
   await uploadAll(page, app)
   expect(String(record.ISYHDCHANGE)).toBe('1')
 })
 
-test('if the network fails right after the declaration was saved, the record is uploaded later, and the survey keeps its input', async ({
+test('if the network fails when only the declaration of a patrol is saved, its record and survey input are not lost', async ({
   page,
   app,
   server,
@@ -1656,7 +1676,7 @@ test('if the network fails right after the declaration was saved, the record is 
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
-test("if the network fails when only the survey is not saved yet, the message doesn't ask the user to upload", async ({
+test('if the network fails after the record of a patrol was saved online, the app does not ask the user to upload it', async ({
   page,
   app,
   server,
@@ -1671,10 +1691,10 @@ test("if the network fails when only the survey is not saved yet, the message do
   )
   await form.save.click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
-  await isShown(page, /巡查记录已保存到服务器，其余内容会保留/)
+  await expectText(page, /巡查记录已保存到服务器，其余内容会保留/)
 })
 
-test("the list doesn't submit a patrol that is not saved completely, and leads the user back to it", async ({
+test("the user can't submit a patrol from the list while a part of the patrol is not saved", async ({
   page,
   app,
   server,
@@ -1687,22 +1707,22 @@ test("the list doesn't submit a patrol that is not saved completely, and leads t
   await villageOn(page).fill('一村')
   await page.route(/SaveWithSH/, (route) => route.abort(), { times: 1 })
   await page.getByRole('button', { name: '保存', exact: true }).click()
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await list()
   const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: task.DISASTERNAME })
   await row.getByRole('button', { name: '提交' }).click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
-  await isShown(page, /没有保存到服务器/)
+  await expectText(page, /没有保存到服务器/)
   expect(server.calls('SubmitEntity')).toEqual([])
 
-  // The approval can't start, and the user corrects the survey after that.
+  // The server refuses to start the approval. The user then corrects the survey.
   await row.getByRole('button', { name: '编辑' }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('一村')
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
-  await isShown(page, /没有审批人/)
+  await expectText(page, /没有审批人/)
   await villageOn(page).fill('二村')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
   await list()
@@ -1711,7 +1731,7 @@ test("the list doesn't submit a patrol that is not saved completely, and leads t
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('二村')
   await submitAll(page)
-  await isShown(page, '提交成功！')
+  await expectText(page, '提交成功！')
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)).toMatchObject({ VILLAGE: '二村' })
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).AUDITSTATUS).toBe('3')
 })

@@ -39,7 +39,11 @@ const putFiles = (page: Page, paths: string[]) =>
     }
   }, paths)
 
-test('a trainee corrects their profile, and the personal page shows the new data', async ({ page, app, server }) => {
+test('a trainee can edit their profile, and the personal page loads the new data after the save', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('trainee')
   await app.open('pages/index', { data: 4 })
   await expect(page.getByText('累计学时')).toBeVisible()
@@ -50,7 +54,7 @@ test('a trainee corrects their profile, and the personal page shows the new data
   // A pasted name often ends with a space.
   await field(page, '姓名').fill('李晓雨 ')
   await field(page, '手机号').fill('13911112222')
-  // The wheels open at the region where the user lives.
+  // The picker opens at the region where the user lives.
   const region = top(page).getByRole('button', { name: /^所在地区/ })
   await region.click()
   await expect(page.locator('.van-picker-column')).toHaveCount(3)
@@ -81,11 +85,11 @@ test('a trainee corrects their profile, and the personal page shows the new data
   })
   expect(sent.body.picturePath).toMatch(/^bladex/)
   expect(sent.body).not.toHaveProperty('regionText')
-  // The profile is loaded for the personal page, for the form, for each of two saves, and for the personal page again.
+  // The profile is loaded five times: for the personal page, the form, each of two saves, and the personal page again.
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
 })
 
-test('the back key asks before it discards personal data, and the question also names photos', async ({
+test('the app asks the user before the back key discards unsaved profile data or photos', async ({
   page,
   app,
   server,
@@ -120,7 +124,11 @@ test('the back key asks before it discards personal data, and the question also 
   await expect(button(page, '更换')).toBeVisible()
 })
 
-test('an examiner corrects their profile, and reads why the server refuses a save', async ({ page, app, server }) => {
+test('an examiner can edit their profile, and gets a message with the reason if the server refuses the save', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('examiner')
   await app.open('pages/index', { data: 4 })
   await button(page, '个人信息').click()
@@ -173,7 +181,11 @@ test('a user who has changed their password must sign in again', async ({ page, 
   expect(await stored(page, 'userInfo')).toBe('')
 })
 
-test('an online user signs out on the server, and an offline user only on the phone', async ({ page, app, server }) => {
+test('signing out online also ends the session on the server, and signing out offline works without the server', async ({
+  page,
+  app,
+  server,
+}) => {
   const signOut = async () => {
     await button(page, '退出登录').click()
     await page.getByRole('button', { name: '确定', exact: true }).click()
@@ -204,7 +216,10 @@ test('an online user signs out on the server, and an offline user only on the ph
   expect(server.calls('oauth/logout')).toHaveLength(2)
 })
 
-test('signing out deletes all tokens and downloaded documents, but keeps pending files', async ({ page, app }) => {
+test('signing out deletes all tokens and downloaded documents, but keeps files that are not uploaded yet', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await page.goto('/settings.json')
   await page.evaluate(() => localStorage.setItem('app:refresh_token', '"opens another session"'))
@@ -212,7 +227,7 @@ test('signing out deletes all tokens and downloaded documents, but keeps pending
   await app.open('pages/application/consultation/conversationDetail', demo)
   await top(page).getByRole('log').getByRole('button', { name: '青龙嘴滑坡剖面.pdf' }).click()
   await expect.poll(async () => (await filesOn(page)).filter((path) => path.endsWith('.pdf'))).toHaveLength(1)
-  // The thumbnail of a photo on the server.
+  // Store the thumbnail of a server photo. Signing out has to delete it too.
   await page.evaluate(async () => (await caches.open('photos')).put('/裂缝.jpg', new Response('')))
   const pending = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
   await putFiles(page, [...pending, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
@@ -229,7 +244,7 @@ test('signing out deletes all tokens and downloaded documents, but keeps pending
   await expect.poll(() => page.evaluate(() => caches.has('photos'))).toBe(false)
 })
 
-test('a user finds people in the address book by name', async ({ page, app }) => {
+test('the user can search the address book by name', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/application/addressbook/addressbook')
   await page.getByPlaceholder('请输入姓名').fill('刘')

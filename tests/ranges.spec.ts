@@ -1,4 +1,5 @@
-/* The map on which users draw the ranges of a hazard point, opened from the pages of the app. */
+/* Tests of the map on which users draw the ranges of a hazard point: its extent, the threatened area and the evacuation
+   routes. */
 import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
@@ -34,11 +35,11 @@ async function mapOf(page: Page): Promise<Frame> {
 async function openRanges(page: Page, app: App) {
   await app.signIn('field')
   await app.open(PROJECTS)
-  return toRanges(page)
+  return openFirstPoint(page)
 }
 const PROJECTS = 'pages/application/dataCollection/selectXM'
-/** Opens the ranges of the first point of a project. */
-async function toRanges(page: Page) {
+/** Opens the map with the ranges of the first hazard point of a project. */
+async function openFirstPoint(page: Page) {
   await top(page).getByText('都江堰市10万调查项目').click()
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   return mapOf(page)
@@ -53,7 +54,7 @@ async function draw(page: Page, corners = TRIANGLE) {
   for (const [x, y] of corners) await page.touchscreen.tap(x!, y!)
 }
 
-test('the map shows its hazard point from the first tile on', async ({ page, app }) => {
+test('the first tiles that the map loads show the area around its hazard point', async ({ page, app }) => {
   const levels = new Set<string | undefined>()
   page.on('request', (request) => {
     if (request.url().includes('Vorandel.Server')) levels.add(/L=(\d+)/.exec(request.url())?.[1])
@@ -66,20 +67,20 @@ for (const [width, height] of [
   [320, 533],
   [640, 320],
 ] as const)
-  test(`at least half of the map, and the area around the point, stay free while the user draws: ${width} x ${height}`, async ({
+  test(`the drawing tools cover less than half of the map, and not the hazard point, on a screen of ${width} x ${height}`, async ({
     page,
     app,
   }) => {
     await page.setViewportSize({ width, height })
     const frame = await openRanges(page, app)
     const map = view(page).locator('.ol-viewport').first()
-    /** Position of the point on the map, in pixels. */
+    /** Position of the hazard point on the map, in pixels. */
     const point = () =>
       frame.evaluate(() => {
         const { LONGITUDE, LATITUDE } = (window.frameElement as BridgeFrame).bridge!.self.extras.preload.rowData
         return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
-    /** Tests on a fine grid whether a finger would touch the map. The hint counts as covering it. */
+    /** Checks at many positions whether a tap would reach the map. The hint text counts as covering the map. */
     const free = async () => {
       const at = (await point()) as [number, number]
       return map.evaluate((_, [x, y]) => {
@@ -117,7 +118,10 @@ for (const [width, height] of [
     }
   })
 
-test('the user can draw and save on a small phone with text of double size', async ({ page, app }) => {
+test('on a small phone with text of double size, the user can reach the buttons for drawing and saving', async ({
+  page,
+  app,
+}) => {
   await page.setViewportSize({ width: 320, height: 533 })
   await page.addInitScript(() =>
     addEventListener('DOMContentLoaded', () => {
@@ -130,7 +134,7 @@ test('the user can draw and save on a small phone with text of double size', asy
   for (const name of ['多边形', '清除全部', '保存']) await button(page, name).click({ trial: true })
 })
 
-test('the point stays in the free part of the map when the user rotates the phone', async ({ page, app }) => {
+test('when the user rotates the phone, no button covers the hazard point on the map', async ({ page, app }) => {
   const frame = await openRanges(page, app)
   await page.setViewportSize({ width: 780, height: 360 })
   const isFree = () =>
@@ -146,7 +150,7 @@ test('the point stays in the free part of the map when the user rotates the phon
   await expect.poll(isFree).toBe(true)
 })
 
-test('after a save the user can select the shape with a tap', async ({ page, app }) => {
+test('after saving a drawn shape, the user can select the shape with a tap', async ({ page, app }) => {
   const frame = await openRanges(page, app)
   await draw(page)
   await button(page, '保存').click()
@@ -162,11 +166,7 @@ test('after a save the user can select the shape with a tap', async ({ page, app
   expect(corners).toBe(4)
 })
 
-test('a save asks before it drops an unfinished shape, and a change of the tool keeps a shape that has enough corners', async ({
-  page,
-  app,
-  server,
-}) => {
+test('the app asks the user before a save discards an unfinished shape', async ({ page, app, server }) => {
   const frame = await openRanges(page, app)
   const before = stored(server).length
   await draw(page, TRIANGLE.slice(0, 2))
@@ -183,7 +183,10 @@ test('a save asks before it drops an unfinished shape, and a change of the tool 
   expect(stored(server).slice(before)).toEqual([1])
 })
 
-test('while the user draws a circle, its radius and its area are both readable', async ({ page, app }) => {
+test('while the user draws a circle on the map, the texts with its radius and its area do not overlap', async ({
+  page,
+  app,
+}) => {
   await openRanges(page, app)
   await button(page, '圆形').click()
   await page.mouse.click(150, 350)
@@ -196,7 +199,7 @@ test('while the user draws a circle, its radius and its area are both readable',
   expect(r.y + r.height).toBeLessThanOrEqual(a.y)
 })
 
-// ---- no drawing is lost
+// ---- Drafts, conflicts and offline use
 
 const drawn = (frame: Frame) =>
   frame.evaluate(() => {
@@ -211,7 +214,7 @@ const OTHER = [
   [150, 260],
 ]
 
-test('after the phone closed the app, all shapes are restored, even an unfinished one, until the user saves them', async ({
+test('after the phone closed the app, the user can restore all drawn shapes, even an unfinished shape', async ({
   phone,
   server,
 }) => {
@@ -224,7 +227,7 @@ test('after the phone closed the app, all shapes are restored, even an unfinishe
       for (const [key, value] of Object.entries(session)) localStorage.setItem(`app:${key}`, JSON.stringify(value))
     }, session)
     await page.goto(`${server.origin}/#/${PROJECTS}`)
-    return { page, frame: await toRanges(page) }
+    return { page, frame: await openFirstPoint(page) }
   }
   const before = stored(server).length
   const first = await open()
@@ -242,7 +245,7 @@ test('after the phone closed the app, all shapes are restored, even an unfinishe
   await phone.kill()
 
   const { page, frame } = await open()
-  // The draft must also survive if the phone closes the app before the user answers.
+  // The draft must not be lost if the phone closes the app while the app asks whether to restore it.
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toBeVisible()
   await phone.kill()
   const second = await open()
@@ -260,7 +263,7 @@ test('after the phone closed the app, all shapes are restored, even an unfinishe
   await expect(last.page.getByRole('alertdialog')).toBeHidden()
 })
 
-test('a shape that is drawn while the layer loads is kept as a draft, the back key asks about it, and a full phone shows a message', async ({
+test('a shape that the user draws while the saved shapes are still loading is kept as a draft', async ({
   page,
   app,
   server,
@@ -295,7 +298,7 @@ test('a shape that is drawn while the layer loads is kept as a draft, the back k
   await expect.poll(() => drawn(frame)).toBe(1)
 })
 
-test('if a colleague has changed the same range meanwhile, the user is asked, and can keep both versions', async ({
+test('if a colleague has changed the same range meanwhile, the user can keep both versions', async ({
   page,
   app,
   server,
@@ -320,7 +323,7 @@ test('if a colleague has changed the same range meanwhile, the user is asked, an
   expect(JSON.parse(row.BOUNDARY)).toContainEqual(mine)
 })
 
-test('if the network fails, a range is saved on the phone, and the upload changes the same record later', async ({
+test('if the network fails, an edited range is saved on the phone, and a later upload updates it on the server', async ({
   page,
   app,
   server,
@@ -347,7 +350,7 @@ test('if the network fails, a range is saved on the phone, and the upload change
   await page.unroute(requests)
   await app.signIn('county')
   await app.open(PROJECTS)
-  const other = await toRanges(page)
+  const other = await openFirstPoint(page)
   await expect.poll(() => drawn(other)).toBe(1)
   await app.signIn('field')
   await app.open('pages/user/offlineData/offlineData')
@@ -360,7 +363,7 @@ test('if the network fails, a range is saved on the phone, and the upload change
   await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
 })
 
-test('offline, the user sees the layers that they have opened online, and a message for each layer that is not on the phone', async ({
+test('offline, the map shows the ranges that the user opened online before, and reports ranges that are missing', async ({
   page,
   app,
 }) => {
@@ -389,7 +392,7 @@ test('offline, the user sees the layers that they have opened online, and a mess
   await button(page, '保存').click()
   await expect(page.getByText('范围表新增成功！')).toBeVisible()
 
-  // An uploaded range has its local key and the server's. Another download must not store it twice.
+  // An uploaded range has both its local key and its server key. Another download must not store the range twice.
   const rows = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
     const table = 'tbl_spatialinfo_history'
@@ -402,7 +405,7 @@ test('offline, the user sees the layers that they have opened online, and a mess
   expect(rows).toEqual([{ BOUNDARY: '[]' }])
 })
 
-test("an offline draft is added to the server's shapes, even if that layer was never on the phone", async ({
+test('shapes that the user drew offline are added to the shapes on the server, and do not replace them', async ({
   page,
   app,
   server,
@@ -434,7 +437,7 @@ test("an offline draft is added to the server's shapes, even if that layer was n
   expect(stored(server)).toEqual([...before.slice(0, -1), 2])
 })
 
-test('a user who goes online again on the open map saves their shapes together with those on the server', async ({
+test('if the phone goes online while the map is open, a save adds the new shapes to the shapes on the server', async ({
   page,
   app,
   server,
@@ -465,7 +468,7 @@ test('a user who goes online again on the open map saves their shapes together w
   expect(await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')).toEqual([])
 })
 
-test('the user can restore cleared shapes, even an unfinished one, but not on another layer', async ({
+test('the user can restore shapes right after clearing the map, but not after switching to another layer', async ({
   page,
   app,
   server,
@@ -495,7 +498,7 @@ test('the user can restore cleared shapes, even an unfinished one, but not on an
   await expect(restore).toBeHidden()
 })
 
-test('ranges that are saved online are also stored on the phone if their point is there', async ({
+test('a range that is saved online is also stored on the phone if its hazard point was downloaded', async ({
   page,
   app,
   server,
@@ -525,23 +528,19 @@ test('ranges that are saved online are also stored on the phone if their point i
   await expect.poll(onPhone).toEqual([2, 0])
 })
 
-test('a user who goes back twice during a save leaves the map, and the range is saved', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a range is saved even if the user leaves the map during the save', async ({ page, app, server }) => {
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
   // The save first loads the layer, and then sends the range.
-  const arrive = server.hold('GetDataLayer')
+  const release = server.hold('GetDataLayer')
   await button(page, '保存').click()
   await page.goBack()
   await expect(page.getByText('正在保存')).toBeVisible()
   await expect(page.getByRole('alertdialog')).toBeHidden()
   await page.goBack()
   await expect(top(page).getByRole('listitem').first()).toBeVisible()
-  arrive()
+  release()
   await expect.poll(() => stored(server).slice(before)).toEqual([1])
   await expect(page.locator('.webview iframe')).toHaveCount(0)
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
@@ -550,7 +549,7 @@ test('a user who goes back twice during a save leaves the map, and the range is 
   await expect(page.getByRole('alertdialog')).toBeHidden()
 })
 
-test('a user who opens the map again before the save has ended sees the saved range, and can add to it', async ({
+test('if the user opens the map again before the save of a range has ended, the map shows the saved range', async ({
   page,
   app,
   server,
@@ -558,14 +557,14 @@ test('a user who opens the map again before the save has ended sees the saved ra
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
-  const arrive = server.hold('SaveFormSH')
+  const release = server.hold('SaveFormSH')
   await button(page, '保存').click()
   await page.goBack()
   await expect(page.getByText('正在保存')).toBeVisible()
   await page.goBack()
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   await expect(page.locator('.webview iframe')).toHaveCount(2)
-  arrive()
+  release()
   await expect(page.locator('.webview iframe')).toHaveCount(1)
   const frame = await mapOf(page)
   await expect.poll(() => drawn(frame)).toBe(1)
@@ -575,20 +574,28 @@ test('a user who opens the map again before the save has ended sees the saved ra
   await expect.poll(() => stored(server).slice(before)).toEqual([2])
 })
 
-test('a shape that is drawn during a save counts as unsaved', async ({ page, app, server }) => {
+test('if the user draws a shape during a save, the app warns that this shape is not saved', async ({
+  page,
+  app,
+  server,
+}) => {
   await openRanges(page, app)
   await draw(page)
-  const arrive = server.hold('SaveFormSH')
+  const release = server.hold('SaveFormSH')
   await button(page, '保存').click()
   await draw(page, OTHER)
   await button(page, '结束画图').click()
-  arrive()
+  release()
   await expect(page.getByText('保存成功！')).toBeVisible()
   await page.goBack()
   await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })
 
-test('the map of a check moves to its point, even if the point loads after the map', async ({ page, app, server }) => {
+test('the map of an on-site check moves to its hazard point, even if the point loads after the map', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
   await view(page).getByRole('listitem').nth(1).getByRole('button', { name: '详情' }).click()
@@ -599,14 +606,14 @@ test('the map of a check moves to its point, even if the point loads after the m
   await expect(scale).toHaveText(/^\d+ m$/)
 
   // The phone closes the app, and restores it with the same tab.
-  const arrive = server.hold('GetFormJson')
+  const release = server.hold('GetFormJson')
   await page.reload()
   await expect(scale).toHaveText(/km$/)
-  arrive()
+  release()
   await expect(scale).toHaveText(/^\d+ m$/)
 })
 
-test('a user who submits the result of a check is asked about the unsaved range that they have drawn there', async ({
+test('when the user submits an on-site check, the app asks about a drawn range that is not saved', async ({
   page,
   app,
   server,
@@ -645,7 +652,7 @@ test('a user who submits the result of a check is asked about the unsaved range 
   await expect.poll(ranges).toBe(0)
 })
 
-test('after the session has expired, the drawing is offered to its author at the next sign-in', async ({
+test('if the session expires while the user draws a range, the app offers to restore it after the next sign-in', async ({
   page,
   app,
   server,
@@ -658,6 +665,6 @@ test('after the session has expired, the drawing is offered to its author at the
   server.reset()
   await app.signIn('field')
   await app.open(PROJECTS)
-  await toRanges(page)
+  await openFirstPoint(page)
   await expect(page.getByRole('alertdialog')).toContainText('是否恢复')
 })

@@ -1,4 +1,4 @@
-/* Checks sizes, positions and colours that matter at first glance. Each test uses the screen width at which there was a
+/* Tests whether users can read all texts and reach all buttons. Each test uses a screen size at which the app had a
    fault. */
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
@@ -10,7 +10,7 @@ const button = (page: Page, name: string | RegExp) => top(page).getByRole('butto
 const cards = (page: Page) => top(page).getByRole('article')
 const VIEWS = 'pages/application/AuditList/common'
 
-/** Whether a text is on the screen now and not covered. */
+/** Whether a text is visible on the screen and not covered by another element. */
 const isVisible = (page: Page, text: string) =>
   page.evaluate(
     (text) =>
@@ -25,7 +25,7 @@ const isVisible = (page: Page, text: string) =>
       }),
     text,
   )
-/** Font size of a text; the largest one if the text appears several times. */
+/** Returns the font size of a text, or the largest size if the text appears several times. */
 const sizeOf = async (page: Page, text: string) =>
   Math.max(
     ...(await top(page)
@@ -69,7 +69,7 @@ test.describe(() => {
     await expect.poll(() => isVisible(page, '何静')).toBe(true)
   })
 
-  test('the list of examinees keeps its scroll position after a marking, and shows how many are marked', async ({
+  test('after the examiner submits a marking sheet, the list of examinees keeps its scroll position', async ({
     page,
     app,
   }) => {
@@ -105,14 +105,14 @@ test.describe(() => {
     expect(Math.max(...heights)).toBeLessThanOrEqual(390)
   })
 
-  test('the price of an examination is shown as an amount of money', async ({ page, app }) => {
+  test('the price of an examination is shown with a currency sign', async ({ page, app }) => {
     await app.open('pages/practical/PayCost/PayCost', { id: '1', payFee: 56, xyId: '1', ksname: '考试', kstype: 1 })
     await expect(top(page).getByText('缴费金额')).toBeVisible()
     await expect(top(page)).toContainText(/[￥¥]\s*56/)
   })
 })
 
-test('the main button of a declaration stands out', async ({ page, app }) => {
+test('the button for approving a declaration has another colour than the other buttons', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/AuditList/AuditList')
   const backgroundOf = (name: string) =>
@@ -127,7 +127,7 @@ test('the main button of a declaration stands out', async ({ page, app }) => {
 test.describe(() => {
   test.beforeEach(({ app }) => app.signIn('field'))
 
-  test('words and codes are not broken across lines', async ({ page, app, server }) => {
+  test('on a small screen, words and codes in a survey are not broken across lines', async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
     await app.open(`${VIEWS}/landCrackForm/landCrackForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
@@ -136,7 +136,7 @@ test.describe(() => {
     expect(await linesOf(top(page).getByText(UNIFIEDCODE).first(), UNIFIEDCODE)).toBe(1)
   })
 
-  test('a view whose record failed to load has no tabs', async ({ page, app, server }) => {
+  test('if a survey fails to load, its page shows no tabs', async ({ page, app, server }) => {
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
     server.fail('LANDSLIPApi/GetFormJson', { status: 500 })
     await app.open(`${VIEWS}/landSlipForm/landSlipForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
@@ -144,7 +144,7 @@ test.describe(() => {
     await expect(top(page).getByRole('tab')).toHaveCount(0)
   })
 
-  test('a tab without a record says so', async ({ page }) => {
+  test('a tab whose record does not exist shows a message', async ({ page }) => {
     await page.goto('/tests/harness/views.html')
     await page.waitForFunction(() => 'show' in window)
     for (const name of ['BQBR', 'ZLGC']) {
@@ -156,7 +156,7 @@ test.describe(() => {
     }
   })
 
-  test('an empty control surface is not shown', async ({ page, app, server }) => {
+  test('the page of a survey hides a numbered group of fields that has no values', async ({ page, app, server }) => {
     const record = server.store.rows('DCXM_AVALANCHE')[0]!
     for (const field of Object.keys(record)) if (/^CTRLSURF\w+4$/.test(field)) delete record[field]
     const { SJLY, SJLYID, UNIFIEDCODE } = record
@@ -168,7 +168,7 @@ test.describe(() => {
 
 // ---- colours and sizes
 
-test('the names of the tabs are not cut off when text is twice as large', async ({ page, app }) => {
+test('the names in the menu bar are not cut off if the user has doubled the text size', async ({ page, app }) => {
   await app.signIn('trainee')
   await app.open('pages/index')
   const tabs = page.locator('.menu-bar button')
@@ -231,13 +231,26 @@ async function takeCounty(page: Page) {
   await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
 }
 for (const [where, who, route, ready, query, first] of [
-  ['the home of a trainee', 'trainee', 'pages/index', 'GO>>', {}],
-  ['the page for a new code', 'field', CODE, /^51018101\d{4}$/, { type: 'LandSlipForm' }, takeCounty],
+  ['the start page of a trainee', 'trainee', 'pages/index', 'GO>>', {}],
+  [
+    'the page for the code of a new hazard point',
+    'field',
+    CODE,
+    /^51018101\d{4}$/,
+    { type: 'LandSlipForm' },
+    takeCounty,
+  ],
   ["the user's own page", 'trainee', 'pages/user/user', '点击查看证件', {}],
-  ['an organisation', 'trainee', 'pages/main/maindetail/InstitutionsDetail', '人培训', { id: 'organ-1' }],
+  [
+    'the page of a training organisation',
+    'trainee',
+    'pages/main/maindetail/InstitutionsDetail',
+    '人培训',
+    { id: 'organ-1' },
+  ],
   ['a finished marking sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
   ['a list with menus', 'field', 'pages/application/AuditList/AuditList', '地理位置：', {}],
-  ['a view with tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
+  ['a survey with tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
 ] as [
   where: string,
   who: 'trainee' | 'examiner' | 'field',
@@ -246,7 +259,7 @@ for (const [where, who, route, ready, query, first] of [
   query: Record<string, string>,
   first?: (page: Page) => Promise<void>,
 ][])
-  test(`${where} can be read when text is twice as large`, async ({ page, app, server }) => {
+  test(`${where} can be read if the user has doubled the text size`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
@@ -257,7 +270,10 @@ for (const [where, who, route, ready, query, first] of [
     await expect.poll(() => unreadable(page)).toEqual([])
   })
 
-test('the hub keeps three entries in a row when text is twice as large', async ({ page, app }) => {
+test('the hub page shows three entries in each row, even if the user has doubled the text size', async ({
+  page,
+  app,
+}) => {
   await page.setViewportSize({ width: 320, height: 533 })
   await app.signIn('field')
   await app.open('pages/application/application')
@@ -274,13 +290,13 @@ test('the hub keeps three entries in a row when text is twice as large', async (
 
 // ---- touch areas
 
-/** Finds controls with a touch area of less than 44 px in width or height, however large they look. */
+/** Finds buttons and fields with a touch area of less than 44 px in width or height, even if they look larger. */
 const tooSmall = (area: Locator) =>
   area.evaluate((ground) => {
     const found: string[] = []
     const targets = 'button, select, input, textarea, [role=button], [role=radio], [role=tab], [role=menuitem]'
     for (const one of ground.querySelectorAll(targets)) {
-      // A label also takes the taps for its input, and a card those for its title.
+      // A label also receives the taps for its input, and a card receives the taps for its title.
       const target = one.closest(one.matches('.title') ? '.taps' : 'label') ?? one
       target.scrollIntoView({ block: 'center', inline: 'center' })
       const { left, top, width, height } = target.getBoundingClientRect()
@@ -328,8 +344,8 @@ const filterOf =
   }
 
 /**
- * Areas whose controls are measured. `ready`: selector of something that has to be visible first. `open`: leads to the
- * area.
+ * Areas whose buttons and fields are measured. `ready`: selector of an element that has to be visible first. `open`:
+ * opens the area and returns it.
  */
 const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (ways: Fixtures) => Promise<Locator>][] = [
   [
@@ -354,9 +370,9 @@ const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (way
       return top(page).locator('.media')
     },
   ],
-  ['the map', 'field', '[aria-label=收起图层]', onMap],
+  ['the monitoring map', 'field', '[aria-label=收起图层]', onMap],
   [
-    'the list of the map',
+    'the list on the monitoring map',
     'field',
     'text=记录轨迹',
     async (ways) => {
@@ -366,9 +382,9 @@ const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (way
       return map
     },
   ],
-  ['the map of all points', 'field', '[aria-label=收起图层]', inFrame(POINTS)],
-  ['the list of the map of all points', 'field', 'text=导航', inFrame(POINTS, search)],
-  ['the filters of the map of all points', 'field', 'text=确定', inFrame(POINTS, search, '筛选')],
+  ['the hazard map', 'field', '[aria-label=收起图层]', inFrame(POINTS)],
+  ['the list on the hazard map', 'field', 'text=导航', inFrame(POINTS, search)],
+  ['the filters of the hazard map', 'field', 'text=确定', inFrame(POINTS, search, '筛选')],
   ['the map of open tasks', 'field', 'text=详情', inFrame(TO_DO)],
   ['the filters of open tasks', 'field', 'text=确定', inFrame(TO_DO, '筛选')],
   ['the filters of a list', 'field', 'text=确定', filterOf('pages/application/AuditList/AuditList')],
@@ -380,7 +396,7 @@ const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (way
   ],
 ]
 for (const [where, who, ready, open] of areas)
-  test(`every control is large enough for a finger: ${where}`, async ({ page, app, server }) => {
+  test(`all buttons and fields are large enough for a finger: ${where}`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const ground = await open({ page, app, server })
@@ -391,7 +407,7 @@ for (const [where, who, ready, open] of areas)
 
 // ---- texts
 
-test('a long warning shows its time', async ({ page, app, server }) => {
+test('a weather warning with a long text still shows its time', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/application')
   const warning = top(page)
@@ -402,7 +418,7 @@ test('a long warning shows its time', async ({ page, app, server }) => {
   await expect(warning.getByText(`${Number(month)}/${Number(day)} 16:00`)).toBeInViewport({ ratio: 1 })
 })
 
-test('a report without coordinates shows no position', async ({ page, app, server }) => {
+test('a disaster report without coordinates shows no position', async ({ page, app, server }) => {
   const report = server.store.rows('YJZH_DANGECASEINFO')[0]!
   Object.assign(report, { LONGITUDE: 0, LATITUDE: 0 })
   await app.signIn('field')

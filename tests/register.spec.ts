@@ -20,7 +20,7 @@ async function signIn(page: Page, account: string, password: string) {
   await button(page, '登录').click()
 }
 
-test('a new trainee registers and signs in, and no identity number stays on the phone', async ({
+test('a new trainee can register and sign in, and their identity number is not stored on the phone', async ({
   page,
   app,
   server,
@@ -65,7 +65,7 @@ test('a new trainee registers and signs in, and no identity number stays on the 
   // The user goes back to correct something. All other input is still there.
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await page.goBack()
-  // The form also asks after another back press, although the next page already has the input.
+  // The form must ask before another back press discards its input, although the next page already has the input.
   await page.goBack()
   await page.getByRole('button', { name: '继续填写', exact: true }).click()
   await field(page, '所在企业名称').fill('新企业')
@@ -97,7 +97,7 @@ test('a new trainee registers and signs in, and no identity number stays on the 
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('a user whose sign-in needs a face check can repeat it after a refusal, and then sign in', async ({
+test('if the face check for a sign-in fails, the user can repeat the check and then sign in', async ({
   page,
   app,
   server,

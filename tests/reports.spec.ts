@@ -6,7 +6,7 @@ const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
-test('a user reports a danger at a point from the list, and a retry after a lost response stores the report once', async ({
+test('a new disaster report is stored only once, even if the user repeats the save because it got no response', async ({
   page,
   app,
   server,
@@ -65,7 +65,7 @@ test('a user reports a danger at a point from the list, and a retry after a lost
   await expect(top(page).getByText('特大型')).toBeVisible()
 })
 
-test('a chosen point is filled into the form that asked for it, and a report from a watched point ends with a message', async ({
+test('when the user selects a hazard point for a disaster report, its name and region are filled into the form', async ({
   page,
   app,
 }) => {
@@ -88,7 +88,7 @@ test('a chosen point is filled into the form that asked for it, and a report fro
   await expect(page.getByText('提交成功！')).toBeVisible()
 })
 
-test("a position that the user tapped is not replaced by the phone's position if that arrives later", async ({
+test('a position that the user tapped on the map is not replaced by a phone position that arrives later', async ({
   page,
   app,
 }) => {
@@ -115,7 +115,7 @@ test("a position that the user tapped is not replaced by the phone's position if
   await expect(form.row('LATITUDE')).not.toContainText('30.5')
 })
 
-test('when the user picks a second position whose address fails to load, the form removes the address of the first one', async ({
+test('if the address of a new position fails to load, the form removes the address of the previous position', async ({
   page,
   app,
   server,
@@ -143,7 +143,7 @@ test('when the user picks a second position whose address fails to load, the for
 })
 
 for (const next of ['xianji', 'diaocha'])
-  test(`after an expired session, only the author of a report is told that it was not submitted: signed in as ${next}`, async ({
+  test(`if the session expires during the save of a report, only its author is warned at the next sign-in: ${next}`, async ({
     page,
     app,
     server,
@@ -174,7 +174,7 @@ for (const next of ['xianji', 'diaocha'])
     await expect(page.getByRole('alertdialog')).toContainText('“河堤裂缝”上次填写的内容没有保存')
   })
 
-test('a question that may have arrived is not called unsent, and after the user discards its draft it is not offered again', async ({
+test('if it is unknown whether the server stored a question, the app says so when the user signs in again', async ({
   page,
   app,
   server,

@@ -1,4 +1,5 @@
-/* Rules for saves in all forms: no input is lost, no record is stored twice, and no colleague's change is overwritten. */
+/* Rules for saves in all forms: no input is lost, no record is stored twice, and no colleague's change is overwritten.
+ */
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
@@ -18,7 +19,7 @@ const CHECK = `${APP}/onCheck/checked/checked`
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const isShown = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
+const expectText = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
 /** Waits until the save has ended with any message. */
 const waitForMessage = async (page: Page) => {
   await expect(page.locator('.loading')).toHaveCount(0)
@@ -28,7 +29,7 @@ const question = (page: Page) => page.getByRole('alertdialog')
 const restore = (page: Page) => page.getByRole('button', { name: '恢复', exact: true }).click()
 const go = (page: Page, route: string) => page.evaluate((route) => void (location.hash = `#/${route}`), route)
 /** Waits until the typed text is in a stored draft. */
-const isKept = (page: Page, text: string) =>
+const expectDraft = (page: Page, text: string) =>
   expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain(text)
 /** Lets the server handle the next call to this address, but loses the response. */
 const loseResponse = (page: Page, address: RegExp) =>
@@ -54,7 +55,7 @@ const pointOf = (server: StandIn) => {
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('a save of a prevention plan keeps what a colleague has changed meanwhile in the plan and the work card', async ({
+test('saving a prevention plan does not overwrite the fields that a colleague has changed meanwhile', async ({
   page,
   app,
   server,
@@ -82,7 +83,11 @@ async function openHousehold(page: Page) {
   return card
 }
 
-test('a save of a household card keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
+test('saving a household card does not overwrite the fields that a colleague has changed meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
   const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
   const household = server.store.find('QCQF_ESCUNDERSTANDCARD', 'UNIFIEDCODE', code)!
   Object.assign(household, { AGE1: '1971-05-06', AGE11: '', AGE2: '1972-05-06', AGE12: '' })
@@ -96,7 +101,11 @@ test('a save of a household card keeps what a colleague has changed meanwhile', 
   expect(household).toMatchObject(corrected)
 })
 
-test('a save of a monitoring point keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
+test('saving a monitoring point does not overwrite the fields that a colleague has changed meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
   const route = 'pages/mapview/jcwaring/jcdEdit'
   await app.open(route, { id: point.MONITORPOINTCODE })
@@ -109,7 +118,11 @@ test('a save of a monitoring point keeps what a colleague has changed meanwhile'
   expect(point.CONTACTDEPTNAME).toBe('新单位')
 })
 
-test('a save of a patrol keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
+test('saving a patrol does not overwrite the fields that a colleague has changed meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('XC_RECORD').find((row) => row.TASKGUID)!
   const route = 'pages/user/Screening/Screening'
   await app.open(route, { type: 'edit', data: JSON.stringify({ GUID: record.TASKGUID }) })
@@ -122,19 +135,20 @@ test('a save of a patrol keeps what a colleague has changed meanwhile', async ({
   expect(saved().DEALWAY).toBe('已设警示牌')
 })
 
-test('a draft stays stored until the user has answered whether to restore it, and until its files are restored', async ({
+test('a draft is not lost if the phone closes the app while the app asks whether to restore the draft', async ({
   page,
   app,
 }) => {
   await app.open(REPORT)
   await formOn(page, REPORT).fill('DANGECASETITLE', '河堤裂缝')
-  await isKept(page, '河堤裂缝')
+  await expectDraft(page, '河堤裂缝')
   await page.reload()
   await expect(question(page)).toBeVisible()
-  // The phone may close the app before the user answers, so the draft must still be stored.
+  // The phone may close the app while it shows the question, so the draft must still be stored.
   await page.waitForTimeout(1500)
   expect((await keptValues(page, 'draft:')).join()).toContain('河堤裂缝')
-  // The phone may also close the app right after the answer, while the phone database is still starting.
+  // The phone may also close the app right after the user chose to restore the draft, while the phone database is still
+  // starting.
   await page.route(/\.wasm/, () => undefined)
   await page.reload()
   await restore(page)
@@ -147,13 +161,17 @@ for (const [name, route, typed, time] of [
   ['patrol of a debris flow', `${PATROL}NSL`, 'MUDLEVEL', 'MONITORTIME'],
   ['danger report', `${APP}/qcqf/qcqfSB`, 'DANGECASETITLE', 'OCCURTIME'],
 ] as const)
-  test(`the restored draft of a ${name} keeps its time`, async ({ page, app, server }) => {
+  test(`when the draft of a ${name} is restored, its time is not replaced by the current time`, async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.open(route, pointOf(server))
     const form = formOn(page, route)
     await (typed ? form.row(typed).locator('input') : form.form.getByLabel('裂缝宽度(mm)').first()).fill('31.5')
     const [first] = (await form.row(time).innerText()).match(/\d{4}-.*/)!
-    await isKept(page, '31.5')
-    await page.waitForTimeout(1000) // the times differ by a second at least
+    await expectDraft(page, '31.5')
+    await page.waitForTimeout(1000) // the current time must differ from the time that the form has preset
     await page.reload()
     await restore(page)
     await expect(form.row(time)).toContainText(first, { timeout: 5000 })
@@ -161,9 +179,13 @@ for (const [name, route, typed, time] of [
 
 for (const [name, route, table, field] of [
   ['patrol', `${PATROL}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
-  ['reading', `${APP}/qcqf/qcqfCollectionSJSB`, 'QCQF_POINTRECORD', 'SLITWIDTH'],
+  ['crack reading', `${APP}/qcqf/qcqfCollectionSJSB`, 'QCQF_POINTRECORD', 'SLITWIDTH'],
 ] as const)
-  test(`a ${name} whose save got no response is not overwritten by the next one`, async ({ page, app, server }) => {
+  test(`a ${name} whose save got no response is not overwritten by the ${name} of the next day`, async ({
+    page,
+    app,
+    server,
+  }) => {
     const point = pointOf(server)
     const spot = server.store.rows('QCQF_LAYOUTPOINTINFO').find((row) => row.MONITORPOINTTYPE === 'DL')!
     const open = () => app.open(route, { ...point, type: '地裂', guid: spot.GUID })
@@ -185,7 +207,7 @@ for (const [name, route, table, field] of [
     await waitForMessage(page)
     await page.clock.setSystemTime(new Date('2026-03-18T08:00:00+08:00'))
     await open()
-    await isShown(page, /“(奎光塔街道青龙嘴滑坡|地裂)”（3月17日 16:00/)
+    await expectText(page, /“(奎光塔街道青龙嘴滑坡|地裂)”（3月17日 16:00/)
     await restore(page)
     await width.fill('9.8')
     await tap(page, '提交')
@@ -199,7 +221,7 @@ test('patrols of landslides and patrols of debris flows have separate drafts', a
   await app.open(`${PATROL}NSL`)
   const flow = formOn(page, `${PATROL}NSL`)
   await flow.fill('MUDLEVEL', '1.25')
-  await isKept(page, '1.25')
+  await expectDraft(page, '1.25')
   await app.open(`${PATROL}HP`)
   await expect(formOn(page, `${PATROL}HP`).row('MONITORTIME')).toBeVisible()
   await page.waitForTimeout(1500)
@@ -268,7 +290,7 @@ for (const [name, list, route, address, table, fill] of [
     fillNotice,
   ],
 ] as const)
-  test(`a ${name} whose save got no response is stored once, even if the app was closed before the retry`, async ({
+  test(`a ${name} whose save got no response is stored only once, even if the user restarts the app and saves it again`, async ({
     page,
     app,
     server,
@@ -282,7 +304,8 @@ for (const [name, list, route, address, table, fill] of [
     await tap(page, '提交')
     await expect.poll(() => server.store.rows(table).length).toBe(before + 1)
     await expect(page.locator('.loading')).toHaveCount(0)
-    await page.waitForTimeout(1000) // preset times are different now
+    // Wait: the current time must differ from the time that the form has preset.
+    await page.waitForTimeout(1000)
     await page.reload()
     await restore(page)
     await expect(question(page)).toHaveCount(0)
@@ -291,7 +314,7 @@ for (const [name, list, route, address, table, fill] of [
     expect(server.store.rows(table)).toHaveLength(before + 1)
   })
 
-test('a check-in that got no response is stored once, and a check-in at another place is stored as a new one', async ({
+test('a check-in that is repeated because it got no response is stored once, unless the user is at another place now', async ({
   page,
   app,
   server,
@@ -301,7 +324,7 @@ test('a check-in that got no response is stored once, and a check-in at another 
   await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
   const before = server.store.rows('QIANDAO').length
   await app.open(`${APP}/daka/daka`)
-  await isShown(page, /^打卡时间：/)
+  await expectText(page, /^打卡时间：/)
   await loseResponse(page, /QIANDAOApi\/SaveForm/)
   // The network has failed, so the list of check-ins does not load either.
   const list = /QIANDAOApi\/(?!SaveForm)/
@@ -315,19 +338,20 @@ test('a check-in that got no response is stored once, and a check-in at another 
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
   expect(server.store.rows('QIANDAO')).toHaveLength(before + 1)
 
-  // The next check-in gets no response either. A later one in the next village must still be stored as a new one.
+  // The next check-in gets no response either. The check-in after that, in another village, must be stored as a new
+  // record.
   await app.open(`${APP}/daka/daka`)
   await loseResponse(page, /QIANDAOApi\/SaveForm/)
   await page.route(list, (route) => route.abort())
   await tap(page, '签到')
-  await isShown(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await page.unroute(list)
   await context.setGeolocation({ longitude: 103.75, latitude: 31.12 })
   // Open the page again, because it keeps using a recent position.
   await app.open(`${APP}/daka/daka`)
   server.fail('QIANDAOApi/SaveForm', { json: { Success: false }, times: 1 })
   await tap(page, '签到')
-  await isShown(page, '签到失败，请重试')
+  await expectText(page, '签到失败，请重试')
   await loseResponse(page, /QIANDAOApi\/SaveForm/)
   await tap(page, '签到')
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
@@ -337,7 +361,11 @@ test('a check-in that got no response is stored once, and a check-in at another 
   ])
 })
 
-test('the result of a check that got no response counts as submitted after a retry', async ({ page, app, server }) => {
+test('if the result of an on-site check got no response, a retry reports that the result is submitted', async ({
+  page,
+  app,
+  server,
+}) => {
   const check = server.store.rows('HC').find((row) => !row.HCYJ && row.HCR === 'diaocha')!
   await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
   await page.getByText('通过', { exact: true }).click()
@@ -347,12 +375,13 @@ test('the result of a check that got no response counts as submitted after a ret
   await expect.poll(() => server.calls('AuditHcGL').length).toBe(1)
   await waitForMessage(page)
   await tap(page, '提交')
-  await isShown(page, '提交成功！')
-  // A check has only one result. The page has no other page to return to, but must not ask for a new result.
+  await expectText(page, '提交成功！')
+  // The page stays open, because there is no page to return to. It must still show the result, because a check has only
+  // one result.
   await expect(page.locator('textarea')).toHaveValue('属实')
 })
 
-test('a report whose save got no response is stored once, even if the user corrects it before the retry', async ({
+test('a report whose save got no response is stored only once, even if the user edits it before saving it again', async ({
   page,
   app,
   server,
@@ -382,34 +411,37 @@ for (const [name, address, route] of [
   ['list', 'CASEINFOApi/GetPageListJson', `${APP}/disasterreport/disasterreport`],
   ['patrol', 'XC_RECORDApi/GetEntityByTASKGUID', 'pages/user/Screening/Screening'],
 ] as const)
-  test(`if the server refuses a ${name}, the page shows the reason`, async ({ page, app, server }) => {
+  test(`if the server refuses to send a ${name}, the page shows the reason`, async ({ page, app, server }) => {
     const { SJLYID, UNIFIEDCODE, GUID } = surveyed(server)
     server.fail(address, { json: { Success: false, Message: '没有权限', Result: null } })
     const data = JSON.stringify({ GUID })
     await app.open(route, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st', GUID, data })
-    await isShown(page, /没有权限/)
+    await expectText(page, /没有权限/)
   })
 
 for (const [name, address, route] of [
   ['notice', 'NewsApi/GetEntity', `${APP}/noticemessage/noticemessagedetail`],
   ['forecast', 'QCQF_YJYBApi/GetFormJson', `${APP}/forecastwarning/forecastwarningdetail`],
 ] as const)
-  test(`if the server refuses a ${name} without a reason, the page offers a retry and does not call it missing`, async ({
+  test(`if the server refuses to send a ${name} and gives no reason, the page offers a retry`, async ({
     page,
     app,
     server,
   }) => {
     server.fail(address, { json: { Success: false, Result: null } })
     await app.open(route, { GUID: 'any' })
-    await isShown(page, /加载失败，点击重试/)
+    await expectText(page, /加载失败，点击重试/)
   })
 
-test('the page of a report that does not exist any more says so', async ({ page, app }) => {
+test('if a report does not exist any more, its page shows that the report was not found', async ({ page, app }) => {
   await app.open(`${APP}/disasterreport/disasterdetail`, { UNIFIEDCODE: 'gone' })
-  await isShown(page, /没有查到/)
+  await expectText(page, /没有查到/)
 })
 
-test('a local web page gets the reason why the server refused its write-off', async ({ page, server }) => {
+test('if the server refuses a form that a web page in a frame has sent, this web page receives the reason', async ({
+  page,
+  server,
+}) => {
   await page.goto('/tests/harness/webkit.html')
   await page.waitForFunction(() => 'show' in window)
   const point = server.store.rows('HAZARDBASICINFO')[0]!.UNIFIEDCODE
@@ -426,7 +458,7 @@ test('a local web page gets the reason why the server refused its write-off', as
   expect(await messages()).toContain('该点已销号')
 })
 
-test('after the user has chosen to continue offline, the page shows the record on the phone', async ({
+test('when the user continues offline after a network failure, the page shows the record that is stored on the phone', async ({
   page,
   app,
   server,
@@ -449,7 +481,7 @@ test('after the user has chosen to continue offline, the page shows the record o
   await expect(name).toBeVisible({ timeout: 10_000 })
 })
 
-test('a save that the user taps while the form is switching to offline mode is stored on the phone', async ({
+test('if the user taps the save button while the form is switching to offline mode, the record is saved on the phone', async ({
   page,
   app,
   server,
@@ -472,7 +504,11 @@ test('a save that the user taps while the form is switching to offline mode is s
   await expect(page.getByText(/不确定是否成功/)).toHaveCount(0)
 })
 
-test('if the network fails during a check on site, its result is saved on the phone', async ({ page, app, server }) => {
+test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   const check = server.store.rows('HC')[0]!
   await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID, DISASTERNAME: '甲坡' })
   await top(page).getByText('通过', { exact: true }).click()
@@ -484,7 +520,7 @@ test('if the network fails during a check on site, its result is saved on the ph
   await expect
     .poll(
       async () => {
-        // The app may save the result by itself, or only after one more tap.
+        // The app may save the result automatically, or only after one more tap.
         const submit = top(page).getByRole('button', { name: '提交', exact: true })
         await submit.click({ timeout: 1000 }).catch(() => undefined)
         return stored()
@@ -495,12 +531,12 @@ test('if the network fails during a check on site, its result is saved on the ph
 })
 
 for (const [name, route] of [
-  ['report', REPORT],
-  ['question', `${APP}/messageBoard/messageBoardAdd`],
-  ['piece of knowledge', `${APP}/fzknowledge/addfzknowledge`],
-  ['question from the list of questions', `${APP}/messageBoard/messageBoardList`],
+  ['new report', REPORT],
+  ['new question', `${APP}/messageBoard/messageBoardAdd`],
+  ['new knowledge article', `${APP}/fzknowledge/addfzknowledge`],
+  ['list of questions', `${APP}/messageBoard/messageBoardList`],
 ] as const)
-  test(`offline, a user who opens the form for a ${name} is told that it needs a network`, async ({ page, app }) => {
+  test(`offline, the page "${name}" shows a message that it needs a network`, async ({ page, app }) => {
     await app.open(`${COLLECTION}/dataCollection`)
     await expect(top(page).getByRole('listitem').first()).toBeVisible()
     await goOffline(page)
@@ -511,54 +547,57 @@ for (const [name, route] of [
     await expect(top(page)).toContainText(/网络|联网/)
   })
 
-test('if one of two records fails to load, a retry keeps the other one', async ({ page, app }) => {
+test('if one of the two records on a page fails to load, a retry keeps the record that has already loaded', async ({
+  page,
+  app,
+}) => {
   const drop = (part: RegExp) => page.route(part, (route) => route.fulfill({ status: 500 }), { times: 1 })
   await drop(/DISASTERPREVENTIOApi\/GetEntity/)
   await app.open(`${APP}/disasterreport/disasterdetailtabs/preventionplan`, { UNIFIEDCODE: '510181010001' })
-  await isShown(page, '奎光塔街道青龙嘴滑坡')
+  await expectText(page, '奎光塔街道青龙嘴滑坡')
   await drop(/GetUNIFIEDCODEEntity/)
   await page.getByRole('button', { name: /重试/ }).click()
   await expect(page.getByText('连续急促锣声')).toBeVisible({ timeout: 8000 })
 })
 
-test('a user who goes back during a save is not told that their input is unsaved', async ({ page, app, server }) => {
+test('a user who leaves a form during a successful save is not asked about unsaved input', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
   await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
   const form = top(page).locator('.record-form')
   await form.locator('[data-field="VILLAGE"]').locator('input, textarea').fill('白果村')
-  const arrive = server.hold('SaveBySH')
+  const release = server.hold('SaveBySH')
   await tap(page, '保存')
   await expect(page.locator('.loading')).toBeVisible()
   await page.goBack()
-  arrive()
+  release()
   const asked = page.getByText(/还没有保存/).waitFor()
   const saved = form.waitFor({ state: 'detached' })
   expect(await Promise.race([asked.then(() => 'asked'), saved.then(() => 'saved')])).toBe('saved')
 })
 
-test('a user who goes back twice during the save of a monitoring point leaves the form, and the point is saved', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a monitoring point is saved even if the user leaves its form during the save', async ({ page, app, server }) => {
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
   const route = 'pages/mapview/jcwaring/jcdEdit'
   await app.open(`${APP}/qcqf/qcqfList`)
   await expect(top(page).getByRole('listitem').first()).toBeVisible()
   await go(page, `${route}?id=${point.MONITORPOINTCODE}`)
   await formOn(page, route).fill('LOCATION', '新位置')
-  const arrive = server.hold('SaveForm')
+  const release = server.hold('SaveForm')
   await tap(page, '提交')
   await expect(page.locator('.loading')).toBeVisible()
   // Leave only after the request has been sent.
   await expect.poll(() => server.calls('SaveForm')).toHaveLength(1)
   await leaveDuringSave(page)
   await expect(page).not.toHaveURL(new RegExp(route))
-  arrive()
+  release()
   await expect.poll(() => point.LOCATION).toBe('新位置')
 })
 
-test('the form warns of an impossible position of a monitoring point, and the next tap saves it', async ({
+test('the form of a monitoring point warns of an invalid longitude, and a second tap on the button saves it', async ({
   page,
   app,
   server,
@@ -568,7 +607,7 @@ test('the form warns of an impossible position of a monitoring point, and the ne
   await app.open(route, { id: point.MONITORPOINTCODE })
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
-  await isShown(page, /“1036.5”不是经度/)
+  await expectText(page, /“1036.5”不是经度/)
   // A tap within half a second would count as a double tap.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
@@ -576,7 +615,7 @@ test('the form warns of an impossible position of a monitoring point, and the ne
   await expect.poll(() => point.LONGITUDE).toBe('1036.5')
 })
 
-test('a form without a page to return to stays open after a save, and can be saved again', async ({
+test('a form that was opened by a link stays open after a save, and can be saved again', async ({
   page,
   app,
   server,
@@ -593,16 +632,20 @@ test('a form without a page to return to stays open after a save, and can be sav
   await expect.poll(() => record.VILLAGE, { timeout: 8000 }).toBe('青龙村')
 })
 
-test("offline, a point whose record is not on the phone can't be edited", async ({ page, app, server }) => {
+test("offline, a hazard point can't be edited if its record was not downloaded", async ({ page, app, server }) => {
   await app.open(`${COLLECTION}/dataCollection`)
   await expect(top(page).getByRole('listitem').first()).toBeVisible()
   await goOffline(page)
   await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: surveyed(server).UNIFIEDCODE, origin: 'st' })
-  await isShown(page, /不在手机上/)
+  await expectText(page, /不在手机上/)
   await expect(formOn(page, LANDSLIP).row('DISASTERUNITNAME')).toHaveCount(0)
 })
 
-test('a danger report shows its hazard point even if the point loads late', async ({ page, app, server }) => {
+test('a danger report shows the name of its hazard point even if the server sends the point late', async ({
+  page,
+  app,
+  server,
+}) => {
   const { UNIFIEDCODE, DISASTERNAME } = pointOf(server)
   server.fail('HAZARDBASICINFOApi/GetFormJson', { delay: 5000, times: 1 })
   const route = `${APP}/qcqf/qcqfSB`
@@ -610,7 +653,7 @@ test('a danger report shows its hazard point even if the point loads late', asyn
   await expect(formOn(page, route).row('DISASTRENAME')).toContainText(DISASTERNAME, { timeout: 12_000 })
 })
 
-test('a form for new records without a page to return to is empty again after each save', async ({
+test('the form for new questions is cleared after each save if it was opened by a link', async ({
   page,
   app,
   server,
@@ -628,7 +671,7 @@ test('a form for new records without a page to return to is empty again after ea
   expect(server.store.rows('QUESTION')).toHaveLength(before + 2)
 })
 
-test("if the network fails on a page that needs it, the app doesn't offer to continue offline", async ({
+test("if the network fails on a page that can't work offline, the app does not offer to continue offline", async ({
   page,
   app,
 }) => {
@@ -642,7 +685,7 @@ test("if the network fails on a page that needs it, the app doesn't offer to con
   await expect(question(page)).toHaveCount(0)
 })
 
-test('if a save is refused after the user has left the form, a message names the record, and the input is kept', async ({
+test('if the server refuses a save after the user has left the form, a message names the record and the input is kept', async ({
   page,
   app,
   server,
@@ -656,6 +699,6 @@ test('if a save is refused after the user has left the form, a message names the
   await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
   await expect(form.form).toHaveCount(0)
   refuse()
-  await isShown(page, `“${record.DISASTERUNITNAME}”保存失败！项目已关闭。已填写的内容会保留。`)
-  await isKept(page, '白果村')
+  await expectText(page, `“${record.DISASTERUNITNAME}”保存失败！项目已关闭。已填写的内容会保留。`)
+  await expectDraft(page, '白果村')
 })

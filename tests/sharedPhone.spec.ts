@@ -1,4 +1,4 @@
-/* Several users share one phone. */
+/* Tests in which several users share one phone. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { keptValues, localRows, typeCode } from './forms'
@@ -22,7 +22,7 @@ async function signOut(page: Page) {
   await expect(button(page, '离线登录')).toBeVisible()
 }
 
-test('the app belongs to the user who signed in offline, not to the last online user, and without a sign-in nobody can open the records', async ({
+test('after an offline sign-in, the app shows the data of this user, not of the last user who signed in online', async ({
   page,
   app,
 }) => {
@@ -56,7 +56,7 @@ test('the app belongs to the user who signed in offline, not to the last online 
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
-test('a user who signed in by SMS code is told before a download that offline use needs a password, and signs in with it', async ({
+test('before a download for offline use, a user who signed in by SMS code is asked to sign in with a password', async ({
   page,
   app,
 }) => {
@@ -80,12 +80,12 @@ test('a user who signed in by SMS code is told before a download that offline us
   await field('请输入密码').fill('demo@2024')
   await typeCode(page)
   await button(page, '登录').click()
-  // The chosen rows are still ticked.
+  // The rows that the user selected before the sign-in are still selected.
   await download.click()
   await expect(top(page).getByText('下载完成')).toBeVisible()
 })
 
-test('a late response to a sign-in does not replace the user who has signed in offline meanwhile', async ({
+test('a late response to a sign-in does not replace a user who has signed in offline meanwhile', async ({
   page,
   app,
   server,
@@ -97,20 +97,20 @@ test('a late response to a sign-in does not replace the user who has signed in o
   await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
   await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
   await typeCode(page)
-  const answered = page.waitForResponse(/oauth\/token/)
+  const signInResponse = page.waitForResponse(/oauth\/token/)
   await button(page, '登录').click()
   await button(page, '离线登录').click()
   await signIn(page, 'diaocha', '离 线 登 录')
   const work = 'pages/user/offlineData/offlineData'
   await page.evaluate((to) => void (location.hash = `#/${to}`), work)
-  await answered
+  await signInResponse
   // Gives the app time to react to the response.
   await localRows(page, 'select 1')
   await expect(page.locator('.page')).toHaveAttribute('data-route', work)
   expect(await page.evaluate(() => localStorage.getItem('app:account'))).toBe('"diaocha"')
 })
 
-test('a user who has to sign in again finds their typed input, until they discard it', async ({
+test('if the session expires while a user fills in a form, their input is restored after the next sign-in', async ({
   page,
   app,
   server,
@@ -140,7 +140,7 @@ test('a user who has to sign in again finds their typed input, until they discar
   await expect(address).not.toHaveValue('新街 8 号')
 })
 
-test('after another user signed in in a second window, the first window is theirs too, and a draft waits for its author', async ({
+test('when another user signs in in a second window, the first window of the app changes to this user too', async ({
   page,
   app,
   server,
@@ -173,10 +173,7 @@ test('after another user signed in in a second window, the first window is their
   await expect(address).toHaveValue('新街 8 号')
 })
 
-test('a registration that was interrupted at the face check leaves no data for the next user', async ({
-  page,
-  app,
-}) => {
+test('the personal data of a registration that was not completed are deleted from the phone', async ({ page, app }) => {
   const identity = '51018120010203451X'
   await app.open('pages/register/register')
   const values = {

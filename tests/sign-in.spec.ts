@@ -20,7 +20,7 @@ async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', c
 
 const tabs = (page: Page) => page.locator('.menu-bar button')
 
-test('a trainee signs in, stays signed in at the next start, and finds their account and password filled in later', async ({
+test('a trainee stays signed in after a restart of the app, and their password is never stored as plain text', async ({
   page,
   app,
 }) => {
@@ -43,7 +43,7 @@ test('a trainee signs in, stays signed in at the next start, and finds their acc
   await expect(field(page, '请输入密码')).toHaveValue('demo@2024')
 })
 
-test('after a field worker has signed in, the phone stores their user data, the name of their region and the option lists', async ({
+test('after a field worker has signed in, the phone stores their user data, their region and the option lists', async ({
   page,
   app,
   server,
@@ -87,11 +87,11 @@ for (const [name, typed, message] of refusals)
   })
 
 for (const [name, failure] of Object.entries({
-  'no connection': { silent: true },
+  'no response': { silent: true },
   'status 500': { status: 500, json: { code: 500, success: false } },
   'an HTML page': { status: 200, text: '<html><body>Bad gateway</body></html>' },
 }))
-  test(`a sign-in fails with a message and opens no session if the server responds with ${name}`, async ({
+  test(`if the server fails during a sign-in, the app shows a message and opens no session: ${name}`, async ({
     page,
     app,
     server,
@@ -105,11 +105,7 @@ for (const [name, failure] of Object.entries({
     expect(await stored(page, 'access_token')).toBe('')
   })
 
-test("a sign-in without a response shows that the server can't be reached, and offers the offline sign-in", async ({
-  page,
-  app,
-  server,
-}) => {
+test('if a sign-in gets no response, the app offers the offline sign-in', async ({ page, app, server }) => {
   const offlineHint = page.getByRole('status').filter({ hasText: '连接不上服务器' })
   await app.open('pages/login/login')
   await expect(page.locator('.captcha img')).toBeVisible()
@@ -135,11 +131,11 @@ test("a sign-in without a response shows that the server can't be reached, and o
   await expect(offlineHint).toBeVisible()
 })
 
-test('if the network fails right after the sign-in page has loaded, the user can sign in when it is back', async ({
+test('if the network fails right after the sign-in page has loaded, the user can sign in when the network is back', async ({
   page,
   app,
 }) => {
-  // The browser preloads files, and that fails here.
+  // The browser reports this error when it can't preload a file.
   app.expectError(/Unable to preload CSS/)
   const firstBuild = readFileSync(`${dist}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
@@ -165,7 +161,7 @@ test('a user with a weak password must change it before they can sign in', async
   expect(await stored(page, 'access_token')).toBe('')
 })
 
-test("a user who needs a face check can't sign in without it", async ({ page, app, context }) => {
+test("a user who needs a face check can't sign in without this check", async ({ page, app, context }) => {
   await context.grantPermissions(['camera'])
   await app.open('pages/login/login')
   await signIn(page, 'renlian')
@@ -174,7 +170,7 @@ test("a user who needs a face check can't sign in without it", async ({ page, ap
   expect(await stored(page, 'isOnline')).toBe('')
 })
 
-test('if the server demands SMS codes, the sign-in form asks for one instead of the captcha', async ({
+test('if the server requires SMS codes, the sign-in form asks for an SMS code instead of the captcha', async ({
   page,
   app,
   server,
@@ -199,7 +195,7 @@ test('if the server demands SMS codes, the sign-in form asks for one instead of 
   await expect(tabs(page)).toHaveCount(4)
 })
 
-test('a user signs in with their phone number and an SMS code', async ({ page, app, server }) => {
+test('a user can sign in with their phone number and an SMS code', async ({ page, app, server }) => {
   await app.open('pages/login/login')
   await button(page, '手机登录').click()
   await field(page, '请输入手机号').fill('1380000000')
@@ -217,7 +213,7 @@ test('a user signs in with their phone number and an SMS code', async ({ page, a
   expect(await stored(page, 'userflag')).toEqual({ phone: '13800000001', flagSelect: true })
 })
 
-test('a user whose session the server no longer knows gets one sign-in page, and can sign in there', async ({
+test('if the server does not know the session of a user any more, the app opens the sign-in page only once', async ({
   page,
   app,
   server,
@@ -236,7 +232,7 @@ test('a user whose session the server no longer knows gets one sign-in page, and
 })
 
 for (const when of ['before the first start', 'during the sign-in'])
-  test(`if the phone's storage was full ${when}, a message says so and no session is opened`, async ({
+  test(`if the storage of the phone is full ${when}, the sign-in shows a message and opens no session`, async ({
     page,
     app,
     server,
@@ -247,7 +243,7 @@ for (const when of ['before the first start', 'during the sign-in'])
           try {
             localStorage.setItem(`filler${size}`, 'x'.repeat(size))
           } catch {
-            // the next one is smaller
+            // Try a smaller size.
           }
       })
     if (when === 'before the first start') {
@@ -262,7 +258,7 @@ for (const when of ['before the first start', 'during the sign-in'])
     expect(await stored(page, 'access_token')).toBe('')
   })
 
-test('in a browser that blocks all storage, a message says why the app does not open', async ({ page, app }) => {
+test('in a browser that blocks all storage, the app shows a message instead of its pages', async ({ page, app }) => {
   await page.addInitScript(() => {
     const get = () => {
       throw new DOMException('Access is denied for this document.', 'SecurityError')
@@ -273,7 +269,7 @@ test('in a browser that blocks all storage, a message says why the app does not 
   await expect(page.getByText(/不允许本应用保存数据/)).toBeVisible()
 })
 
-test('if a deployment has replaced the files that a sign-in needs, the app loads the new build', async ({
+test('if a new version was deployed after the app was loaded, a sign-in loads the new version', async ({
   page,
   app,
   server,
@@ -293,7 +289,7 @@ test('if a deployment has replaced the files that a sign-in needs, the app loads
   await expect(page.locator('meta[name=build]')).toHaveCount(1)
 })
 
-test('the home page opens at the tab that its address names, and the user changes the tab in the menu bar', async ({
+test('the home page opens the tab that is given in its address, and the user can switch to another tab', async ({
   page,
   app,
 }) => {
@@ -306,7 +302,7 @@ test('the home page opens at the tab that its address names, and the user change
   await expect(tabs(page).filter({ hasText: '培训' })).toHaveAttribute('aria-current', 'page')
 })
 
-test('the offline sign-in fills in the stored password each time, but only for the account to which it belongs', async ({
+test('the offline sign-in fills in the stored password only for the account to which the password belongs', async ({
   page,
   app,
   server,
@@ -360,7 +356,7 @@ test('the offline sign-in fills in the stored password each time, but only for t
   await expect(password).toHaveValue('')
 })
 
-test('on-screen keyboards never capitalise the first letter in fields for accounts and passwords', async ({
+test('the fields for accounts and passwords turn off the automatic capital letters of on-screen keyboards', async ({
   page,
   app,
 }) => {

@@ -52,7 +52,7 @@ for (const [after, mode, token] of [
   ['an expired session', '1', `x.${btoa('{"exp":1000}')}.x`],
   ['offline work', '2', ''],
 ] as const)
-  test(`after ${after} a new window shows the phone's records only after a sign-in, but a restored app shows them at once`, async ({
+  test(`after ${after}, a new window of the app requires a sign-in, but an app that the phone restores does not`, async ({
     page,
     app,
   }) => {
@@ -79,7 +79,8 @@ for (const [after, mode, token] of [
     const another = await page.context().newPage()
     await another.goto(page.url())
     await expect(another.getByPlaceholder('请输入密码')).toBeVisible()
-    // Only one window at a time can use the phone database. During the reload the second window might take it over.
+    // Only one window at a time can use the phone database. During the reload, the second window might start to use the
+    // phone database.
     await another.close()
     // The user in the first window can continue to work.
     await page.reload()

@@ -15,7 +15,7 @@ const test = base.extend<{ phone: Phone }>({
 })
 
 /**
- * Signs in and opens a page. Each start does this anew, because the browser may lose a sign-in of the last moments
+ * Signs in and opens a page. Each start signs in again, because the browser may lose a sign-in of the last moments
  * before it was killed.
  */
 async function open(page: Page, origin: string, route: string, account = 'xueyuan') {
@@ -27,7 +27,7 @@ async function open(page: Page, origin: string, route: string, account = 'xueyua
   await page.goto(`${origin}/#/${route}`)
 }
 
-test('a sudden end of the app loses at most two seconds of typing, and discarded input does not come back', async ({
+test('if the phone kills the app, the user loses at most the last two seconds of their typed text', async ({
   phone,
   server: { origin },
 }) => {
@@ -64,7 +64,10 @@ test('a sudden end of the app loses at most two seconds of typing, and discarded
   await expect(field(page)).toHaveValue(before)
 })
 
-test('a photo that was still being uploaded after the save arrives after the next start', async ({ phone, server }) => {
+test('if the phone kills the app during the upload of a photo, the photo is uploaded after the next start', async ({
+  phone,
+  server,
+}) => {
   test.slow()
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
@@ -98,7 +101,7 @@ const tracks: [name: string, route: string, begin: (page: Page) => Promise<void>
     },
   ],
   [
-    'map page',
+    'monitoring map',
     'pages/mapview/mapview',
     async (page) => {
       await page.getByRole('radio', { name: '监测预警' }).click()
@@ -109,7 +112,7 @@ const tracks: [name: string, route: string, begin: (page: Page) => Promise<void>
   ],
 ]
 for (const [name, route, begin] of tracks)
-  test(`a recorded track of a few seconds survives a sudden end of the app: ${name}`, async ({
+  test(`if the phone kills the app while a track is recorded on the ${name}, the track is not lost`, async ({
     phone,
     server: { origin },
   }) => {

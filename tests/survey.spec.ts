@@ -37,7 +37,7 @@ const ofList = (record: Row) => ({
   origin: 'st',
 })
 
-test('a record that the user did not change is saved with all its values unchanged', async ({ page, app, server }) => {
+test('a survey record that is saved without edits is sent to the server unchanged', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]
   Object.assign(record, {
     FILLTABLEDATE: '2024-03-05 08:00:00',
@@ -61,7 +61,7 @@ test('a record that the user did not change is saved with all its values unchang
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([original])
 })
 
-test('a date is picked on the wheels or typed by hand, and text that is no date is saved after a message', async ({
+test('the date field of a survey shows a message about text that is not a date, but saves the text', async ({
   page,
   app,
   server,
@@ -99,7 +99,7 @@ const buttonsTakeNoFocus = () =>
     true,
   )
 for (const phone of ['', ' (on a phone where buttons take no focus)'])
-  test(`the form warns of each impossible position before it is saved, and the next tap saves it as typed${phone}`, async ({
+  test(`the survey form warns of invalid coordinates before it saves them, and a second tap stores them as typed${phone}`, async ({
     page,
     app,
     server,
@@ -120,7 +120,7 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     await expect(warning('')).toHaveCount(0)
 
     // A value that is typed right after a message gets its own message.
-    const isWarned = async (text: string) => {
+    const expectWarning = async (text: string) => {
       await input('LONGITUDE').fill(text)
       await page.waitForTimeout(600)
       await save(page).click()
@@ -132,8 +132,8 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
       await input('LONGITUDE').focus()
       await input('LONGITUDE').blur()
     }
-    await isWarned('31.05, 103.67')
-    await isWarned('31.06, 103.67')
+    await expectWarning('31.05, 103.67')
+    await expectWarning('31.06, 103.67')
     // A tap within half a second of the message counts as a double tap.
     await page.waitForTimeout(1000)
     await save(page).click()
@@ -141,7 +141,11 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
   })
 
-test('the map for correcting a position opens at the typed position', async ({ page, app, server }) => {
+test('when the user corrects the position of a hazard point on the map, the map opens at the typed coordinates', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')
   await app.open(FORM, ofList(record))
@@ -157,7 +161,10 @@ test('the map for correcting a position opens at the typed position', async ({ p
   await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
 })
 
-test('quick taps turn a date wheel row by row, and a double tap on a photo opens it', async ({ page, app }) => {
+test('quick taps on a date picker each move it by one row, and a double tap on a photo leaves the photo open', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(FORM, { sjly: '' })
   await row(page, 'LANDSLIPTIME').tap()
@@ -174,12 +181,15 @@ test('quick taps turn a date wheel row by row, and a double tap on a photo opens
   const photo = (await form(page).locator('.tile:not(.add) img').first().boundingBox())!
   await hears(page)
   for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(photo.x + 20, photo.y + 20)
-  // If the second tap had closed the photo, it would be gone by now.
+  // Wait: if the second tap closed the photo, the photo would disappear within this time.
   await page.waitForTimeout(700)
   await expect(page.locator('.van-image-preview').first()).toBeVisible()
 })
 
-test('a double tap on a section opens the section, but no field in it', async ({ page, app }) => {
+test('a double tap on the title of a section opens the section, but none of the fields in it', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(FORM, { sjly: '' })
   const title = form(page).getByRole('button', { name: '稳定性', exact: true })
@@ -191,12 +201,12 @@ test('a double tap on a section opens the section, but no field in it', async ({
     await page.waitForTimeout(150)
   }
   await expect(title).toHaveAttribute('aria-expanded', 'true')
-  // If the second tap had reached a field, its options would be open by now.
+  // Wait: if the second tap reached a field, the options of the field would open within this time.
   await page.waitForTimeout(500)
   await expect(page.getByRole('dialog')).toHaveCount(0)
 })
 
-test('a save keeps what a colleague has changed meanwhile, except in fields that the user changed too', async ({
+test('saving a survey overwrites only the fields that the user changed, and keeps the changes of a colleague', async ({
   page,
   app,
   server,
@@ -211,7 +221,7 @@ test('a save keeps what a colleague has changed meanwhile, except in fields that
   expect(server.store.rows('DCXM_LANDSLIP')[0]).toMatchObject({ VILLAGE: '白果村', TEAM: '七组' })
 })
 
-test('when a point gets a new code, its ranges get that code too, on the phone and on the server', async ({
+test('when a hazard point gets a new code, the ranges drawn for the point on the map get the new code too', async ({
   page,
   app,
   server,
@@ -246,7 +256,11 @@ test('when a point gets a new code, its ranges get that code too, on the phone a
   expect(await localRows(page, 'select * from tbl_spatialinfo_history')).toMatchObject([now])
 })
 
-test('a new point is saved with its photo, and a refused save keeps all input', async ({ page, app, server }) => {
+test('a new hazard point can be saved again after the server refused it, and no input is lost', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
   await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
@@ -288,10 +302,10 @@ test('a new point is saved with its photo, and a refused save keeps all input', 
   server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '统一编号重复！' } }, times: 1 })
   await save(page).click()
   await expect(page.getByText('保存失败！统一编号重复！')).toBeVisible()
-  const arrive = server.hold('SaveBySH')
+  const release = server.hold('SaveBySH')
   await save(page).click()
   await save(page).click({ force: true })
-  arrive()
+  release()
   await expect(form(page)).toHaveCount(0)
 
   expect(server.calls('SaveBySH')).toHaveLength(2)
@@ -311,7 +325,7 @@ test('a new point is saved with its photo, and a refused save keeps all input', 
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
 })
 
-test('the form shows the repeated rows that a record uses, and the user can add more up to the limit', async ({
+test('a repeated group of fields shows one row for each saved entry, and the user can add rows up to the limit', async ({
   page,
   app,
   server,
@@ -341,7 +355,7 @@ test('the form shows the repeated rows that a record uses, and the user can add 
   expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
 })
 
-test('the user types the town until the list of towns has loaded, and a new town replaces the previous one in the address', async ({
+test('the user can type a town while the list of towns is loading, and the address then contains the new town', async ({
   page,
   app,
   server,
@@ -353,7 +367,7 @@ test('the user types the town until the list of towns has loaded, and a new town
   const address = row(page, 'LOCATION').locator('textarea')
   const leave = () => row(page, 'VILLAGE').locator('input').focus()
   await app.signIn('field')
-  const arrive = server.hold('GetAllByParentCodes')
+  const release = server.hold('GetAllByParentCodes')
   await open(page, FORM, ofList(record))
   // The user clears the field, leaves it, and types the new town later.
   await town.locator('input').fill('')
@@ -363,7 +377,7 @@ test('the user types the town until the list of towns has loaded, and a new town
   await expect(address).toHaveValue(`${county}新设镇左岸`)
   await town.locator('input').fill('新镇')
   const list = page.waitForResponse(/GetAllByParentCodes/)
-  arrive()
+  release()
   await (await list).finished()
   await page.waitForTimeout(300)
   await expect(town.locator('input')).toBeFocused()
@@ -373,7 +387,7 @@ test('the user types the town until the list of towns has loaded, and a new town
   await expect(address).toHaveValue(`${county}灌口街道左岸`)
 })
 
-test('a town that is typed by hand removes nothing from the address', async ({ page, app, server }) => {
+test('typing a town by hand does not remove other text from the address', async ({ page, app, server }) => {
   server.fail('GetAllByParentCodes', { json: { Success: true, Result: [] } })
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -385,7 +399,7 @@ test('a town that is typed by hand removes nothing from the address', async ({ p
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市龙溪沟左岸')
 })
 
-test('a long address is completely visible and Enter moves to the next field, even in a browser that is four years old', async ({
+test('in an old browser, a long address is completely visible, and the Enter key moves to the next field', async ({
   page,
   app,
 }) => {
@@ -403,7 +417,11 @@ test('a long address is completely visible and Enter moves to the next field, ev
   await expect(form(page).locator('input:focus, textarea:focus')).toBeVisible()
 })
 
-test('the user can clear a choice in an optional field, but not in a required one', async ({ page, app, server }) => {
+test('the user can clear the choice in an optional field, but not in a required field', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')
   await open(page, FORM, ofList(record))
@@ -413,7 +431,7 @@ test('the user can clear a choice in an optional field, but not in a required on
   await row(page, 'DANGERLEVEL').click()
   await clear.click()
   await expect(row(page, 'DANGERLEVEL').locator('.value')).toHaveText('')
-  // The first field is empty by now, and the second one is required.
+  // Neither field offers to clear its choice: the first field is empty by now, and the second field is required.
   for (const field of ['DANGERLEVEL', 'DISASTERLEVEL']) {
     await row(page, field).click()
     await expect(page.getByRole('option', { name: '中型' })).toBeVisible()
@@ -425,7 +443,7 @@ test('the user can clear a choice in an optional field, but not in a required on
   await expect.poll(() => record.DANGERLEVEL).toBe('')
 })
 
-test('the reason that the user chose is saved, even if the server has sent other options since the form was opened', async ({
+test('the option that the user chose is saved, even if the server sent new options while the form was open', async ({
   page,
   app,
   server,
@@ -439,13 +457,13 @@ test('the reason that the user chose is saved, even if the server has sent other
       return localStorage.getItem('app:dataItem')
     }, kept)
   await lists(JSON.stringify({ Result: { XCDYY: { 1: '群众报告', 6: '其他' } } }))
-  const arrive = server.hold('GetBusinessDataItemDic')
+  const release = server.hold('GetBusinessDataItemDic')
   await app.open('pages/login/login')
   await expect(page.locator('.page[data-route="pages/index"]')).toBeVisible()
   const query = new URLSearchParams(ofList(record)).toString()
   await page.evaluate((to) => void (location.hash = `#/${to}`), `${FORM}?${query}`)
   await expect(row(page, 'UNIFIEDCODE')).toContainText(record.UNIFIEDCODE)
-  arrive()
+  release()
   await expect.poll(lists).toContain('巡查排查新增')
   await form(page)
     .getByRole('button', { name: /^新增原因/ })
@@ -455,7 +473,7 @@ test('the reason that the user chose is saved, even if the server has sent other
   await expect.poll(() => record.ZHDADDREASON).toBe('群众报告')
 })
 
-test('offline, a new point is saved with a photo, shown and edited', async ({ page, app }) => {
+test('offline, the user can save a new hazard point with a photo, view it and edit it', async ({ page, app }) => {
   await app.signIn('field')
   await open(page, 'host')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
@@ -509,7 +527,7 @@ test('offline, a new point is saved with a photo, shown and edited', async ({ pa
   expect(await localRows(page, listed)).toMatchObject([{ UNIFIEDCODE: '510181019003' }])
 })
 
-test('input is restored after the phone closed the app, and is not offered again after the user saved or discarded it', async ({
+test('the app offers to restore unsaved input after a restart, but not after the user saved or discarded the input', async ({
   page,
   app,
   server,
@@ -561,7 +579,11 @@ test('input is restored after the phone closed the app, and is not offered again
   await expect(form(page)).toHaveCount(0)
 })
 
-test('a draft and its photo are restored offline, and online again', async ({ page, app, server }) => {
+test('a survey draft with a photo can be restored offline, and restored again online', async ({
+  page,
+  app,
+  server,
+}) => {
   const project = { PROJECTID: 'p', PROJECTNAME: '项目' }
   /** Restarts the app, online (1) or offline (2). */
   async function restart(mode: 1 | 2) {
@@ -622,7 +644,7 @@ test('a draft and its photo are restored offline, and online again', async ({ pa
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test('within a patrol, the survey form loads the record of the point and saves a separate one for the patrol', async ({
+test('the survey form of a patrol starts with the values of the hazard point, and saves them as a separate record', async ({
   page,
   app,
   server,
@@ -660,7 +682,7 @@ test('within a patrol, the survey form loads the record of the point and saves a
   await expect(page.locator(`.page[data-route="${CODE_PAGE}"]`)).toHaveCount(0)
 })
 
-test('the view of a record shows all values by section, and its tabs follow the scroll position', async ({
+test('the page that displays a survey shows its values by section, and selects the tab of the visible section', async ({
   page,
   app,
   server,

@@ -5,12 +5,12 @@ import { signInAgain } from './forms'
 const detail = 'pages/main/maindetail'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-/** The first card of a list that contains this text. */
+/** Returns the first card of a list that contains this text. */
 const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).first()
 
 test.beforeEach(({ app }) => app.signIn('trainee'))
 
-test('the home page shows notices and organisations, and its shortcut for examinations changes the tab', async ({
+test('the home page shows notices and training organisations, and does not load them again when the user returns', async ({
   page,
   app,
   server,
@@ -28,7 +28,11 @@ test('the home page shows notices and organisations, and its shortcut for examin
   expect(server.calls('/notice/list')).toHaveLength(1)
 })
 
-test('notices that failed to load appear when the user returns to the home tab', async ({ page, app, server }) => {
+test('notices that failed to load are loaded again when the user returns to the home tab', async ({
+  page,
+  app,
+  server,
+}) => {
   server.fail('/notice/list', { silent: true, times: 1 })
   await app.open('pages/index')
   await expect(page.locator('.cards > button')).toHaveCount(6)
@@ -39,7 +43,7 @@ test('notices that failed to load appear when the user returns to the home tab',
   await expect(page.locator('.home time')).toHaveCount(4)
 })
 
-test('the list of notices loads page by page, and a notice is shown with its format but without scripts', async ({
+test('a notice is displayed with its formatting, but scripts in its text are removed', async ({
   page,
   app,
   server,
@@ -65,7 +69,7 @@ test('the list of notices loads page by page, and a notice is shown with its for
   await expect(page.getByText('网址')).toHaveAttribute('href', 'https://example.com/a')
 })
 
-test('a trainee finds organisations by name and with the filter', async ({ page, app, server }) => {
+test('a trainee can search for training organisations by name and with a filter', async ({ page, app, server }) => {
   // The options of the filter fail to load at first. The filter loads them again when it opens.
   server.fail('worktype', { silent: true, times: 3 })
   await app.open(`${detail}/Institutions`)
@@ -113,7 +117,7 @@ async function fillProfile(page: Page) {
   await expect(page.getByText('机构名称')).toBeVisible()
 }
 
-test('a trainee registers for a class, and withdraws the registration', async ({ page, app, server }) => {
+test('a trainee can register for a class, and withdraw the registration', async ({ page, app, server }) => {
   server.store.rows('trainSignup').length = 0
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
@@ -145,11 +149,11 @@ test('a trainee registers for a class, and withdraws the registration', async ({
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')
 
-  const arrive = server.hold('submitTrainSignup')
+  const release = server.hold('submitTrainSignup')
   await signUp.click()
   await signUp.click()
   await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
-  arrive()
+  release()
   await expect(page.getByText('报名成功！')).toBeVisible()
   const sent = server.calls('submitTrainSignup')
   expect(sent).toHaveLength(2)
@@ -171,7 +175,7 @@ test('a trainee registers for a class, and withdraws the registration', async ({
   expect(server.store.rows('trainSignup')).toHaveLength(0)
 })
 
-test('if the options of a field fail to load, the trainee can retry in its row, and refused options appear as an empty list', async ({
+test('if the options of a field in the registration form fail to load, the trainee can load them again', async ({
   page,
   app,
   server,
@@ -256,7 +260,11 @@ test('a trainee can register for a class whose details fail to load, but the inv
   await expect(page.getByText('报名成功！')).toBeVisible()
 })
 
-test('a registration whose response was lost counts as successful with the next tap', async ({ page, app, server }) => {
+test('if a registration was stored but its response was lost, the next tap on the button reports success', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '报名' }).click()
@@ -277,7 +285,7 @@ test('a registration whose response was lost counts as successful with the next 
   expect(server.calls('submitSignupSignup')).toHaveLength(1)
 })
 
-test('a trainee whose session expires during an action is told after the sign-in that the action may have failed', async ({
+test('if the session expires during an action, the trainee is warned after the sign-in that the action may have failed', async ({
   page,
   app,
   server,
@@ -303,7 +311,7 @@ test('a trainee whose session expires during an action is told after the sign-in
   await signInAndRead()
 })
 
-test('a trainee who changes their profile after a lost response is told that the first version was submitted', async ({
+test('if a trainee edits a registration after the server has stored it, the app says that the edit was not submitted', async ({
   page,
   app,
   server,
@@ -339,7 +347,11 @@ test('a trainee who changes their profile after a lost response is told that the
   expect(server.store.rows('trainSignup')).toHaveLength(1)
 })
 
-test('a trainee pays a fee by QR code, and the app shows the payment', async ({ page, app, server }) => {
+test('a trainee can pay a fee with a QR code, and the app then shows the fee as paid', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index', { data: 2 })
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '理论缴费' }).click()
@@ -373,7 +385,11 @@ test('a trainee pays a fee by QR code, and the app shows the payment', async ({ 
   await expect(first.getByRole('button', { name: '理论缴费' })).toHaveCount(0)
 })
 
-test('if a QR code fails to load, the page never shows the code of another fee', async ({ page, app, server }) => {
+test('if the payment QR code of a fee fails to load, the page does not show the QR code of another fee', async ({
+  page,
+  app,
+  server,
+}) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: 'A&payCategory=2', kstype: 0, payCategory: 1 }
   const code = page.getByRole('img', { name: '缴费二维码' })
   // After a lost response the trainee can ask for the code again at once.
@@ -393,7 +409,7 @@ test('if a QR code fails to load, the page never shows the code of another fee',
   await expect(code).toHaveAttribute('src', shown!)
 })
 
-test("the app doesn't ask by itself whether to replace a QR code that the trainee may have paid", async ({
+test('the app does not replace a payment QR code automatically, because the trainee may have paid with it', async ({
   page,
   app,
   server,
@@ -414,7 +430,7 @@ test("the app doesn't ask by itself whether to replace a QR code that the traine
   await expect(page.getByText('是否跳过？')).toBeVisible()
 })
 
-test('a trainee can replace an order that is still waiting for payment', async ({ page, app, server }) => {
+test('a trainee can replace a payment order that is not paid yet', async ({ page, app, server }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
@@ -443,7 +459,7 @@ test('a trainee can replace an order that is still waiting for payment', async (
 })
 
 for (const arrives of [true, false])
-  test(`if replacing an order gets no response, a message says that the code may be invalid, and a retry works; arrived: ${arrives}`, async ({
+  test(`if a request to replace a payment order gets no response, the trainee can repeat it (request arrived: ${arrives})`, async ({
     page,
     app,
     server,
@@ -493,7 +509,7 @@ for (const arrives of [true, false])
     expect(orders()).toHaveLength(1)
   })
 
-test('an empty list says where to register, or that no entry matches the filter', async ({ page, app, server }) => {
+test('an empty list of classes or examinations says where the trainee can register', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   await expect(card(page, '培训中')).toBeVisible()
   await page.getByRole('button', { name: '筛选' }).click()
@@ -510,7 +526,7 @@ test('an empty list says where to register, or that no entry matches the filter'
   await expect(page.getByText('暂无考试，报名请到“我的-考试报名”')).toBeVisible()
 })
 
-test("a trainee lets their organisation pay the fee, and can't change that in the last hour before the examination", async ({
+test("a trainee can let their organisation pay a fee, but can't change this in the hour before the examination", async ({
   page,
   app,
   server,
@@ -539,7 +555,7 @@ test("a trainee lets their organisation pay the fee, and can't change that in th
   expect(server.calls('updataEntrustPay')).toHaveLength(2)
 })
 
-test('a trainee downloads their admission card, and is told if it is not ready or the download fails', async ({
+test('a trainee can download their admission card, and gets a message if the card is not ready yet', async ({
   page,
   app,
   server,
@@ -561,7 +577,7 @@ test('a trainee downloads their admission card, and is told if it is not ready o
   await expect(page.getByText(/已保存在.+\.pdf/)).toBeVisible()
 })
 
-test('a trainee sees their certificates and results, and saves the picture of a certificate', async ({
+test('a trainee can view their certificates and results, and save the image of a certificate', async ({
   page,
   app,
   server,

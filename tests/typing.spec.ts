@@ -1,19 +1,23 @@
-/* Text fields: how they change typed and pasted text, and text from an input method. */
+/* Tests of how text fields correct typed and pasted text, and text from an input method for Chinese characters. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, inputMethod, test } from './fixture'
 import { formOn } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
-const caret = (box: Locator) => box.evaluate((input: HTMLInputElement) => input.selectionStart)
+const cursorPosition = (box: Locator) => box.evaluate((input: HTMLInputElement) => input.selectionStart)
 
-test('a pasted number keeps all its digits, and typed digits appear at the caret', async ({ page, app, context }) => {
+test('a pasted number keeps all its digits, and typed digits are inserted at the cursor', async ({
+  page,
+  app,
+  context,
+}) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   const paste = async (box: Locator, text: string) => {
     await page.evaluate((text) => navigator.clipboard.writeText(text), text)
     await box.selectText()
     await page.keyboard.press('Control+V')
   }
-  const steps: [route: string, box: string, pasted: string, kept: string][] = [
+  const steps: [route: string, box: string, pasted: string, expected: string][] = [
     ['login/common/Forget', '请输入手机号', '138 1234 5678', '13812345678'],
     ['login/common/Forget', '请输入手机号', '+86 138-1234-5678', '13812345678'],
     ['login/common/Forget', '请输入手机号', '138 1234 5678 9', '13812345678'],
@@ -22,10 +26,10 @@ test('a pasted number keeps all its digits, and typed digits appear at the caret
     ['login/login', '请输入用户名或手机号', '\u202d138 1234 5678\u202c', '13812345678'],
     ['login/login', '请输入用户名或手机号', 'Li Wei 2', 'Li Wei 2'],
   ]
-  for (const [route, box, pasted, kept] of steps) {
+  for (const [route, box, pasted, expected] of steps) {
     await app.open(`pages/${route}`)
     await paste(top(page).getByPlaceholder(box, { exact: true }), pasted)
-    await expect(top(page).getByPlaceholder(box, { exact: true }), pasted).toHaveValue(kept)
+    await expect(top(page).getByPlaceholder(box, { exact: true }), pasted).toHaveValue(expected)
   }
 
   await app.open('pages/login/common/Forget')
@@ -35,11 +39,11 @@ test('a pasted number keeps all its digits, and typed digits appear at the caret
   // The number is complete, so the field ignores the new digit and keeps all others.
   await page.keyboard.type('9')
   await expect(phone).toHaveValue('13812345678')
-  expect(await caret(phone)).toBe(3)
+  expect(await cursorPosition(phone)).toBe(3)
   await page.keyboard.press('Backspace')
   await page.keyboard.type('x9')
   await expect(phone).toHaveValue('13912345678')
-  expect(await caret(phone)).toBe(3)
+  expect(await cursorPosition(phone)).toBe(3)
 
   await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
   const identity = top(page).getByPlaceholder('请输入身份证号码')
@@ -47,10 +51,7 @@ test('a pasted number keeps all its digits, and typed digits appear at the caret
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('a field changes no text that an input method is still composing, and corrects it afterwards', async ({
-  page,
-  app,
-}) => {
+test('a text field corrects its text only after the input method has completed the text', async ({ page, app }) => {
   await app.open('pages/login/common/Forget')
   await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
   const { compose, choose } = await inputMethod(page)
@@ -71,7 +72,7 @@ test('a field changes no text that an input method is still composing, and corre
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('a number field of the filter turns full-width digits into normal ones, and ignores other characters', async ({
+test('a number field of the filter converts full-width digits into normal digits, and ignores other characters', async ({
   page,
   app,
 }) => {
@@ -88,7 +89,10 @@ test('a number field of the filter turns full-width digits into normal ones, and
   await expect(people).toHaveValue('12')
 })
 
-test('Enter ends a word of the input method first, and only the next Enter leaves the field', async ({ page, app }) => {
+test('the Enter key first completes a word of the input method, and only a second press leaves the field', async ({
+  page,
+  app,
+}) => {
   const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   await app.signIn('field')
   await app.open(route, { sjly: '' })
@@ -104,7 +108,7 @@ test('Enter ends a word of the input method first, and only the next Enter leave
   await expect(village).toHaveValue('白果村')
 })
 
-test('with the keyboard open, the focused field and its last line stay visible above the buttons', async ({
+test('when the on-screen keyboard is open, the text at the cursor stays visible above the buttons of the form', async ({
   page,
   app,
   server,

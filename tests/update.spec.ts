@@ -52,7 +52,7 @@ const start = async (page: Page, origin: string) => {
 }
 const waitForInstall = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
 
-test("the user installs a new build, and the app doesn't ask again if that build still has the old version number", async ({
+test('if an installed update still has the old version number, the app does not ask for the same update again', async ({
   page,
   host,
 }) => {
@@ -79,11 +79,11 @@ test("the user installs a new build, and the app doesn't ask again if that build
   await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
 })
 
-test("if a new build doesn't become active, the app shows a message and leaves no frame in the page", async ({
+test("if an update can't be activated, the app shows a message and removes the frames that it has created", async ({
   page,
   host,
 }) => {
-  // Pictures that are opened as a page never load.
+  // Simulate a server that never sends an image that is opened as a page.
   const hang = "e.request.mode === 'navigate' && e.request.url.endsWith('svg') && e.respondWith(new Promise(() => {}))"
   host.change('sw.js', /^/, `addEventListener('fetch', (e) => ${hang});`)
   await host.deploy('first', 'index.html')
@@ -99,7 +99,7 @@ test("if a new build doesn't become active, the app shows a message and leaves n
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('the phone never stores a maintenance page instead of a file, and has the complete app when the server is back', async ({
+test('a maintenance page that the server sends instead of a file is never stored as part of the app', async ({
   page,
   server,
   context,
@@ -126,11 +126,11 @@ test('the phone never stores a maintenance page instead of a file, and has the c
   for (const [path, text] of storedFiles) expect(text === readFileSync(join(dist, path!), 'utf8'), path).toBe(true)
 })
 
-test('a script that arrived damaged is loaded again, although the server reports it as unchanged', async ({
+test('a script that was damaged during its download is loaded again, even if the server reports it as unchanged', async ({
   page,
   host,
 }) => {
-  // Only the service worker requests this file. Its size and time stay the same, and so does its ETag.
+  // Only the service worker requests this file. Its size, time and ETag stay the same.
   const file = `assets/${readdirSync(join(dist, 'assets')).find((name) => name.startsWith('store.worker'))}`
   host.change(file, 'function', 'funktion')
   await start(page, host.server.origin)
@@ -141,7 +141,10 @@ test('a script that arrived damaged is loaded again, although the server reports
   await waitForInstall(page)
 })
 
-test('the app can be installed even if an administrator has changed its name and a picture', async ({ page, host }) => {
+test('the app can be installed even if an administrator has changed its name and an image on the server', async ({
+  page,
+  host,
+}) => {
   // Some web servers send files of an unknown type as HTML.
   const names = { headers: { 'content-type': 'text/html' }, raw: '{ "name": "地灾通" }' }
   host.server.on('GET', '/manifest.webmanifest', () => names)
@@ -150,7 +153,7 @@ test('the app can be installed even if an administrator has changed its name and
   await waitForInstall(page)
 })
 
-test('a build that becomes active while the next one is loading keeps the files of the next one', async ({
+test('when a new build becomes active, it does not delete the files of a newer build that is still loading', async ({
   page,
   host,
 }) => {
@@ -173,14 +176,14 @@ test('a build that becomes active while the next one is loading keeps the files 
 
   // The first file of the list arrives last.
   await host.deploy('third', 'index.html', 'static/img/app.svg', 'static/img/home.png')
-  const arrive = host.server.hold('/index.html')
+  const release = host.server.hold('/index.html')
   await page.reload()
   await expect.poll(state).toBe('installing,waiting,active')
   await expect.poll(() => storedFiles('third')).toBe(2)
   // The second build becomes active when the app is closed.
   await page.goto('about:blank')
   await page.waitForTimeout(2000)
-  arrive()
+  release()
   await page.waitForTimeout(2000)
   await page.goto(host.server.origin)
   await expect.poll(state).toBe('active')

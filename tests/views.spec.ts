@@ -29,7 +29,7 @@ const embedded: [name: string, props: Row, address: string, label: string, value
   ['fastNews', { GUID: 'report-slope' }, 'QUICKREPORT', '人员伤亡情况', '死亡：0 失踪：0 受伤：1'],
 ]
 
-test('each embedded view shows its record, the reason if the server refuses it, and a retry if loading fails', async ({
+test('each embedded view shows its record, or the reason for a failure and a button to retry', async ({
   page,
   app,
   server,
@@ -54,17 +54,17 @@ test('each embedded view shows its record, the reason if the server refuses it, 
     })
 })
 
-test("if the files of a record fail to load, the view says so and doesn't claim that there are none", async ({
+test('if the files of a record fail to load, the view reports the failure instead of an empty list', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   await page.route(/GetNodeANDFilebyMark.*belongID=writeoff/, (call) => call.abort())
-  const arrive = server.hold('XIAOHAO')
+  const release = server.hold('XIAOHAO')
   await showView(page, 'ZLGC', { GUID: 'works-slope' })
   await expect(page.getByRole('heading', { name: '照片' })).toBeVisible()
-  arrive()
+  release()
   await expect(page.getByText('附件没有加载出来')).toBeVisible()
   await expect(page.getByText('暂无附件')).toHaveCount(0)
 })
@@ -77,12 +77,12 @@ const kinds: [directory: string, table: string, label: string, value: string][] 
   ['landCrackForm', 'LANDCRACK', '监测建议', '定期目视巡查,深部位移监测'],
   ['slopeForm', 'SLOPE', '监测建议', '定期目视巡查,深部位移监测'],
 ]
-test('the view of each hazard kind shows its survey, and loads the files only when the user reaches them', async ({
+test('the survey view of each hazard kind loads its files only when the user opens the section with the files', async ({
   page,
   app,
   server,
 }) => {
-  // Acts as Chromium up to version 119, which ignores a smooth scroll while another element, like the tabs, scrolls.
+  // Simulate Chromium up to version 119, which ignores a smooth scroll while another element, like the tabs, scrolls.
   await page.addInitScript(() => {
     const { scrollIntoView } = Element.prototype
     Element.prototype.scrollIntoView = function (how) {
@@ -109,7 +109,7 @@ test('the view of each hazard kind shows its survey, and loads the files only wh
     })
 })
 
-test('the page around a survey view gets the position of the point, and the tabs of the view stay below those of the page', async ({
+test('the tabs of an embedded survey view stay visible below the tabs of the page around the view', async ({
   page,
   app,
   server,
@@ -119,7 +119,7 @@ test('the page around a survey view gets the position of the point, and the tabs
   await showView(page, 'SlopeFormXQ', { sjly: '4', sjlyid: UNIFIEDCODE, UNIFIEDCODE })
   await expect.poll(() => page.evaluate(() => located())).toEqual({ LONGITUDE, LATITUDE })
 
-  // The tabs of the view are below those of the page, and the section that a tab opens is below both.
+  // The tabs of the view are below the tabs of the page, and the section that a tab opens is below both.
   const inner = page.getByRole('tab', { name: '斜坡危害' })
   await inner.click()
   const top = (of: Locator) => of.evaluate((el) => Math.round(el.getBoundingClientRect().top))

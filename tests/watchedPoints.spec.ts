@@ -19,7 +19,11 @@ const loseResponse = (page: Page, address: RegExp) =>
     { times: 1 },
   )
 
-test('a patrol with a new crack is stored once, whichever response was lost', async ({ page, app, server }) => {
+test('a patrol with a new crack is stored only once, even if several responses of the server were lost', async ({
+  page,
+  app,
+  server,
+}) => {
   const { store } = server
   const point = store.rows('HAZARDBASICINFO')[0]!
   const rowsOfPoint = (table: string) => store.rows(table).filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
@@ -59,7 +63,7 @@ test('a patrol with a new crack is stored once, whichever response was lost', as
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
-test('a patrol without a measurement is stored without a reading, and its record says so', async ({
+test('a patrol can be saved without a measurement, and its record then shows an empty table of measurements', async ({
   page,
   app,
   server,
@@ -81,7 +85,11 @@ test('a patrol without a measurement is stored without a reading, and its record
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
-test('a draft is restored without the crack that a colleague has deleted meanwhile', async ({ page, app, server }) => {
+test('the restored draft of a patrol leaves out a crack that a colleague has deleted meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
   const open = () => app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
@@ -98,7 +106,7 @@ test('a draft is restored without the crack that a colleague has deleted meanwhi
   await expect.poll(() => stored().map((row) => row.MONITORVALUE)).toEqual(['31.5', '33.5'])
 })
 
-test('if the user chose the point in the form of a patrol, the draft is offered at that point, and at no other', async ({
+test('the draft of a patrol is offered only for the hazard point that the user selected in the form', async ({
   page,
   app,
   server,
@@ -132,7 +140,7 @@ test('if the user chose the point in the form of a patrol, the draft is offered 
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).not.toContain('31.5')
 })
 
-test('the form warns of a width that is not a number before it is saved, and the next tap saves it as typed', async ({
+test('the patrol form warns of a crack width that is not a number, and a second tap saves the width as typed', async ({
   page,
   app,
   server,
@@ -161,7 +169,7 @@ test('the form warns of a width that is not a number before it is saved, and the
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
 })
 
-test("a user who is too far away from the point can't submit a patrol, and keeps their input", async ({
+test("a user can't submit a patrol while they are too far away from the hazard point", async ({
   page,
   app,
   server,
@@ -195,7 +203,7 @@ test("a user who is too far away from the point can't submit a patrol, and keeps
   }
 })
 
-test('a general inspection needs at least one finding, and is stored once with its photo even after lost responses', async ({
+test('a general inspection and its photo are stored only once, even if the responses of the server were lost', async ({
   page,
   app,
   server,
@@ -236,7 +244,7 @@ test('a general inspection needs at least one finding, and is stored once with i
   await expect(top(page).locator('.report-files')).toHaveText('暂无数据')
 })
 
-test('the report of a danger names the person who received it and the people who are informed', async ({
+test('a danger report stores the name of the person who receives it and the names of the people who are informed', async ({
   page,
   app,
   server,
@@ -279,7 +287,7 @@ test('the report of a danger names the person who received it and the people who
   })
 })
 
-test('a colleague who opens the report of a danger sees its photos', async ({ page, app, server }) => {
+test('a colleague can see the photos of a danger report', async ({ page, app, server }) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
   await app.open(`${WATCHED}/qcqfSB`, { UNIFIEDCODE })
@@ -305,7 +313,7 @@ test('a colleague who opens the report of a danger sees its photos', async ({ pa
   await expect(top(page).getByText(/^app-192\./)).toBeVisible()
 })
 
-test('the page of a watched point leads to its patrols, charts, measurements and documents', async ({
+test('the page of a watched hazard point links to its patrols, charts, measurements and documents', async ({
   page,
   app,
   server,

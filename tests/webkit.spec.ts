@@ -1,4 +1,4 @@
-/* Components that the app's local web pages can use. */
+/* Tests of the components that the local web pages of the app can use. The app shows these pages in a frame. */
 import type { Frame, Page } from '@playwright/test'
 import type { BridgeFrame, SqlResult } from '../src/platform/types'
 import { expect, test } from './fixture'
@@ -39,7 +39,7 @@ test('a local web page can use the lists, date pickers and panels of the map pag
   ])
 })
 
-test('charts, progress bars and buttons for loading more rows show the state that the page gives them', async ({
+test('charts, progress bars and buttons for loading more rows show the state that the page has set', async ({
   page,
 }) => {
   const frame = await open(page, 'display')
@@ -117,7 +117,7 @@ test('input fields report the typed text after they have filtered and shortened 
   ])
 })
 
-test('selects, slides and tabs report what the user has chosen', async ({ page }) => {
+test('select fields, slide shows and tabs report the choice of the user to the page', async ({ page }) => {
   const frame = await open(page, 'choice')
   const part = (name: string) => frame.getByTestId(name)
   await press(frame, '选项到了')
@@ -179,7 +179,7 @@ test('selects, slides and tabs report what the user has chosen', async ({ page }
   )
 })
 
-test('a select shows the name of the selected item as soon as its options are loaded', async ({ page }) => {
+test('a select field shows the name of the selected item as soon as its options are loaded', async ({ page }) => {
   const frame = await open(page, 'choice')
   await press(frame, '给选择')
   await press(frame, '选项到了')
@@ -191,7 +191,10 @@ test.describe('regions', () => {
   const tile = (frame: Frame, part: string, name: string) =>
     frame.getByTestId(part).getByRole('button', { name, exact: true })
 
-  test('the user chooses one region or several with buttons for city, county and town', async ({ page, server }) => {
+  test('the user can select one or several regions with buttons for cities, counties and towns', async ({
+    page,
+    server,
+  }) => {
     const frame = await open(page, 'regions')
     await expect(tile(frame, 'one', '成都市')).toBeVisible()
     await expect(tile(frame, 'one', '内江市')).toHaveCount(0)
@@ -223,7 +226,7 @@ test.describe('regions', () => {
     await tile(frame, 'many', '都江堰市').click()
     await frame.getByTestId('many').getByText('请选择乡镇').click()
     await tile(frame, 'many', '幸福街道').click()
-    // Chosen towns stay chosen when the user adds another county, even while the towns of that one are loading.
+    // Chosen towns stay chosen when the user adds another county, even while the towns of the new county are loading.
     server.fail('510302.json', { delay: 500, times: 1 })
     await tile(frame, 'many', '自流井区').click()
     await tile(frame, 'many', '成都市').click()
@@ -235,7 +238,7 @@ test.describe('regions', () => {
     ])
   })
 
-  test('region wheels keep their position, and regions of the page are reported in the order of their codes', async ({
+  test('the region picker still returns the last choice of the user after the page has cleared its value', async ({
     page,
   }) => {
     const frame = await open(page, 'regions')
@@ -284,7 +287,7 @@ test.describe('regions', () => {
     await frame.getByRole('option', { name, exact: true }).click()
   }
 
-  test("a user of a county can't change its province, city and county, and gets the next free number for a point", async ({
+  test("a county user can't change the region of a new hazard point, and gets the next free point number", async ({
     page,
     server,
   }) => {
@@ -319,7 +322,7 @@ test.describe('regions', () => {
     expect(await takeEvents(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
   })
 
-  test('a point number is built from a town and two typed parts, and the form is empty for the next number', async ({
+  test('the number of a hazard point is built from the code of a town and two numbers that the user types', async ({
     page,
   }) => {
     const frame = await open(page, 'selects', { code: '510000' })
@@ -346,7 +349,7 @@ test.describe('regions', () => {
     await expect(dialog.getByRole('button', { name: '省', exact: true })).toBeVisible()
   })
 
-  test('choosing another province clears city and county', async ({ page }) => {
+  test('selecting another province clears the selected city and county', async ({ page }) => {
     const frame = await open(page, 'selects', { code: '000000' })
     const own = frame.getByTestId('own')
     await own.getByRole('button', { name: /^省/ }).click()
@@ -367,7 +370,7 @@ test.describe('regions', () => {
   })
 })
 
-test('the user searches for a project, and the page gets the chosen one', async ({ page, app, server }) => {
+test('the user can search for a project, and the page receives the selected project', async ({ page, app, server }) => {
   await app.signIn('field')
   const frame = await open(page, 'forms')
   await press(frame, '项目')
@@ -385,7 +388,11 @@ test('the user searches for a project, and the page gets the chosen one', async 
   expect(await takeEvents(frame)).toEqual([['project', expect.objectContaining({ PROJECTNAME: name })]])
 })
 
-test('a hazard point is written off for the reasons that the user has ticked', async ({ page, app, server }) => {
+test('the write-off of a hazard point is saved with the reasons that the user has selected', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const [point] = server.store.rows('HAZARDBASICINFO')
   server.store.rows('BQBR').push({ GUID: 'b1', UNIFIEDCODE: point!.UNIFIEDCODE })
@@ -445,7 +452,7 @@ test.describe('attachments', () => {
   const links = (server: { store: { rows(table: string): { owner?: string }[] } }, owner: string) =>
     server.store.rows('mediaBinding').filter((link) => link.owner === owner)
 
-  test('the user adds, views and deletes files of a record by category, and each change is saved at once', async ({
+  test('the user can add, view and delete the files of a record, and each change is saved at once', async ({
     page,
     server,
   }) => {
@@ -479,7 +486,10 @@ test.describe('attachments', () => {
     expect(links(server, 'record-1')).toHaveLength(0)
   })
 
-  test('changes to the files of a record are saved once, when the page saves them', async ({ page, server }) => {
+  test('added and deleted files are sent to the server only when the page saves its record', async ({
+    page,
+    server,
+  }) => {
     const frame = await open(page, 'media')
     const part = frame.getByTestId('mobile')
     const add = async () => {
@@ -515,7 +525,7 @@ test.describe('attachments', () => {
     expect(last).toMatchObject({ addData: '', deleteData: expect.stringMatching(/^[^,]+,$/) })
   })
 
-  test('offline, the user views and deletes the files on the phone', async ({ page }) => {
+  test('offline, the user can view and delete the files that are stored on the phone', async ({ page }) => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
       frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<SqlResult>
@@ -535,7 +545,7 @@ test.describe('attachments', () => {
     expect(await run('select * from mediaTable')).toMatchObject({ rows: [] })
   })
 
-  test('pictures that the page uploads itself show their progress, and the user can retry a failed upload', async ({
+  test('an image that the page itself uploads shows the progress, and the user can retry a failed upload', async ({
     page,
   }) => {
     const frame = await open(page, 'media')

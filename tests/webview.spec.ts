@@ -10,7 +10,7 @@ test.beforeEach(async ({ page, app: _ }) => {
   await page.getByLabel('b 输入').waitFor()
 })
 
-/** Opens a local web page as a host page does: it stays hidden until it has loaded. */
+/** Opens a local web page as a host page does: the local web page stays hidden until it has loaded. */
 const open = (page: import('@playwright/test').Page) =>
   page.evaluate(
     () =>
@@ -24,7 +24,7 @@ const open = (page: import('@playwright/test').Page) =>
       }),
   )
 
-test('a local web page exchanges data with its host page, keeps its input while it is covered, and closes with the host page', async ({
+test('a web page in a frame keeps its input while another page covers it, and closes with the page around the frame', async ({
   page,
 }) => {
   await open(page)
@@ -63,7 +63,7 @@ test('a local web page exchanges data with its host page, keeps its input while 
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('a second call with the same id opens no second web page, and replacing the web page adds no step for the back key', async ({
+test('opening the same web page twice creates only one frame, and changing its address adds no step for the back key', async ({
   page,
 }) => {
   await open(page)
@@ -79,7 +79,9 @@ test('a second call with the same id opens no second web page, and replacing the
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('the back key closes an open panel of the local web page before the host page', async ({ page }) => {
+test('the back key first closes a panel that is open in a framed web page, and then the page around the frame', async ({
+  page,
+}) => {
   await open(page)
   await page.frames()[1]!.evaluate(() => {
     const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame

@@ -1,4 +1,5 @@
-/* The user taps another button while a wheel is still turning. The wheel's row counts as chosen. */
+/* Tests of pickers whose wheels are still turning when the user taps a button. The row at which a wheel stops is
+   selected. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { throwWheel, turn } from './forms'
@@ -11,7 +12,7 @@ const ok = (page: Page) => page.getByRole('button', { name: '确定' })
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('a date is correct even if the user confirms it while its wheels are still turning', async ({
+test('the date picker returns the correct date even if the user confirms while its wheels are still turning', async ({
   page,
   app,
   server,
@@ -26,7 +27,7 @@ test('a date is correct even if the user confirms it while its wheels are still 
   await expect(row.locator('.value')).toHaveText(new RegExp(`^${year}-${month}-`))
 })
 
-test('if the user stops a spinning wheel by confirming the date, the row in the middle counts', async ({
+test('if the user confirms a date while a wheel is spinning fast, the row in the middle of the wheel is selected', async ({
   page,
   app,
   server,
@@ -40,7 +41,7 @@ test('if the user stops a spinning wheel by confirming the date, the row in the 
   await expect(row.locator('.value')).toHaveText(new RegExp(`^${await seen()}-`))
 })
 
-test('the start of a date range is correct even if the user taps the end while a wheel is still turning', async ({
+test('the start of a date range is correct even if the user taps the end date while a wheel is still turning', async ({
   page,
   app,
 }) => {
@@ -51,7 +52,7 @@ test('the start of a date range is correct even if the user taps the end while a
   await expect(page.getByRole('button', { name: /^开始/ })).toContainText(`${year}-`)
 })
 
-test('a region is correct even if its wheel is still turning, and a cancelled change does not affect it', async ({
+test('the region picker returns the correct region even if the user confirms while a wheel is still turning', async ({
   page,
   app,
 }) => {
@@ -78,7 +79,7 @@ for (const [way, close] of [
   ['with a tap on its title', (page: Page) => top(page).locator('.van-dropdown-menu__title').first().tap()],
   ['with the back key', (page: Page) => page.goBack()],
 ] as const)
-  test(`the map filters by the chosen district if the user closes the menu ${way} while its wheel is still turning`, async ({
+  test(`the filter by district is applied even if the user closes its menu ${way} while the wheel is still turning`, async ({
     page,
     app,
     server,

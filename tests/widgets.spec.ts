@@ -10,9 +10,7 @@ const takeRequests = (page: Page) => page.evaluate(() => (window as any).t.serve
 test.describe('paged list', () => {
   const rows = (page: Page) => page.getByRole('listitem')
 
-  test('the list loads more rows while the user scrolls, and continues with a retry after a failure', async ({
-    page,
-  }) => {
+  test('a list loads more rows while the user scrolls, and the user can retry after a failure', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await rows(page).last().scrollIntoViewIfNeeded()
@@ -33,7 +31,7 @@ test.describe('paged list', () => {
     expect((await takeRequests(page))[0].page).toBe(3)
   })
 
-  test('the list searches when the user taps the icon, presses Enter or clears the field, but never while they type', async ({
+  test('a list starts a search when the user taps the icon, presses Enter or clears the field, but not while they type', async ({
     page,
   }) => {
     await open(page, 'list')
@@ -54,9 +52,7 @@ test.describe('paged list', () => {
     await expect(box).not.toBeFocused()
   })
 
-  test('a menu filters the list at once, and the back key closes a menu or the filter before it leaves the page', async ({
-    page,
-  }) => {
+  test('the back key closes an open menu or filter of a list before it leaves the page', async ({ page }) => {
     await open(page, 'pieces')
     await page.evaluate(() => (window as any).t.pages.push('w/list'))
     await expect(rows(page)).toHaveCount(10)
@@ -77,7 +73,7 @@ test.describe('paged list', () => {
     await expect(rows(page)).toHaveCount(0)
   })
 
-  test('a list that reloads while its page is covered starts at its top again', async ({ page }) => {
+  test('a list that was reloaded while another page covered it shows its first rows again', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await rows(page).last().scrollIntoViewIfNeeded()
@@ -89,7 +85,7 @@ test.describe('paged list', () => {
     await expect(rows(page).first()).toBeInViewport()
   })
 
-  test('the user reloads the list by pulling it down, even from below its only row', async ({ page }) => {
+  test('the user can reload a list by pulling it down, even if the list has only one row', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await takeRequests(page)
@@ -110,7 +106,9 @@ test.describe('paged list', () => {
 test.describe('form', () => {
   const record = (page: Page) => page.evaluate(() => ({ ...(window as any).record }))
 
-  test("number fields filter what the user types, and don't change a loaded value", async ({ page }) => {
+  test('a number field ignores letters that the user types, and does not change a value that was loaded', async ({
+    page,
+  }) => {
     await open(page, 'form')
     const people = page.getByLabel('威胁人数')
     await expect(people).toHaveValue('12.5')
@@ -133,7 +131,7 @@ test.describe('form', () => {
     expect(await record(page)).toMatchObject({ PEOPLE: '1257', ASSETS: '1982.34' })
   })
 
-  test('the form stores choices as codes, and dates as text', async ({ page }) => {
+  test('a form stores selected options as codes, and dates as text', async ({ page }) => {
     await open(page, 'form')
     const level = page.getByRole('button', { name: '灾情等级' })
     await expect(level).toHaveText('大型')
@@ -157,13 +155,13 @@ test.describe('form', () => {
     await page.getByRole('button', { name: '发生时间' }).click()
     await page.getByRole('button', { name: '确定' }).click()
     await expect(page.getByRole('button', { name: '发生时间' })).toHaveText(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
-    // The wheels of an empty date field start at today.
+    // The picker of an empty date field starts at the current date.
     const year = await page.evaluate(() => String(new Date().getFullYear()))
     await expect(page.getByRole('button', { name: '发生时间' })).toContainText(year)
     expect(await record(page)).toMatchObject({ LEVEL: 'D', OBJECTS: 'A,D', HIDDEN: '0', DATE: '1999-07-16' })
   })
 
-  test('the form opens one section at a time, creates it when the user first opens it, and keeps its title visible', async ({
+  test('a form creates the fields of a section only when the user opens this section for the first time', async ({
     page,
   }) => {
     await open(page, 'form')
@@ -183,7 +181,7 @@ test.describe('region picker', () => {
   const events = (page: Page) => page.getByTestId('heard')
   const confirm = (page: Page) => page.getByRole('button', { name: '确定' })
 
-  test('the region picker never combines a province with the towns of another one', async ({ page, server }) => {
+  test('the region picker never combines a province with the towns of another province', async ({ page, server }) => {
     await open(page, 'pieces')
     await page.getByRole('button', { name: '培训地区' }).click()
     await expect(page.getByText('东华门街道')).toBeVisible()
@@ -197,10 +195,7 @@ test.describe('region picker', () => {
     await expect(confirm(page)).toBeHidden()
   })
 
-  test('the region picker returns regions of the hazard side, and the user can retry after a failure', async ({
-    page,
-    server,
-  }) => {
+  test('if the regions of the region picker fail to load, the user can load them again', async ({ page, server }) => {
     server.fail('GetAllByParentCodesExtWithAuth', { status: 500, times: 2 })
     await open(page, 'pieces')
     await page.getByRole('button', { name: '灾害地区' }).click()
@@ -216,7 +211,7 @@ test.describe('region picker', () => {
   })
 })
 
-test('offline, the region picker offers the regions on the phone', async ({ page, app, server }) => {
+test('offline, the region picker shows the regions that are stored on the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('GetAllByParentCodesExtWithAuth', { silent: true })
   await open(page, 'pieces')
@@ -233,7 +228,7 @@ test('offline, the region picker offers the regions on the phone', async ({ page
   await expect(page.getByTestId('heard')).toContainText('area ["贵州省","六盘水市","六枝特区"')
 })
 
-test('choosing another certificate object in the filter clears the choices that depend on it', async ({
+test('selecting another occupation group in the filter clears the selected options that depend on this group', async ({
   page,
   app,
 }) => {
@@ -258,7 +253,7 @@ test('choosing another certificate object in the filter clears the choices that 
   await tile('电工作业').click()
   await tile('低压电工作业').click()
   expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
-  // Without a certificate object all categories are allowed, so the chosen category and its types stay.
+  // Without an occupation group all categories are allowed, so the selected category and its types stay selected.
   const response = page.waitForResponse(/worktype/)
   await tile('特种作业人员').click()
   await response
@@ -302,7 +297,7 @@ test('a submit button ignores further taps until the first submission has ended'
   await expect(page.getByTestId('runs')).toHaveText('2')
 })
 
-test('the user clears a text field, shows their password, and chooses a suggestion', async ({ page }) => {
+test('the user can clear a text field, display their password and select a suggestion', async ({ page }) => {
   await open(page, 'pieces')
   const name = page.getByPlaceholder('请输入关键字')
   await expect(page.getByRole('button', { name: '清空' })).toBeHidden()
