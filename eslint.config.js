@@ -4,7 +4,7 @@ import ts from 'typescript-eslint'
 
 const root = import.meta.dirname
 
-/** The folders from which each folder may import, besides itself. */
+/** For each folder the other folders from which it may import. */
 const shared = ['src/record', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static']
 const importRules = {
   'src/platform': [],
@@ -26,7 +26,9 @@ const importRules = {
 const folders = Object.keys(importRules)
 
 const folderOf = (path) => folders.find((folder) => path === folder || path.startsWith(`${folder}/`))
-/** The family of a page. Pages of one family may share modules; families never import each other. */
+/**
+ * The family of a page, which is its folder. Pages may import modules of their own family, but not of other families.
+ */
 const familyOf = (path) => path.match(/^src\/pages\/(application\/[^/]+|[^/]+)/)?.[1]
 
 const checkImports = {
@@ -69,7 +71,7 @@ const checkImports = {
 }
 
 const pageHint = 'Actions of a page wait while it is covered and end when it closes: use `const page = usePage()`'
-/** Folders whose code runs for one page. Only services use the global `pages` and `messages`. */
+/** Folders with the code of pages. This code must use `usePage()` instead of the global `pages` and `messages`. */
 const pageFolders = ['src/components', 'src/record', 'src/hazard', 'src/training', 'src/pages']
 
 export default ts.config(

@@ -18,7 +18,7 @@ export default defineConfig({
     hasTouch: true,
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',
-    // Tests of offline use switch it on: test.use({ serviceWorkers: 'allow' })
+    // Tests of offline use need the service worker. They enable it with test.use({ serviceWorkers: 'allow' }).
     serviceWorkers: 'block',
     trace: 'off',
     screenshot: 'only-on-failure',

@@ -15,8 +15,7 @@ const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const outDir = process.env.QELVORA_DIST ?? 'dist'
 const { version } = JSON.parse(readFileSync(fromRoot('package.json'), 'utf8')) as { version: string }
 
-// Each hybrid/html/views/NAME/page.html is a web page of its own, which the app opens in a frame. So is
-// downloadMap.html.
+// The local web pages, which the app opens in a frame: each hybrid/html/views/NAME/page.html, and downloadMap.html.
 const views = fromRoot('hybrid/html/views')
 const frames = Object.fromEntries(
   (existsSync(views) ? readdirSync(views) : [])
@@ -36,7 +35,7 @@ const harnessPages =
       )
     : {}
 
-// The shipped database is generated here and not kept in the repository.
+// Generates the initial phone database, which is not in the repository.
 const shippedDatabase = {
   name: 'shipped-database',
   apply: () => !process.env.VITEST,
@@ -59,7 +58,8 @@ const shippedDatabase = {
 }
 
 /**
- * Inserts the app icon into the page as a data URL: browsers request a linked icon again at each step of the history.
+ * Inserts the app icon into index.html as a data URL. Browsers would request a linked icon again whenever the app opens
+ * a page.
  */
 const inlineIcon: Plugin = {
   name: 'own-picture',
@@ -74,8 +74,8 @@ const inlineIcon: Plugin = {
 }
 
 /**
- * Makes the browser compile the code of the start and the maps while it loads, instead of each function at its first
- * call.
+ * Adds a comment to the scripts for the start and the maps. Browsers that know the comment compile all functions while
+ * the script loads, instead of each function at its first call.
  */
 const compileAhead: Plugin = {
   name: 'compiled-ahead',
@@ -92,8 +92,8 @@ const compileAhead: Plugin = {
 }
 
 /**
- * Adds licences that Vite can't collect: those of the service worker, the pictures and the database, and of packages
- * without a licence text.
+ * Adds the licences that Vite doesn't collect: for the service worker, the pictures, the database, and packages without
+ * a licence text.
  */
 const LICENCES = 'licences.txt'
 const moreLicences: Plugin = {
@@ -106,7 +106,7 @@ const moreLicences: Plugin = {
       const found = files[LICENCES]
       if (found?.type !== 'asset') return this.error('Vite has written no licences.')
       const all = `${String(found.source)}\n${readFileSync(fromRoot(`tools/${LICENCES}`), 'utf8')}`
-      // Finds titles without a text below, such as "## jsts - 2.12.1 (EDL-1.0)".
+      // Find packages without a licence text: their title, such as "## jsts - 2.12.1 (EDL-1.0)", has no text below.
       for (const [, name] of all.matchAll(/^## (\S+) - .+\n+(?=## )/gm))
         if (!all.includes(`\n## ${name} (`)) this.error(`tools/${LICENCES} lacks the licence of ${name}.`)
       found.source = all
@@ -136,11 +136,12 @@ export default defineConfig({
       injectRegister: false,
       injectManifest: {
         globPatterns: ['**/*.{js,css,html,wasm,json,png,svg,webp,ico}'],
-        // The database is not precached: the phone downloads it once, and then uses its own file.
+        // The service worker doesn't cache the database, because the phone downloads it only once and keeps its own
+        // file.
         globIgnores: ['tests/**', 'sw.js'],
         maximumFileSizeToCacheInBytes: 20_000_000,
-        // A file whose name contains a hash has no revision. Add a checksum, so that the browser accepts no other
-        // content for it.
+        // Files with a hash in their name have no revision. Give them a checksum, so that the browser rejects a file
+        // with wrong content.
         manifestTransforms: [
           (files) => ({
             manifest: files.map((file) => {
@@ -184,7 +185,7 @@ export default defineConfig({
   test: {
     include: ['{src,backend,tools}/**/*.test.ts'],
     environment: 'node',
-    // Vant's modules import their styles, which only Vite can handle.
+    // Process Vant with Vite, because its modules import style sheets, which Node can't load.
     server: { deps: { inline: ['vant'] } },
     // Loading the modules of the stand-in back-end takes a while on slow machines.
     hookTimeout: 60_000,

@@ -1,4 +1,4 @@
-/* Signs users in by server calls, as the app does it. For tests, and for checks of a deployment. */
+/* Signs users in by calling the server as the app does. Used by tests and by the check of a deployment. */
 import { createCipheriv } from 'node:crypto'
 import { digestOf } from './passwords'
 import { shared } from './settings'
@@ -15,7 +15,7 @@ async function call(url: string, init?: RequestInit): Promise<any> {
   return (await fetch(url, init)).json()
 }
 
-/** The token reply or the refusal, as the server sends it. */
+/** Requests a session token. Returns the response of the server, which holds the token or the reason of a refusal. */
 export async function requestToken(
   origin: string,
   username: string,
@@ -40,7 +40,7 @@ export async function requestToken(
   })
 }
 
-/** Everything that the client stores after a sign-in, by storage key. */
+/** Signs a user in. Returns everything that the app stores after a sign-in, by storage key. */
 export async function openSession(origin: string, username: string, password: string, roleId?: string) {
   const reply = await requestToken(origin, username, password, { roleId })
   if (!reply.access_token) throw new Error(`sign-in of ${username} refused: ${reply.error_description}`)

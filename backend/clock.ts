@@ -7,7 +7,7 @@ export const day = 24 * hour
 /** The time `fromNow` milliseconds from now, as 2024-05-01 09:00:00. */
 export const timeText = (fromNow = 0): string =>
   new Date(Date.now() + fromNow + 8 * hour).toISOString().slice(0, 19).replace('T', ' ')
-/** Like `timeText`, at the full minute: people plan without seconds. */
+/** Like `timeText`, but with 00 seconds, for planned dates. */
 export const planText = (fromNow: number): string => `${timeText(fromNow).slice(0, 16)}:00`
 export const dayText = (fromNow = 0): string => timeText(fromNow).slice(0, 10)
 /** Milliseconds since 1970; NaN if the text is no time. */

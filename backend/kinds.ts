@@ -1,6 +1,6 @@
 /**
- * Hazard kinds: stored name, characters 7 and 8 of a hazard point's code, and the part of table names that stands for
- * the kind.
+ * The seven hazard kinds. `name` is stored in records. `code` is the 7th and 8th character of a hazard point's code.
+ * `table` is the name of the kind in table names, such as DCXM_LANDSLIP.
  */
 export const kinds = [
   { name: '滑坡', code: '01', table: 'LANDSLIP' },

@@ -1,9 +1,9 @@
-/* Filters and sorts the lists of the hazard side, by one rule for all tables. */
+/* Filters and sorts the lists of the hazard side. The same rules apply to all tables. */
 import type { Rec } from './store'
 
 /**
- * Reads the filter of a query, which may come as JSON text or as an object. Some callers send {txt_Key:''} for "any
- * name", which is not JSON and filters nothing.
+ * Reads the filter of a query, which is JSON text or an object. Some callers send the text {txt_Key:''}. That is not
+ * valid JSON, and means that nothing is filtered.
  */
 export const readFilter = (text: unknown): Rec => {
   if (typeof text !== 'string') return (text as Rec) ?? {}
@@ -16,7 +16,7 @@ export const readFilter = (text: unknown): Rec => {
 export const newestFirst = (rows: Rec[], field: string): Rec[] =>
   [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
 
-/** Columns for query keys that are no column names. */
+/** The columns to search for query keys that differ from the column names. */
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],
   PROVICE: ['PROVINCE'],
@@ -28,7 +28,7 @@ const aliases: Record<string, string[]> = {
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
   CATEGORY: ['category'],
 }
-/** Columns in which a query key searches for a part of the text. */
+/** Query keys that search for a part of a text, with the columns to search. */
 const textColumns: Record<string, string[]> = {
   TXT_KEY: ['DISASTERNAME', 'DISASTERUNITNAME', 'UNIFIEDCODE', 'LOCATION'],
   ZXQMC: ['DANGECASETITLE'],
@@ -40,7 +40,7 @@ const textColumns: Record<string, string[]> = {
   STATIONMH: ['NAME'],
   MONITORPOINTNAME: ['MONITORPOINTNAME'],
 }
-/** Query keys that give a lower or an upper bound, recognised by their endings. */
+/** Endings of query keys that set a lower (1) or an upper (-1) limit, such as THREATENPEOPLEBEGIN. */
 const bounds: [end: RegExp, sign: 1 | -1][] = [
   [/(BEGIN|START|STARTTIME)$/, 1],
   [/(END|ENDTIME)$/, -1],
@@ -64,14 +64,14 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
     return (row) => {
       const found = columns.map((c) => get(row, c)).find((v) => v !== undefined && v !== '')
       if (found === undefined) return columns === times
-      // An upper bound that is a day includes the whole day.
+      // If the upper limit is a date without a time, include that whole day.
       const upTo = sign < 0 && value.length === 10 && columns === times ? `${value} 23:59:59` : value
       return compare(found, upTo) * sign >= 0
     }
   }
   const columns = aliases[name] ?? [name]
   const allowed = value.split(',')
-  // Old reports hold the level as a letter, newer ones as a digit.
+  // Old reports store the level as a letter and new reports as a digit, so match both.
   if (name === 'ALARMLEVEL') allowed.push(...allowed.map((level) => 'DCBA'[Number(level) - 1]))
   return (row) => {
     const held = columns.map((c) => get(row, c)).filter((v) => v !== undefined)
@@ -79,7 +79,7 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
   }
 }
 
-/** Rows that match the query. An empty value filters nothing, and neither does a text that means "all". */
+/** Rows that match the query. Keys whose value is empty or means "all" are ignored. */
 export function filterRows(rows: Rec[], query: Rec): Rec[] {
   const tests = Object.entries(query)
     .filter(

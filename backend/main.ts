@@ -7,13 +7,14 @@ import { smsCode } from './families/signIn'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const firstPort = Number(process.env.PORT || 8080)
-// The name is not HOST, because some shells set that themselves.
+// The variable is not called HOST, because some shells set HOST themselves.
 const host = process.env.QELVORA_HOST || undefined
 
 async function client(): Promise<Options> {
   if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
   const vite = await import('vite')
-  // Without this, the connection for source changes would be open to other machines.
+  // Vite's connection for source changes would accept other machines by default. Allow that only if QELVORA_HOST is
+  // set.
   const server = { middlewareMode: true as const, ws: host ? {} : { host: '127.0.0.1' } }
   const { middlewares } = await vite.createServer({ root, server, appType: 'spa' })
   return { client: middlewares }
@@ -27,7 +28,7 @@ const PORT_ERRORS: Record<string, string> = {
 }
 
 async function open(options: Options) {
-  // If another program uses the port, try the next ones, unless PORT asks for this one.
+  // If another program uses the port, try the following ports. But if the user has set PORT, report the error.
   for (let port = firstPort; ; port++)
     try {
       return await createServer({ ...options, port, host })

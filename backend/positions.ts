@@ -1,4 +1,4 @@
-/* Converts positions to numbers, as maps need them, whatever form they were typed in. */
+/* Converts longitudes and latitudes to numbers. Users type them in different forms, such as 103°37′12″ or 103.62. */
 import type { Rec } from './store'
 
 function degrees(written: unknown, most: number): number | null {

@@ -1,9 +1,9 @@
-/* Response bodies of both back-ends, and checks of who makes a call. */
+/* Creates the responses of both back-ends, and checks who makes a call. */
 import { shared } from './settings'
 import type { Rec } from './store'
 import type { Account, Answer, Call } from './types'
 
-/** Thrown by the checks below. The server sends its `answer`. */
+/** Error that the checks below throw. The server sends its `answer` as the response. */
 export class Refused extends Error {
   constructor(readonly answer: Answer) {
     super('refused')
@@ -11,15 +11,16 @@ export class Refused extends Error {
 }
 
 /**
- * Answers with an uploaded file. It gets an origin of its own, so that an uploaded page can't run as a part of the app.
+ * Returns a response with an uploaded file. The browser opens the file in a sandbox, so that scripts in an uploaded
+ * page can't access the data of the app.
  */
 export function fileAnswer({ type, data }: { type?: string; data: Buffer }): Answer {
   return {
     headers: {
       'content-type': type || 'application/octet-stream',
       'x-content-type-options': 'nosniff',
-      // Not every browser opens a sandboxed PDF, and its viewer is a sandbox itself. The header may name a second type,
-      // such as that of a page, so the whole text has to match.
+      // Send PDFs without the sandbox: some browsers don't open a PDF in a sandbox, and the PDF viewer is isolated
+      // anyway. Compare the whole type, because it could contain a second type, such as "application/pdf, text/html".
       ...(!/^application\/pdf\s*(;[^,]*)?$/i.test(type ?? '') && { 'content-security-policy': 'sandbox' }),
     },
     raw: data,
@@ -39,11 +40,11 @@ export function page<T>(rows: T[], current: string | number, size: string | numb
   const length = Math.max(1, Number(size) || 10)
   return { records: rows.slice((at - 1) * length, at * length), total: rows.length, size: length, current: at }
 }
-/** Checks that the app makes the call, with or without a signed-in user. */
+/** Refuses the call if it doesn't come from the app. A signed-in user is not required. */
 export function requireClient(c: Call): void {
   if (c.header('authorization') !== shared.gdToken) throw new Refused(apiRefusal('客户端凭证无效'))
 }
-/** The signed-in user of the training side. Refuses the call if the session has expired. */
+/** Returns the signed-in user of the training side. Refuses the call if no user is signed in. */
 export function requireUser(c: Call): Account {
   requireClient(c)
   if (!c.account || c.hazard) throw new Refused(apiRefusal('请求未授权', 401))
@@ -68,7 +69,7 @@ export function hazardPage(rows: Rec[], at: string | number, length: string | nu
     page: found.current,
   }
 }
-/** The signed-in user of the hazard side. Refuses the call if there is none. */
+/** Returns the signed-in user of the hazard side. Refuses the call if no user is signed in. */
 export function requireHazard(c: Call): Account & { hazard: NonNullable<Account['hazard']> } {
   if (!c.hazard || !c.account?.hazard) throw new Refused({ status: 401, ...hazardRefusal('登录已失效，请重新登录') })
   return c.account as Account & { hazard: NonNullable<Account['hazard']> }

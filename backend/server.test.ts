@@ -13,7 +13,7 @@ beforeEach(() => server.reset())
 const get = async (path: string, headers: Record<string, string> = {}) =>
   (await fetch(server.origin + path, { headers })).json()
 
-it('signs in every kind of account, but only in its own role', async () => {
+it('every user can sign in, but only with the role of their account', async () => {
   const cases: [string, string, string, string | undefined][] = [
     ['xueyuan', demoPassword, shared.XYD, undefined],
     ['13800000001', demoPassword, shared.XYD, undefined],
@@ -34,7 +34,7 @@ it('signs in every kind of account, but only in its own role', async () => {
   )
 })
 
-it('returns hazard data only for hazard tokens, and none after the sign-out', async () => {
+it('hazard data can be read only with a hazard token, and not after the sign-out', async () => {
   const field = await openSession(server.origin, 'diaocha', demoPassword)
   const { token, xzqhname } = field.userInfo as { token: string; xzqhname: string }
   expect(xzqhname).toBe('都江堰市')
@@ -50,7 +50,7 @@ it('returns hazard data only for hazard tokens, and none after the sign-out', as
   expect((await ask(token)).Success).toBe(false)
 })
 
-it('has news and warnings of the last days, and certificates that are still valid', () => {
+it('the demo news and warnings are at most three days old, and the demo certificates are valid', () => {
   for (const [table, field] of [
     ['WARNINGRESULT', 'ALARMTIME'],
     ['NEWS', 'F_ReleaseTime'],
@@ -63,7 +63,7 @@ it('has news and warnings of the last days, and certificates that are still vali
   for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayText()).toBe(true)
 })
 
-it('fails on request, and works again after a reset', async () => {
+it('a test can make calls of the server fail until it resets the server', async () => {
   const path = '/api/home/getParamValue'
   server.fail('getparamvalue', { status: 500, text: '<h1>no</h1>', times: 1 })
   expect(await (await fetch(server.origin + path)).text()).toBe('<h1>no</h1>')
@@ -75,7 +75,7 @@ it('fails on request, and works again after a reset', async () => {
   expect(server.calls('getParamValue')).toHaveLength(1)
 })
 
-it('reads a request body by its content, not by its declared type', () => {
+it('a request body is parsed correctly even if its declared content type is wrong', () => {
   expect(parseBody('"{\\"a\\":1}"', 'application/json')).toEqual({ a: 1 })
   expect(parseBody('extent[]=1&extent[]=2&a=x', 'application/x-www-form-urlencoded')).toEqual({
     extent: ['1', '2'],

@@ -16,7 +16,7 @@ import { WebSocketServer } from 'ws'
 import type { Account, Answer, Call, Failure, Family, Handler, Server, SocketHandler, Upload } from './types'
 
 export interface Options {
-  /** Folder of the built client. Without it the server only answers calls. */
+  /** Folder of the built client. Without it the server provides only the back-ends, not the app. */
   dist?: string
   /** Serves the client from its sources instead of from `dist`. */
   client?: (req: IncomingMessage, res: ServerResponse, next: () => void) => void
@@ -39,11 +39,11 @@ export interface Seen {
 
 export interface StandIn extends Server {
   origin: string
-  /** Until the next reset, lets calls fail or answer late if `part` occurs in their path or query. */
+  /** Makes calls fail or respond late if their path or query contains `part`. Ends at the next reset. */
   fail(part: string, failure: Failure): void
-  /** Lets the next such call wait until the returned function is called. */
+  /** Delays the next call whose path or query contains `part`, until the returned function is called. */
   hold(part: string, failure?: Failure): () => void
-  /** Calls since the last reset, oldest first. They are recorded only with `record`. */
+  /** Calls since the last reset whose path or query contains `part`, oldest first. Needs the option `record`. */
   calls(part: string): Seen[]
   /** Largest upload in bytes. */
   maxUpload: number
@@ -55,15 +55,15 @@ export interface StandIn extends Server {
 interface Route {
   method: string
   pattern: RegExp
-  /** Patterns with a lower rank are more literal and are tried first. */
+  /** Patterns with fewer placeholders have a lower rank and are tried first. */
   rank: number
   handler: Handler
 }
 
 const families = new URL('./families/', import.meta.url)
 /**
- * The content security policy that nginx sends with the app. The stand-in sends it, too, so that tests notice what it
- * forbids.
+ * The content security policy that nginx sends with the app. The stand-in also sends it, so that tests fail if the app
+ * does something that the policy forbids.
  */
 const policy = /Content-Security-Policy "(script-src [^"]+)"/.exec(
   readFileSync(new URL('../deploy/nginx.conf', import.meta.url), 'utf8'),
@@ -82,7 +82,7 @@ function compile(pattern: string): Pick<Route, 'pattern' | 'rank'> {
   return { pattern: new RegExp(`^${source}$`, 'i'), rank: wild < 0 ? params : 1000 - wild }
 }
 
-/** Parses JSON or form fields by the text itself, not by the declared type: callers mix them up. */
+/** Parses a request body as JSON or as form fields. Tries JSON first, because some callers declare a wrong type. */
 export function parseBody(raw: string, type: string): unknown {
   if (!raw) return {}
   try {
@@ -100,7 +100,7 @@ export function parseBody(raw: string, type: string): unknown {
   }
 }
 
-/** Path and decoded query in lower case, in which `fail` and `calls` search. */
+/** The path and decoded query of a call in lower case. `fail` and `calls` search in this text. */
 const fullAddress = (path: string, query: Iterable<[string, string]>) =>
   `${path}?${[...query].map((pair) => pair.join('=')).join('&')}`.toLowerCase()
 
@@ -302,7 +302,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       res.setHeader('access-control-max-age', '600')
       return res.writeHead(204).end()
     }
-    // Addresses that the client joins may have two slashes before the path.
+    // Some addresses begin with two slashes, because the client joins an origin that ends with a slash and a path.
     const url = new URL(`http://here/${(req.url ?? '').replace(/^\/+/, '')}`)
     let reply: Answer | 'static' | 'silent'
     try {
@@ -317,7 +317,8 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       }
     }
     if (reply === 'silent') {
-      // Don't reset the connection: on one that has worked before, the browser would repeat the request by itself.
+      // Send an invalid response. If the server only closed the connection, the browser could repeat the request
+      // itself.
       req.socket.end('no answer\r\n\r\n')
       return
     }
@@ -332,7 +333,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     for (const [name, value] of Object.entries(reply.headers ?? {})) res.setHeader(name, value)
     if (reply.raw === undefined) res.setHeader('content-type', 'application/json; charset=utf-8')
     const body = reply.raw ?? JSON.stringify(reply.json ?? null)
-    // Node leaves this header out where the compression middleware wraps the response.
+    // Set this header explicitly: behind the compression middleware Node doesn't add it.
     res.setHeader('content-length', Buffer.byteLength(body))
     res.end(body)
   }

@@ -1,6 +1,7 @@
 /*
- * Settings of the stand-in: the examples in deploy/. Their addresses are relative, so the client uses its own origin.
- * No nginx replaces placeholders by secrets here, so the client gets the secrets themselves.
+ * Settings of the stand-in, read from the example files in deploy/. Their addresses are relative, so the client calls
+ * the server from which it was loaded. In a deployment nginx replaces placeholders with secrets. The stand-in runs
+ * without nginx, so its settings contain the example secrets.
  */
 import { readFileSync } from 'node:fs'
 

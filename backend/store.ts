@@ -1,4 +1,4 @@
-/* Stores records in memory, by table. */
+/* Stores the records of the stand-in in memory, by table. */
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type Rec = Record<string, any>
@@ -25,7 +25,7 @@ export class Store {
     return this.rows(table).find((r) => String(r[key] ?? '') === String(value ?? ''))
   }
 
-  /** Updates the record with the same key, or adds it. */
+  /** Updates the record that has the same value in the field `key`, or adds a new record. */
   put(table: string, key: string, rec: Rec): Rec {
     const old = this.find(table, key, rec[key])
     if (old) return Object.assign(old, rec)

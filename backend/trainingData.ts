@@ -1,4 +1,4 @@
-/* Joined records that several families of the training side need. */
+/* Functions that find related records of the training side, such as the training to which a course belongs. */
 import { timeOf } from './clock'
 import { apiResult, page } from './reply'
 import type { Rec, Store } from './store'
@@ -24,12 +24,12 @@ export function trainingData(store: Store) {
 
 export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 
-/** Answers with the page of the list that the call asks for. */
+/** Returns a response with the requested page of the list. */
 export const pageAnswer = (c: Call, rows: unknown[], size = 10) =>
   apiResult(page(rows, c.query('current'), c.query('size') || size))
 
 export const isOver = (course: Rec) => timeOf(course.endTime) < Date.now()
 
-/** 5月1日 09:00-12:00 */
+/** Formats the time of a class, for example "5月1日 09:00-12:00". */
 export const timeSpanText = ({ startTime, endTime }: Rec) =>
   `${Number(startTime.slice(5, 7))}月${Number(startTime.slice(8, 10))}日 ${startTime.slice(11, 16)}-${endTime.slice(11, 16)}`

@@ -1,4 +1,4 @@
-/* Types by which a family of addresses registers its answers with the stand-in server. */
+/* Types for the files in backend/families/. Each file registers handlers for a family of related addresses. */
 import type { WebSocket } from 'ws'
 import type { Store } from './store'
 
@@ -13,9 +13,9 @@ export interface Call {
   method: string
   /** Decoded path with one leading slash. */
   path: string
-  /** Path segments by their ':name' in the pattern; '*' is under `rest`. */
+  /** Parts of the path that match a ':name' in the pattern, by that name. The part that matches '*' is in `rest`. */
   param: Record<string, string>
-  /** First value of a query or form key in any letter case; '' if it is missing. */
+  /** First value of a query or form key; '' if the key is missing. Ignores the letter case of the key. */
   query(key: string): string
   /** All query keys as sent. */
   queries: URLSearchParams
@@ -46,8 +46,8 @@ export type Handler = (c: Call) => Answer | Promise<Answer>
 
 export interface Server {
   /**
-   * Registers the answer to an address. Patterns ignore letter case; ':name' matches one segment and '*' the rest. A
-   * more literal pattern takes precedence, so that a family can answer one address of a general rule itself.
+   * Registers a handler for an address. Patterns ignore letter case. ':name' matches one part of the path, and '*'
+   * matches the rest of the path. If several patterns match, the most specific pattern is used.
    */
   on(method: 'GET' | 'POST' | 'DELETE' | 'ANY', pattern: string, handler: Handler): void
   /** Registers a handler for WebSockets that are opened on this path. */
@@ -64,15 +64,18 @@ export interface Server {
 export interface Sessions {
   /** Starts a session and returns the token reply of the training side. */
   open(account: Account): Record<string, unknown>
-  /** Ends the session of a bearer value. */
+  /** Ends the session that belongs to a token of the training side. */
   close(bearer: string): void
   /** Ends all sessions of a user, for example after a password change. */
   closeAll(account: Account): void
-  /** Creates a token of the hazard side for the owner of a training token. */
+  /** Creates a token of the hazard side for the owner of a training token. `undefined`: they have no hazard account. */
   hazardToken(accessToken: string): string | undefined
 }
 
-/** Registers a family of addresses. Every file in families/ exports one by default. */
+/**
+ * Registers the handlers of a family of addresses. Every file in backend/families/ has such a function as default
+ * export.
+ */
 export type Family = (server: Server) => void
 
 export interface Account {
@@ -86,26 +89,26 @@ export interface Account {
   /** 'xy': trainee; 'pky' or '考评员': examiner; 'administrator'. */
   role: string
   tenantId: string
-  /** The next sign-in requires a face check. */
+  /** Whether the next sign-in requires a face check. */
   faceDemand?: boolean
-  /** Answer of the face service for this user. A text is the reason of a refusal. */
+  /** Result of every face check of this user. `true`: the face matches. A text: the reason why the check fails. */
   face: true | string
   /** Missing if the user has no account on the hazard side. */
   hazard?: { code: string; organizeId: string; wkt: string; areaExtend: string }
 }
 
-/** Failure or delay that a test gives a call in place of its normal answer. */
+/** A failure or delay with which a test replaces the normal response of a call. */
 export interface Failure {
   status?: number
   json?: unknown
   text?: string
-  /** The connection breaks without a response. */
+  /** Whether the connection ends without a response. */
   silent?: boolean
   /**
-   * Milliseconds to wait before answering, or a promise to wait for. If nothing else is given, the normal answer
-   * follows.
+   * Milliseconds to wait before the response, or a promise to wait for. If no other property is set, the normal
+   * response follows.
    */
   delay?: number | Promise<void>
-  /** Number of calls that fail; all calls if it is missing. */
+  /** Number of calls that fail. `undefined`: all calls fail. */
   times?: number
 }

@@ -33,16 +33,15 @@ function fingerprint(list) {
 }
 
 /**
- * Builds the app; 'test' and 'bench' add the test pages, and 'test' enables Vue's development checks.
- * @param {string} [purpose]
+ * Builds the app. Returns whether that succeeded.
+ * @param {string} [purpose] 'test' and 'bench' add the test pages. 'test' also enables Vue's development checks.
  */
 export function build(purpose) {
   const dist = purpose ? `dist-${purpose}` : 'dist'
   const mark = join(root, dist, '.sources')
   const now = fingerprint(purpose ? [...sources, 'tests/harness'] : sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return true
-  // Hide the bundler's hints, which don't matter to someone who only wants to start the app. `npm run build` shows
-  // them.
+  // Hide hints of the bundler, which would distract users who only want to start the app. `npm run build` shows them.
   const { status, stdout, stderr } = spawnSync(
     process.execPath,
     ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn'],

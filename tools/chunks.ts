@@ -1,13 +1,13 @@
 /*
- * Decides which modules share a file of the build. On a slow connection each file costs a round trip, so modules that
- * are needed together are in one file. A new build should change few files, so each family of pages is separate from
- * the modules that many families import.
+ * Decides which modules the build combines into one file. Modules that are needed together are in one file, because on
+ * a slow connection every additional file takes time. The pages of each family are in a file of their own, so that
+ * after an update phones download only the files of changed pages.
  */
 import type { Rolldown } from 'vite'
 
 type Info = (id: string) => Rolldown.ModuleInfo | null
 
-/** The page table changes with every page, so these files share a chunk with nothing else. */
+/** These files change whenever a page is added, so they are not combined with other modules. */
 const ENTRY_FILES = /\/src\/(main|tabs|pages)\.ts$|\/index\.html$/
 const PAGE_FAMILY = /\/src\/pages\/(?:application\/)?([^/.]+)/
 const FOLDER = /\/src\/(?:hazard\/(?=forms|views))?(\w+)\//
@@ -15,8 +15,8 @@ const FOLDER = /\/src\/(?:hazard\/(?=forms|views))?(\w+)\//
 const WEB_PAGE_CODE = /\/src\/(map|webkit)\//
 
 /**
- * The modules that a module imports. Vant's index imports all components, so it is ignored: the import of a component's
- * style shows which component is used.
+ * The modules that a module imports. Vant's index imports all components of the library, so its imports are ignored.
+ * The imported style of a component shows which component is really used.
  */
 function importsOf(id: string, info: Info): readonly string[] {
   if (id.endsWith('/vant/es/index.mjs')) return []
@@ -25,7 +25,7 @@ function importsOf(id: string, info: Info): readonly string[] {
   return component ? [...ownImports, `${component}index.mjs`] : ownImports
 }
 
-/** The given modules with everything that they import statically. */
+/** The given modules, and all modules that they import statically, directly or through other modules. */
 function withImports(from: Iterable<string>, info: Info): Set<string> {
   const found = new Set(from)
   for (const id of found) for (const imported of importsOf(id, info)) found.add(imported)
@@ -43,7 +43,7 @@ function assignFiles(at: (path: string) => string, frames: string[], info: Info)
   const frame = withImports([view('upload')], info)
   const map = withImports([view('mapSelect'), view('mapDraw')], info)
 
-  /** Everything that is loaded separately, with the file name for modules that only this entry needs. */
+  /** Modules that are loaded separately, each with the name of the file for modules that only this module needs. */
   const roots = new Map(frames.map((page) => [page, '']))
   const all = withImports([at('index.html'), ...frames], info)
   for (const id of all)

@@ -1,4 +1,4 @@
-/* Reduces Vant's icon font of 240 icons to those that the app or Vant's components use. */
+/* Reduces Vant's icon font, which has 240 icons, to the icons that the app or Vant's components use. */
 import { readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import subsetFont from 'subset-font'
@@ -17,7 +17,7 @@ export function possibleIconNames(folders: string[]): Set<string> {
   return found
 }
 
-/** Vant's style sheet and font with only the named icons. */
+/** Returns Vant's style sheet for icons, reduced to the icons with these names. The sheet contains the font. */
 export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Promise<string> {
   const font = /url\("?data:font\/woff2[^,]*,([^)"]+)"?\)/.exec(sheet)?.[1]
   if (!font) throw new Error('The icon font is not where it was.')
@@ -28,7 +28,7 @@ export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Pr
     return rule
   })
   const subset = await subsetFont(Buffer.from(font, 'base64'), characters, { targetFormat: 'woff2' })
-  // Remove the font's fallback address, a server of Vant's makers for browsers without WOFF2.
+  // Remove the second address of the font, which belongs to an external server. Only browsers without WOFF2 need it.
   return rules.replace(/src:[^}]+/, `src:url(data:font/woff2;base64,${subset.toString('base64')}) format("woff2")`)
 }
 

@@ -1,10 +1,11 @@
-/* Installs the packages of package-lock.json if any is missing. Must not import any package itself. */
+/* Installs the packages of package-lock.json if a package is missing. This file must not import any package itself. */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-// `import.meta.dirname` is missing in old versions of Node, which must get as far as the message that they are too old.
+// Don't use `import.meta.dirname`. It is missing in old versions of Node, so this file would fail before `install` can
+// report that the version is too old.
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const packages = (file) => {

@@ -29,7 +29,7 @@ const line = (d: string) =>
   `<path fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" stroke-width="2" d="${d}"/>`
 const solid = (d: string) => `<path fill="currentColor" d="${d}"/>`
 
-/** Glyphs for the kinds of hazard, which the icon library lacks. */
+/** Glyphs for the hazard kinds. The icon library has none for them. */
 const ownGlyphs: Record<string, string> = {
   landslide: line('M3 5c4 0 6 3 8 7s5 7 10 7') + line('M11 4.5l5 5M16.5 5v5h-5') + line('M3 21h18'),
   rockfall:
@@ -144,7 +144,7 @@ const pin = svg(
   60,
   `<path d="M24 59C15 44 4 36 4 23a20 20 0 0 1 40 0c0 13-11 21-20 36z" fill="${RED}" stroke="#fff" stroke-width="3"/><circle cx="24" cy="23" r="8" fill="#fff"/>`,
 )
-/** Marks several points on a map. The round part has room for their number. */
+/** A map marker for several points. The map writes their number into the round part. */
 const bubble = svg(
   44,
   52,
@@ -305,7 +305,7 @@ const pictures: Picture[] = [
   }),
   ...markers('monitoring', { 'Monitoring-point': ['radio-tower', GREEN] }),
   ...markers('weatherwarning', { 'precipitation-station2': ['cloud-rain', BLUE] }),
-  // The map draws these markers at 30 % of their size, all others at 20 %.
+  // The map draws these markers at 30 % of their size, and all other markers at 20 %.
   ['hybrid/html/img/map-icons/disaster/fw_zh1.png', marker('mountain', ORANGE), 100],
   ['hybrid/html/img/map-icons/disaster/fw_jy1.png', marker('life-buoy', RED), 100],
   ['hybrid/html/img/map-icons/disaster/fw_zj1.png', marker('user-round', BLUE), 100],
@@ -313,7 +313,7 @@ const pictures: Picture[] = [
 ]
 
 // ---- drawing
-/** Encodes a PNG with 64 colours, which is enough for a flat drawing and makes the file a third as large. */
+/** Encodes a PNG with only 64 colours. That is enough for these simple drawings and reduces the file to a third. */
 function png({ points, width, height }: { points: string; width: number; height: number }): Buffer {
   const raw = Uint8Array.from(Buffer.from(points, 'base64'))
   return Buffer.from(UPNG.encode([raw.buffer], width, height, 64))
@@ -353,7 +353,7 @@ try {
   }
   console.log(`${pictures.length} pictures, ${Math.round(bytes / 1024)} KB`)
 
-  // Draws all pictures on one sheet, for a visual check.
+  // If a file name is given, draw all pictures on one sheet, for a visual check.
   if (process.argv[2]) {
     await page.setViewportSize({ width: 1000, height: 800 })
     await page.setContent(

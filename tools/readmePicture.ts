@@ -27,7 +27,7 @@ const pages: [who: string, route: string, ...taps: ((page: Page) => Locator)[]][
     'diaocha',
     `${APP}/hazardMap/hazardMap`,
     (page) => inMap(page).getByText('请输入您的查询内容'),
-    // Zoom in until the map shows single points instead of their number.
+    // A tap on the first search result zooms in, so that the map shows single points instead of their number.
     (page) => inMap(page).getByText('地理位置：').first(),
   ],
   [
@@ -38,7 +38,7 @@ const pages: [who: string, route: string, ...taps: ((page: Page) => Locator)[]][
   ['xueyuan', 'pages/index?data=2'],
 ]
 
-/** Takes a screenshot when no request is pending, no message is shown and nothing has moved for three seconds. */
+/** Takes a screenshot as soon as, for three seconds, no request was pending, no message was shown and nothing moved. */
 async function screenshotAtRest(page: Page, awaited: Set<Request>): Promise<Buffer> {
   let last: Buffer = Buffer.of()
   let stillSeconds = 0
@@ -59,7 +59,7 @@ async function photograph([who, route, ...taps]: (typeof pages)[number]): Promis
   const page = await context.newPage()
   await page.goto(`${server.origin}/#/pages/login/login`)
   await signInAgain(page, who)
-  // Load the app again, without the message about the sign-in.
+  // Reload the app, so that the picture doesn't contain the message about the sign-in.
   await page.goto('about:blank')
   const awaited = new Set<Request>()
   page.on('request', (request) => awaited.add(request))

@@ -16,7 +16,7 @@ function buildDatabase(file: string, TZ: string, days: number): Buffer {
   return readFileSync(file)
 }
 
-test('the same sources give the same database file in any time zone and on any day', () => {
+test('the initial phone database has the same content whenever and wherever it is built', () => {
   const folder = mkdtempSync(join(tmpdir(), 'shipped-'))
   try {
     const reference = buildDatabase(join(folder, 'here.db'), 'Asia/Shanghai', 0)

@@ -1,6 +1,7 @@
 /*
- * Makes the database file that the app ships: divisions down to the towns, code lists of the hazard side, and the known
- * hazard points. The build runs this script if the file is missing or older than its sources.
+ * Makes the initial phone database, which phones download for offline work. It contains the administrative divisions
+ * down to the towns, the code lists of the hazard side, and the known hazard points. The build runs this script if the
+ * file is missing or older than its sources.
  */
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
@@ -24,11 +25,11 @@ function insertRows(table: string, rows: string[][]): void {
   insert.finalize()
 }
 
-// With larger pages, thousands of new records need fewer calls to the phone's storage.
+// Database pages of 8 kB are faster on phones: storing thousands of records needs fewer write operations.
 db.exec('pragma page_size = 8192; begin')
 
-// Sorted by parent, because divisions are looked up by parent. The index finds the divisions above the towns by their
-// own code.
+// The primary key begins with the parent, because the app mostly reads all divisions of a parent. The index finds
+// provinces, cities and counties by their own code.
 db.exec(`create table lr_base_area (
     F_AREAID varchar(255), F_AREACODE varchar(255), F_AREANAME varchar(255), F_PARENTID varchar(255),
     primary key (F_PARENTID, F_AREAID)) without rowid;
@@ -55,7 +56,7 @@ insertRows(
   ),
 )
 
-// Empty work tables, so that the first start need not create any.
+// Add the empty tables for the user's records, so that the app doesn't have to create them at its first start.
 for (const { name, DTO } of workTables)
   db.exec([createStatement(name, DTO, true), ...indexStatements(name, DTO)].join(';'))
 
@@ -72,7 +73,7 @@ insertRows(
   }),
 )
 
-// Must be the last table: its row shows that the file is complete.
+// This table must be the last one. The app checks its row to find out whether the file is complete.
 db.exec(`create table shipped_complete (whole); insert into shipped_complete values (1); commit`)
 
 const file = new URL(process.argv[2] ?? '../public/static/res/uni_name.db', import.meta.url)

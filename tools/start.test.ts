@@ -2,7 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 
-/** Makes Node report another version, and removes what old versions lack. */
+/**
+ * Returns an option for Node that simulates another version: it changes the version number and removes
+ * `import.meta.dirname`, which old versions lack.
+ */
 function asNode(version: string): string {
   const hooks = `export async function load(url, context, next) {
     const file = await next(url, context)
@@ -22,7 +25,7 @@ test.each([
   ['22.12.0', '', /^Node .* is needed/],
   ['24.0.0', '99999', /^PORT=99999 is no port/],
   ['24.0.0', 'abc', /^PORT=abc is no port/],
-])('with Node %s and PORT=%s, `npm start` reports what is wrong before it builds', (version, PORT, message) => {
+])('with Node %s and PORT=%s, `npm start` stops with a message that names the problem', (version, PORT, message) => {
   const env = { ...process.env, PORT }
   const { stdout, stderr, status } = spawnSync(process.execPath, [asNode(version), 'tools/start.js'], {
     env,

@@ -17,7 +17,10 @@ const run = (command, args, env = {}) =>
     .status === 0
 const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' }).stdout?.trim() ?? ''
 
-/** Installs Chromium and a Chinese font if they are missing, or prints the command where that is not possible. */
+/**
+ * Installs Chromium and a Chinese font if they are missing. If it can't install them, it prints the command for that.
+ * Returns whether a browser is installed.
+ */
 function browser() {
   const font = output('sh', ['-c', 'fc-list :lang=zh family'])
   const missing = [

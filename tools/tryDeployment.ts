@@ -63,7 +63,7 @@ try {
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await expect(page.getByRole('button', { name: '我的', exact: true })).toBeVisible({ timeout: 20_000 })
 
-  // Only scripts of the build run, and browsers must use HTTPS.
+  // Check that browsers must use HTTPS and run only scripts of the build.
   expect((await page.request.get(origin)).headers()['strict-transport-security']).toMatch(/max-age=[1-9]/)
   const runs = (src: string) =>
     page.evaluate(
@@ -95,7 +95,7 @@ try {
   expect(await page.evaluate(socket, `${origin.replace('http', 'ws')}/im`)).toBe(true)
   expect(server.calls('/blade-auth/oauth/token').at(-1)?.headers.authorization).toBe(settings.gdToken)
 
-  // Uploaded files open, but can't access the app's session.
+  // Check that uploaded files can be opened, but can't access the app's session.
   const token = await page.evaluate(() => JSON.parse(localStorage.getItem('app:access_token')!) as string)
   const media = `${origin}/media/api/Fileimageinfo`
   const headers = { token: `bearer ${token}` }
@@ -122,7 +122,7 @@ try {
     await other.close()
   }
 
-  // A second type may be HTML, and some servers ignore the case of an address.
+  // Check that a file is sandboxed if its type contains a second type, such as HTML, and if its address is in capitals.
   const { pathname } = new URL(await upload('b.pdf', 'application/pdf', Buffer.from('<script></script>')))
   server.store.rows('mediaFile').at(-1)!.type = 'application/pdf, text/html'
   for (const path of [pathname, pathname.replace(/^\/\w+/, (folder) => folder.toUpperCase())])
@@ -131,26 +131,26 @@ try {
       'content-security-policy': 'sandbox',
     })
 
-  // Every other page from the back-ends is sandboxed too.
+  // Check that all other pages from the back-ends are sandboxed, too.
   server.fail('/own/page', { status: 200, text: '<script></script>' })
   expect((await page.request.get(`${origin}/own/page`)).headers()).toMatchObject({
     'content-security-policy': 'sandbox',
     'x-content-type-options': 'nosniff',
   })
 
-  // Another site that shows the app in a frame gets an empty frame.
+  // Check that another site can't show the app in a frame.
   await page.goto(`${server.origin}/settings.json`)
   await page.evaluate((origin) => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: origin }))
   }, origin)
   await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/)
 
-  // Without a back-end, nginx reports an error that could contain the whole address.
+  // Stop the back-end. The log entry of nginx about that must not contain the query, which can hold a password.
   await server.close()
   await page.request.get(`${origin}/late?password=sealed-text&token=own-token`)
   const log = () =>
     ['qelvora.log', 'qelvora-error.log'].map((name) => readFileSync(join(folder, name), 'utf8')).join('')
-  // nginx writes its log line after the reply.
+  // nginx writes its log entry after the response, so wait for it.
   await expect.poll(log).toContain('/late 502')
   for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200']) expect(log()).toContain(path)
   for (const text of ['password=', 'sealed-text', 'own-token', token]) expect(log()).not.toContain(text)

@@ -10,8 +10,8 @@ const accounts: Family = (server) => {
   const base = '/tbl_temuserinfo/temuserinfo'
 
   /**
-   * Why a picture does not prove the user's identity; `undefined` if it does. It passes if there is no account yet: the
-   * user is registering.
+   * Reason why a picture does not prove the user's identity; `undefined` if it does. Without an account any face
+   * passes, because the user is still registering.
    */
   function faceRefusal(picture: string, person: Account | undefined): string | undefined {
     if (!/^data:image\/\w+;base64,.{100}/.test(picture)) return '未检测到人脸'
@@ -53,7 +53,7 @@ const accounts: Family = (server) => {
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
     if (refusal) return apiResult({ success: false, errorMessage: refusal })
-    // The examiner may now score this examinee.
+    // Only an examiner who has checked the examinee's face may save a marking sheet for them.
     if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
     return apiResult({ success: true })
   })
@@ -87,7 +87,7 @@ const accounts: Family = (server) => {
     const digest = decipher(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
     if (!person || !digest) return apiResult(false, '账户不存在')
-    // Check the picture again: what the app says about it is no proof.
+    // Check the picture again on the server: the earlier result comes from the app and could be forged.
     const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
     if (refusal) return apiRefusal(refusal)
     if (find((a) => a.phone === cellNumber && a !== person)) return apiRefusal('此手机号已被其他账户使用')

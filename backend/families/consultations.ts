@@ -1,5 +1,5 @@
-/* Consultations. Each one connects a record with a group of the messaging service. A user who is not a member sees only
-   the record. */
+/* Consultations: online meetings of experts about a hazard point. A consultation connects a record with a group of the
+   messaging service. Users who are not members of the group see only the record. */
 import { randomUUID } from 'node:crypto'
 import { minute, timeText } from '../clock'
 import { textPdf } from '../pdf'

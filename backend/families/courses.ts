@@ -39,11 +39,11 @@ const courses: Family = (server) => {
       ...(status === undefined ? {} : { status }),
     }
   }
-  /** Ids of the trainee's trainings, or only of the one that the query names. */
+  /** Ids of the trainee's trainings, or only the id that the query contains. */
   const trainings = (c: Call, account: Account) => {
-    const one = c.query('trainSignupId')
+    const requestedId = c.query('trainSignupId')
     return signupsOf(account)
-      .filter((s) => (one ? s.trainSignupId === one : true) && ['3', '4'].includes(String(s.status)))
+      .filter((s) => (requestedId ? s.trainSignupId === requestedId : true) && ['3', '4'].includes(String(s.status)))
       .map((s) => s.trainTypeId)
   }
   const courseList = (fits: (course: Rec, booking?: Rec) => boolean) => (c: Call) => {
@@ -107,7 +107,7 @@ const courses: Family = (server) => {
     return timeOf(of.startTime) > Date.now() ? apiRefusal('课程未开始，不能签到') : undefined
   }
 
-  // A booking is found by its own id or by the course.
+  // Some pages request a booking by its own id, others by the id of its course.
   const bookingBy = (account: Account, id: string) =>
     bookingsOf(account).find((b) => b.operReserveId === id || b.courseId === id)
   server.on('GET', '/api/ydxy/train/operTrainClockInData', (c) => {

@@ -1,5 +1,5 @@
-/* Web page that plays the office's part, for anyone who tries the app alone: reviewing sign-ups, paying orders, and
-   moving the place of a training. */
+/* Web page for trying out the app without the training office. On it the user approves sign-ups, pays orders and moves
+   the place of a training, which the office would do. */
 import type { Rec } from '../store'
 import { trainingData } from '../trainingData'
 import type { Answer, Family } from '../types'

@@ -1,4 +1,4 @@
-/* Dictionaries of both back-ends. */
+/* Dictionaries of both back-ends: lists of codes with their names, such as the options of a form field. */
 import { dictionaries } from '../seed/dictionaries'
 import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
 import { trainingDictionaries } from '../seed/codeLists'
@@ -13,7 +13,7 @@ const family: Family = (server) => {
     requireClient(c)
     return apiResult(trainingDictionaries[c.query('code')] ?? [])
   })
-  // Returns a dictionary as a tree: its items are children of the dictionary itself.
+  // This response is a tree: its root is the dictionary, and the items are the children of the root.
   server.on('GET', '/blade-system/dict-biz/list', (c) => {
     requireClient(c)
     const children = trainingDictionaries[c.query('code')]

@@ -37,7 +37,8 @@ const examiner: Family = (server) => {
   server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
     const found = task(c, c.body.id)
     if (!found) return unknownTask()
-    // The client sends the whole record, but only the answer to the task and the two clock-ins may change it.
+    // The client sends the whole record. Only these fields may change: the examiner accepts or refuses the task, clocks
+    // in and clocks out.
     const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
     if (String(found.status) === '0' && ['1', '2'].includes(String(status))) {
       found.status = Number(status)

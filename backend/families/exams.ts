@@ -111,7 +111,7 @@ const exams: Family = (server) => {
     return apiResult(null, '报名成功')
   })
 
-  // ---- the trainee's own
+  // ---- examinations of the trainee
   const examineOf = (e: Rec): Examine => {
     const { certObjectName, eligibleTypeName, operTypeName } = names(e)
     return {

@@ -1,7 +1,7 @@
 /*
- * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>. All tables share the
- * operations in `common`, and `own` has those of single tables. Another family can answer one of these addresses
- * itself.
+ * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>. `common` holds the
+ * operations of all tables, and `own` holds special operations of single tables. Another file in this folder can
+ * register its own handler for one of these addresses.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -20,7 +20,7 @@ interface Ask {
 }
 type Operation = (ask: Ask) => Answer
 
-/** The filter of a call, from the address or from the body. */
+/** Reads the filter of a call, which is in the address or in the body. */
 const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
 
 const survey = new Set(kinds.map((k) => k.table))
@@ -31,7 +31,7 @@ export function keyOf(table: string): string {
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
 }
-/** Name of the table in the store: all lists of hazard points are one table. */
+/** Name of the table in the store. Several table names in addresses mean the same list of hazard points. */
 const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
 
 const find = ({ store, table }: Ask, key: string): Rec | undefined =>
@@ -58,8 +58,8 @@ export function updateList(store: Store, record: Rec, kindName: string, fresh: b
 }
 
 /**
- * The tables that hold the two survey records of a hazard point, its own and that of its survey project, and the fields
- * by which each record is found.
+ * A hazard point has two survey records: its own record, and the record of its survey project. Returns the table of
+ * each record, with the fields that a new record gets as its keys.
  */
 export function surveyRecordsOf(
   { table }: (typeof kinds)[number],
@@ -71,7 +71,7 @@ export function surveyRecordsOf(
     [`DCXM_${table}`, { SJLY: '3', SJLYID: project, F_DCXMID: project }],
   ]
 }
-/** Fields of a survey that differ from the earlier version, without the keys of the point. */
+/** Fields of a survey that differ from its earlier version. Keys are left out. */
 export const changedFields = (survey: Rec, before: Rec): Rec =>
   Object.fromEntries(
     Object.entries(survey).filter(
@@ -81,8 +81,8 @@ export const changedFields = (survey: Rec, before: Rec): Rec =>
   )
 
 /**
- * Copies the changes of one survey record to the other record of the hazard point. For a new point it creates that
- * record.
+ * A hazard point has two survey records. Copies the changes of the saved record to the other record, or creates the
+ * other record if the hazard point is new.
  */
 function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
@@ -94,8 +94,8 @@ function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved:
 }
 
 /**
- * Updates the record with this key, or adds it. A new record that is sent twice is stored once, because it is found by
- * its GUID.
+ * Updates the record with this key, or adds a new record. A new record that is sent twice is stored only once, because
+ * the second call finds it by its GUID.
  */
 function save(ask: Ask, sent: Rec, key: string): Answer {
   const { store, table, who } = ask
@@ -119,7 +119,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
     store.rows(table).push(
       Object.assign(record, {
         CREATORTIME: record.CREATORTIME || timeText(),
-        // The user who uploads a record may not be the one who collected it.
+        // Keep the author that was sent: another user may have collected the record.
         CREATORUSERID: record.CREATORUSERID || who.userId,
       }),
     )
@@ -180,7 +180,7 @@ const ranges: Operation = (ask) => {
 const lower = (row: Rec) =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
 
-/** Record sets that a phone needs to work offline on these hazard points, by name. */
+/** Returns all data that a phone needs for offline work on these hazard points: lists of records by their names. */
 function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
   const within = (rows: Rec[]) => rows.filter((r) => codes.includes(String(r.UNIFIEDCODE)))
   const sets: Record<string, Rec[]> = { ...more, 基本信息: within(store.rows('HAZARDBASICINFO')) }
@@ -189,15 +189,15 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
     if (rows.length) sets[name] = rows.map(lower)
   }
   const keys = Object.values(sets).flatMap((rows) => rows.flatMap((r) => [r.SJLYID ?? r.sjlyid, r.UNIFIEDCODE]))
-  // An approved range is in both tables.
+  // An approved range is in both tables. Collect the ranges by their key, so that none is sent twice.
   const drawn = new Map([...store.rows('SPATIALINFO'), ...store.rows('SPATIALINFO_HISTORY')].map((r) => [r.GUID, r]))
   sets['灾害点范围'] = [...drawn.values()].filter((r) => keys.includes(r.SJLYID) || codes.includes(String(r.SUBCODE)))
   return hazardResult(sets)
 }
 
 /**
- * Codes in use, also those of declared points without an approval: two points of one evening must not get the same
- * code.
+ * All codes in use. Includes the codes of declared points that are not approved yet: a new point must not get one of
+ * them.
  */
 const codesGiven = (store: Store) =>
   ['HAZARDBASICINFO', 'DECLARE'].flatMap((table) => store.rows(table).map((row) => String(row.UNIFIEDCODE)))
@@ -238,7 +238,7 @@ const own: Record<string, Record<string, Operation>> = {
     },
   },
   YJZH_DANGECASEINFO: {
-    // Some reports send their key as `UNIFIEDCODE`.
+    // Some pages send the key of a report as `UNIFIEDCODE` instead of `GUID`.
     saveform(ask) {
       const { body } = ask.call
       return saveOne({ ...ask, call: { ...ask.call, body: { ...body, GUID: body.GUID || body.UNIFIEDCODE } } })
@@ -298,7 +298,7 @@ const hazard: Family = (server) => {
     return saveResult({ TreeNodes: [root, ...nodes] })
   })
 
-  // Menu of the hazard side, for its own staff only.
+  // Menu of the hazard side. Trainees and examiners get no menu.
   const menu = '灾情上报 两卡一表 值班表 值班日志 通讯录 群测群防巡查 签到 地灾数据采集 审批 核查 巡排查 技术会商 下载'
   for (const path of ['GetBusinessMenuFromSSO/GeoDZ', 'GetMenuByBusinessCodeAndUserID/DisasterApp'])
     server.on('GET', `/api/BusinessMenuApi/${path}`, (call) => {

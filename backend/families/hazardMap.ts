@@ -1,5 +1,5 @@
-/* Answers for the local web page of the hazard map: positions as numbers, counts per region, searches by view and by
-   circle, and weather forecasts. */
+/* Responses for the local web page of the hazard map: positions as numbers, counts per region, searches in the visible
+   area or in a circle, and weather forecasts. */
 import { hour, timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
@@ -11,8 +11,8 @@ import type { Answer, Call, Family } from '../types'
 import { areaOf } from './regions'
 
 /**
- * Filter with the levels as they are stored. "E" means every level. Old reports hold a letter, newer ones a digit, and
- * the list of reports uses another field name.
+ * Converts the danger levels of a filter to the stored values. "E" means every level. Old reports store the level as a
+ * letter and new reports as a digit, so the filter has to match both.
  */
 function levels({
   DISASTERLEVEL,
@@ -21,12 +21,12 @@ function levels({
   ALARMLEVEL = SELECTQUERYCONTENT,
   ...query
 }: Rec): Rec {
-  const one = (level: unknown) => (level === 'E' ? '' : level)
+  const levelOrAll = (level: unknown) => (level === 'E' ? '' : level)
   const both = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
   return {
     ...query,
-    DISASTERLEVEL: one(DISASTERLEVEL),
-    DANGERLEVEL: one(DANGERLEVEL),
+    DISASTERLEVEL: levelOrAll(DISASTERLEVEL),
+    DANGERLEVEL: levelOrAll(DANGERLEVEL),
     ALARMLEVEL: ALARMLEVEL === 'E' ? '' : both,
   }
 }
@@ -47,7 +47,10 @@ const within = (rows: Rec[], extent?: Extent) =>
     : rows
 const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
 
-/** One bubble per region, at the median position of its points, so that a single wrong position hardly moves it. */
+/**
+ * One bubble per region, with the number of its points. The bubble is at their median position, which a single wrong
+ * position hardly changes.
+ */
 function bubbles(rows: Rec[], column: string) {
   const groups = new Map<string, Rec[]>()
   for (const row of rows.map(withNumericPosition)) {
@@ -66,7 +69,7 @@ const counts = (rows: Rec[]) =>
     CountryData: bubbles(rows, 'COUNTY'),
   })
 
-/** Records around a position. `radius` is in kilometres, and one kilometre counts as a hundredth of a degree. */
+/** Records around a position. `radius` is in kilometres; one kilometre is treated as 0.01 degrees. */
 function around(rows: Rec[], radius: number, x: number, y: number): Rec[] {
   return rows
     .map(withNumericPosition)
@@ -123,7 +126,7 @@ const hazardMap: Family = (server) => {
     return { json: { resultcode: 1, message: '', resultdata: hazardPage(rows, PageIndex, PageSize) } }
   })
 
-  // ---- around a case
+  // ---- records around a reported disaster
   on('/api/TBL_HAZARDBASICINFOApi/GetMapDataList', (c) => {
     const { radius, x, y } = readFilter(c.query('condition'))
     return saveResult(around(points(), radius, x, y))
@@ -207,7 +210,7 @@ const hazardMap: Family = (server) => {
     on(`/api/TBL_QXYB_${table}/Get${list}ResultList`, (c) => pageOf(c, found(c)))
   }
 
-  // ---- one track of yesterday
+  // ---- demo track: a walk recorded yesterday
   server.seed((fresh) => {
     const at = (n: number) => ({ latitude: 31.05 + n * 0.004, longitude: 103.6 + Math.sin(n / 2) * 0.01 })
     fresh.rows('YJZH_TRACKRECORD').push({

@@ -6,7 +6,7 @@ import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
-/** The newest entry is from yesterday. */
+/** Date of entry number `n`: yesterday for the newest entry, and one day earlier for each further entry. */
 const day = (n: number) => dayAt(-1 - n, 9.5)
 
 const articles = [
@@ -100,7 +100,7 @@ const family: Family = (server) => {
     requireHazard(c)
     return hazardResult(newestFirst(store.rows('ANSWER'), 'ANSWERTIME').filter((a) => a.PEOBLEMGUID === c.query('pid')))
   })
-  // The client sets the key, so a record that is sent twice is stored once.
+  // The client creates the key of a new record, so a record that is sent twice is stored only once.
   for (const [operation, table] of [
     ['SaveForm', 'QUESTION'],
     ['SaveAnswerForm', 'ANSWER'],

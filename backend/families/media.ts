@@ -1,4 +1,4 @@
-/* The media server. Files are uploaded first, and bound to their record after it was saved. */
+/* The media server. The app first uploads a file, then saves the record, and then binds the file to the record. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
 import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, fileAnswer } from '../reply'
@@ -19,7 +19,9 @@ const conversionTime = 1000
 const media: Family = (server) => {
   const files = () => server.store.rows('mediaFile')
   const bindings = () => server.store.rows('mediaBinding')
-  /** Refuses calls without a signed-in user. Both sides' tokens are accepted, as on the real server. */
+  /**
+   * Response 401 if no user is signed in, otherwise `undefined`. Tokens of the hazard and the training side are valid.
+   */
   const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
 
   const view = (file: Rec, binding?: Rec) => ({
@@ -40,8 +42,8 @@ const media: Family = (server) => {
     return guid
   }
   /**
-   * Binds files to records. Binding a file to the same record twice has no further effect, since the client sends its
-   * list in two requests.
+   * Binds files to records. Ignores a file that is already bound to the record, because the client sends each list in
+   * two requests.
    */
   function bind(list: Rec[]) {
     for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
@@ -60,7 +62,7 @@ const media: Family = (server) => {
   }
   function remove(key: string): boolean {
     const dropped = server.store.drop('mediaBinding', 'guid', key)
-    // A file that was uploaded and never bound is deleted by its own key.
+    // If the key belongs to a file that was never bound to a record, delete the file itself.
     const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
     return dropped + loose > 0
   }
@@ -72,7 +74,8 @@ const media: Family = (server) => {
     return { json: [keep(file, c.query('FileName') || file.name, c.query('Nodeid'))] }
   })
 
-  // Uploads a file together with the key of its saved record: for reports, monitoring points, and files stored offline.
+  // Stores a file and binds it to a saved record in one call. Used for reports, monitoring points and files that were
+  // stored offline.
   const report: Handler = (c) => {
     requireHazard(c)
     const [file] = c.uploads
@@ -96,7 +99,7 @@ const media: Family = (server) => {
     )
   })
 
-  // These addresses are not secret, but can't be guessed: pictures are requested without a token.
+  // Browsers request pictures without a token, so this address needs none. Its random part can't be guessed.
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }
@@ -169,7 +172,7 @@ const media: Family = (server) => {
     return { json: true }
   })
 
-  // ---- older file list of the hazard pages
+  // ---- older calls for the files of a record on the hazard side
   server.on('POST', '/media/api/MultMedia/FindMedInfoList', (c) => {
     if (!c.account) return refused(c)!
     const bound = bindings().filter((b) => b.owner === c.query('belongObjectGuid'))
@@ -189,8 +192,8 @@ const media: Family = (server) => {
       }),
     }
   })
-  // Changes from local web pages. `addData` holds "category#file," for each new file, `deleteData` the keys of bindings
-  // to delete, each followed by ",".
+  // Local web pages send their changes as text: `addData` holds "category#file," for each new file, and `deleteData`
+  // holds the key of each binding to delete, followed by ",".
   server.on('POST', '/media/MultimediaWebsite/api/MultMedia/UpdateMediaInfo', (c) => {
     if (!c.account) return refused(c)!
     const { addData = '', deleteData = '', moduleID: moduleid, belongObjectGuid: belongobjectid } = c.body

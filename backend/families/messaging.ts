@@ -1,12 +1,14 @@
 /*
- * The messaging service. Its WebSocket receives {id, do, ...} and answers {id, ok, data} or {id, ok: false, message}. By
- * itself it sends {event: 'ready' | 'message' | 'kicked', data}. Users prove their identity with a signature, which the
- * server gives only for the caller's own user id.
+ * The messaging service. Clients send requests {id, do, ...} over a WebSocket. The service responds with {id, ok, data}
+ * or {id, ok: false, message}. Without a request it sends events {event: 'ready' | 'message' | 'kicked', data}. Users
+ * prove their identity with a signature. The server creates signatures only for the caller's own user id.
+ *
+ * Names of requests (`do`), with their parameters:
  *
  * login userId userSig since · ping · profile nick · createGroup name members key · group groupId · members groupId
  * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload key
  *
- * `key` is set by the sender: a message or a group that is sent again with the same key is stored once.
+ * The sender chooses `key`. A message or a group that is sent again with the same key is stored only once.
  */
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { WebSocket } from 'ws'
@@ -41,13 +43,13 @@ const messaging: Family = (server) => {
     if (!found?.members.includes(member)) throw new Error('您不是该群组成员')
     return found
   }
-  /** Checks that all invited users have an account of the messaging service. */
+  /** Returns the ids as text. Throws an error if one of the users has no account of the messaging service. */
   function knownUsers(members: unknown[]): string[] {
     const ids = members.map(String)
     if (!ids.every((id) => store().find('imUser', 'userID', id))) throw new Error('用户账号不存在')
     return ids
   }
-  /** The record that this user has already sent with the same key. */
+  /** The record that this user has already sent with the same key, or `undefined`. */
   const earlier = (rows: Rec[], by: string, me: string, key: unknown) =>
     key ? rows.find((row) => row.key === key && row[by] === me) : undefined
 
@@ -71,7 +73,7 @@ const messaging: Family = (server) => {
     return message
   }
 
-  /** Messages from others to this user since `time`, inclusive. */
+  /** Messages that other users have sent to this user at `time` or later. */
   const messagesSince = (me: string, time: number) =>
     store()
       .rows('imMessage')
@@ -145,15 +147,15 @@ const messaging: Family = (server) => {
         id = ask.id
         if (ask.do === 'login') {
           if (!proves(ask.userId, ask.userSig)) throw new Error('签名无效')
-          // A user can be signed in on one device only: close the earlier connection.
-          const earlier = online.get(ask.userId)
-          if (earlier && earlier !== socket) {
-            earlier.send(JSON.stringify({ event: 'kicked' }))
-            earlier.close()
+          // A user can be signed in on only one device: close the connection of the previous device.
+          const previousSocket = online.get(ask.userId)
+          if (previousSocket && previousSocket !== socket) {
+            previousSocket.send(JSON.stringify({ event: 'kicked' }))
+            previousSocket.close()
           }
           me = ask.userId
           online.set(me, socket)
-          // Signing in creates the account.
+          // Create the user's account of the messaging service at their first sign-in.
           store().put('imUser', 'userID', { nick: '', ...profile(me) })
           answer({ ok: true, data: { time: Math.floor(Date.now() / 1000) } })
           socket.send(JSON.stringify({ event: 'ready' }))

@@ -25,7 +25,7 @@ async function ask(path: string, query: Rec = {}, body?: unknown, who = 'diaocha
   return (await reply.json()) as Rec
 }
 
-it('each map layer is listed by its own filter, page by page', async () => {
+it('the records of each map layer can be filtered and read page by page', async () => {
   const list = async (path: string, queryJson: Rec) =>
     (await ask(`${path}/GetPageListJson`, { page: 1, rows: 30, sidx: '', queryJson, condition: {} })).Result
   const cases = await list('TBL_YJZH_DANGECASEINFOApi', { keyword: '', ALARMLEVEL: 3, DISASTRETYPE: '' })
@@ -42,7 +42,7 @@ it('each map layer is listed by its own filter, page by page', async () => {
   expect(points.Result.records).toBeLessThan(60)
 })
 
-it('the points of a county are counted where they are, even if one of them has a wrong position', async () => {
+it('the position of the bubble for a county does not change if one hazard point has a wrong position', async () => {
   const county = async () =>
     (await ask('TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', {}, { queryJson: '{"COUNTY":"510181"}' }))
       .Result.resultdata.CountryData
@@ -57,7 +57,7 @@ it('the points of a county are counted where they are, even if one of them has a
   }
 })
 
-it('a user sees only areas above and below their own one', async () => {
+it('a user sees only their own area, its parts, and the areas that contain it', async () => {
   const areas = async (who: string, parent: string) =>
     (await ask(`AdministrativeApi/GetAreaListJsonWithAuth/${parent}`, {}, undefined, who)).Result.map(
       (a: Rec) => a.F_AreaCode,
@@ -67,7 +67,7 @@ it('a user sees only areas above and below their own one', async () => {
   expect((await areas('shiji', '510100')).length).toBeGreaterThan(10)
 })
 
-it('sensor curves have gaps, and can be read only with the key for flow data', async () => {
+it('the readings of a sensor can be read only with the key for flow data', async () => {
   const devices = await ask('V3.0/Management_Device/GetListByRtu', {}, { PageIndex: 1, PageSize: 100 })
   const first = devices.rows.find((d: Rec) => d.DEVICETYPE === '05')
   const sensors = (await ask('V3.0/Server/GetDeviceListByRtu', { virtualkey: first.GUID })).resultdata

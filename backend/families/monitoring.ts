@@ -1,4 +1,4 @@
-/* Answers for maps and monitoring pages: lists, searches around a position, tracks, rain stations, and the monitoring
+/* Responses for maps and monitoring pages: lists, searches around a position, tracks, rain stations, and the monitoring
    platform with its devices. */
 import { timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
@@ -20,7 +20,7 @@ function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   })
 }
 
-/** Columns for sort keys that records don't have. */
+/** Some callers sort by a key that is not a column. Gives the column to use for it. */
 const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 const sorted = (rows: Rec[], column: string) => sortRows(rows, sortColumns[column] ?? column, 'desc')
 
@@ -68,7 +68,7 @@ const monitoring: Family = (server) => {
   server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
     const own = requireHazard(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
-    // The areas from the top down to the user's own, and everything below that.
+    // Return the user's own area, the areas that contain it, and the areas within it.
     const seen = areasBelow(parent).filter(({ code }) => {
       const short = code.replace(/(00){1,2}$/, '')
       return short.startsWith(own) || own.startsWith(short)
@@ -88,7 +88,7 @@ const monitoring: Family = (server) => {
         const reach = size * (1 + 0.2 * Math.sin(n % 12))
         return `${(longitude + reach * Math.cos(turn)).toFixed(4)} ${(latitude + reach * Math.sin(turn)).toFixed(4)}`
       }).join(',')
-    // One county has an exclave, so its outline has two parts.
+    // This county has a second, separate area, so its outline has two parts.
     const { longitude, latitude } = place
     return hazardResult(
       code === '510182'
@@ -97,7 +97,7 @@ const monitoring: Family = (server) => {
     )
   })
 
-  // ---- tracks: backend/families/hazard.ts saves them like records of any table
+  // ---- tracks: only lists, because backend/families/hazard.ts saves tracks like all other records
   server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
     requireHazard(c)
     const found = filterRows(store.rows('TRACKRECORD'), readFilter(c.query('queryJson')))

@@ -1,4 +1,4 @@
-/* Patrols, and the declarations that are made with them. */
+/* Patrols of hazard points, and declarations: requests to approve a new point, a change or a write-off. */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
@@ -12,14 +12,14 @@ const UNCHANGED = '1'
 
 const HELD = '申请表已经送审，不能修改'
 
-/** Copies the state of a patrol to its task, since the list of tasks shows it. */
+/** Copies the status of a patrol to its task, because the list of tasks shows it. */
 function updateTask(store: Store, record: Rec): void {
   const task = record.TASKGUID && store.find('TASK_ASSIGNMENT', 'GUID', record.TASKGUID)
   if (!task) return
   const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
   Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
-  // A patrol without a change needs no declaration, so it is done when it is saved. A new point is declared even if its
-  // patrol reports no change.
+  // A patrol that reports no change is finished when it is saved. A patrol with a declaration, such as that of a new
+  // point, is finished when the user submits it.
   const isDone = (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID) || record.ISSUBMIT === '1'
   task.STATUS = isDone ? '已巡查' : '待巡查'
 }
@@ -27,15 +27,15 @@ function updateTask(store: Store, record: Rec): void {
 function saveRecord(store: Store, key: string, sent: Rec): string {
   const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  // After a change to another declaration the patrol has to be submitted again.
+  // If the patrol now belongs to another declaration, the user has to submit it again.
   const resubmit = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
   updateTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...resubmit, GUID }))
   return GUID
 }
 
 /**
- * Saves a declaration together with its survey record. That is a copy of the point's record, until the patrol's survey
- * form replaces it.
+ * Saves a declaration together with its survey record. At first the survey record is a copy of the hazard point's
+ * record. The survey form of the patrol overwrites it later.
  */
 function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; survey: string } {
   const old = store.find('DECLARE', 'GUID', key || sent.GUID)
@@ -52,7 +52,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   return { GUID, survey }
 }
 
-/** Adds one complete example of each record, with a finished task. */
+/** Adds a finished patrol task with one example of each record that belongs to a patrol. */
 function seed(store: Store): void {
   const project = store.rows('PROJECT').findLast(({ type }) => type === 'E')!
   const point = store.rows('LANDSLIP')[0]
@@ -141,7 +141,7 @@ const patrols: Family = (server) => {
     return saveResult(key)
   })
 
-  // A patrol of a new point creates its own task.
+  // No task exists for the patrol of a new hazard point, so this call creates the task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
     if (isReadOnly(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })

@@ -1,5 +1,5 @@
-/* Documents of hazard points: prevention plan, work card, and a card for each household. Also the people who are
-   responsible, relocations and engineering works. */
+/* Documents of hazard points: the prevention plan, the work card, and a card for each household. Also lists of the
+   people in charge, of relocated households and of engineering works. */
 import { randomUUID } from 'node:crypto'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
@@ -247,7 +247,7 @@ const family: Family = (server) => {
   const has = (value: unknown, part: unknown) => String(value ?? '').includes(String(part ?? ''))
   const planned = (code: unknown) => store.find(PLAN, 'UNIFIEDCODE', code) ?? store.find(WORK, 'UNIFIEDCODE', code)
 
-  // ---- points with and without documents
+  // ---- hazard points with their documents
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonQCQFSearchNew', (c) => {
     requireHazard(c)
     const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = readFilter(c.body?.queryJson)
@@ -278,7 +278,7 @@ const family: Family = (server) => {
     return deletedCounts.some(Boolean) ? saveResult(code) : saveRefusal('数据不存在')
   })
 
-  /** Updates the document of a hazard point, or adds it: a point has only one of each kind. */
+  /** Updates the document of a hazard point, or adds it. A hazard point has only one document in each table. */
   function saveDocument(table: string, sent: Rec, UNIFIEDCODE: string): string {
     const old = (sent.GUID && store.find(table, 'GUID', sent.GUID)) || store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)
     const record = { ...old, ...sent, UNIFIEDCODE, GUID: old?.GUID ?? randomUUID() }

@@ -68,7 +68,7 @@ const profiles: Family = (server) => {
   const { store } = server
   server.seed((fresh) => fresh.put('parameter', 'key', { key: TERMS.key, value: TERMS.text }))
 
-  /** Adds the calls for one kind of profile. Users can read and change only their own. */
+  /** Registers the calls for the profiles in one table. Users can read and change only their own profile. */
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {
     const own = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
     const ownAccount = (c: Call, id: unknown) => {

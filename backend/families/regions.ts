@@ -1,10 +1,10 @@
-/* Region trees of both back-ends, made from one table of divisions. */
+/* Administrative divisions (province, city, county, town), in the formats of both back-ends. */
 import { createRequire } from 'node:module'
 import { apiResult, hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 
 export interface Area {
-  /** Six digits for provinces, cities and counties, nine for a town. */
+  /** Six digits for provinces, cities and counties, nine digits for towns. */
   code: string
   name: string
   parent: string
@@ -24,7 +24,7 @@ function divisions(): Area[] {
   const codes = new Set(all.map((a) => a.code))
   for (const { code, name } of counties) {
     const city = `${code.slice(0, 4)}00`
-    // In the source, counties of municipalities have no city.
+    // In the source data, the counties of municipalities such as Beijing belong to no city. Add an artificial city.
     if (!codes.has(city)) {
       codes.add(city)
       all.push({ code: city, name: city.endsWith('0100') ? '市辖区' : '县', parent: `${code.slice(0, 2)}0000` })

@@ -45,7 +45,7 @@ const list = (query: Rec, more: Rec = {}) =>
     queryJson: JSON.stringify(query),
   })
 
-it('lists hazard points by every known filter, page by page', async () => {
+it('the list of hazard points can be filtered and read page by page', async () => {
   const [project] = (
     await hazard('JYGC_PROJECTBASEINFOApi/GetProjectTree?queryJson=%7B%22PROJECTTYPE%22:%22A%22%7D')
   ).resultdata.TreeNodes.filter((n: Rec) => n.parentId)
@@ -64,7 +64,7 @@ it('lists hazard points by every known filter, page by page', async () => {
   expect((await list({ txt_Key: '没有这个点' })).records).toBe(0)
 })
 
-it('a change of the project record appears in the list of points, and a new point that is sent twice is added once', async () => {
+it('a saved survey updates the list of hazard points, and a survey that is sent twice adds only one point', async () => {
   const row = (await list({ DISASTERTYPE: '滑坡' })).rows[0]
   const record = await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)
   expect(record.UNIFIEDCODE).toBe(row.UNIFIEDCODE)
@@ -72,7 +72,7 @@ it('a change of the project record appears in the list of points, and a new poin
   expect((await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${row.SJLYID}`, changed)).type).toBe(1)
   expect(await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)).toMatchObject(changed)
   expect((await list({ txt_Key: '改名滑坡' })).rows[0]).toMatchObject({ UNIFIEDCODE: row.UNIFIEDCODE, MODIFYTYPE: 'U' })
-  // Maps show the other record, that of the hazard point itself.
+  // The change is also copied to the second record of the hazard point, which maps show.
   const own = (code: string) => hazard(`TBL_LANDSLIPApi/GetFormJson?keyValue=${code}`)
   expect(await own(row.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '改名滑坡', SJLY: '4' })
 
@@ -83,7 +83,7 @@ it('a change of the project record appears in the list of points, and a new poin
   expect(again).toEqual(first)
   expect((await list({ txt_Key: '新滑坡' })).records).toBe(1)
   expect(await own(fresh.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '新滑坡', SJLY: '4' })
-  // A new code does not make it a new point.
+  // Changing the code of a hazard point updates its records and creates no second point.
   const moved = { ...fresh, UNIFIEDCODE: fresh.UNIFIEDCODE.replace(/.$/, 'X') }
   await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${first.resultdata}`, moved)
   expect([await own(fresh.UNIFIEDCODE), await own(moved.UNIFIEDCODE)]).toMatchObject([null, { SJLY: '4' }])
@@ -94,13 +94,13 @@ it('a change of the project record appears in the list of points, and a new poin
   await hazard(`TBL_HAZARDBASICINFOApi/DeleteEntity?KeyValue=${fresh.UNIFIEDCODE}`, {})
   const isTaken = () => hazard(`TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE?unifiedCODE=${fresh.UNIFIEDCODE}`)
   expect(await isTaken()).toBe(0)
-  // A declared point keeps its code while it waits for approval.
+  // The code of a declared hazard point is taken even before the approval.
   await hazard('TBL_DECLAREApi/SaveBySH?keyValue=', { UNIFIEDCODE: fresh.UNIFIEDCODE, DISASTERTYPE: '滑坡' })
   expect(await isTaken()).toBe(1)
   expect(await hazard('TBL_HAZARDBASICINFOApi/GetMaxCodeNew?xzqh=510181')).not.toBe(serial)
 })
 
-it('returns the data set of a task, and ranges by hazard point and layer', async () => {
+it('the data set for offline work on a task contains the hazard point and its range', async () => {
   const [task] = (
     await hazard('TBL_HAZARDBASICINFOApi/WorkProgressList', { page: 1, rows: 9, queryJson: '{"CATEGORY":"巡排查"}' })
   ).rows
@@ -114,7 +114,7 @@ it('returns the data set of a task, and ranges by hazard point and layer', async
   expect([(await layer('1')).resultdata.length, (await layer('2')).resultdata.length]).toEqual([1, 0])
 })
 
-it('stores an uploaded file, binds it to its record once, and deletes it', async () => {
+it('an uploaded file is bound to its record only once, and can be deleted', async () => {
   const media = async (path: string, init: RequestInit = {}) =>
     fetch(`${server.origin}/media/api/${path}`, { ...init, headers: { authorization: token, ...init.headers } })
   const upload = (size: number, headers = {}) => {
@@ -145,7 +145,7 @@ it('stores an uploaded file, binds it to its record once, and deletes it', async
   expect(await bound()).toHaveLength(0)
 })
 
-it('resets a password only with a valid face picture, and ends all older sessions', async () => {
+it('a password reset needs a valid face picture and ends all sessions of the user', async () => {
   const body = {
     identity: '510181198809174417',
     realName: '陈志强',
@@ -164,7 +164,7 @@ it('resets a password only with a valid face picture, and ends all older session
   expect(late.code).toBe(401)
 })
 
-it("signs only the user's own identity, and delivers messages to the group", async () => {
+it('the messaging service accepts a signature only from its owner, and delivers messages to the group', async () => {
   expect(await hazard('im/signature?userId=1200000000000000005')).toBeNull()
   const person = async (name: string) => {
     const session = await openSession(server.origin, name, demoPassword)

@@ -21,7 +21,7 @@ function roleFits(account: Account, roleId: string): boolean {
   return !isExaminer(account)
 }
 
-/** A picture of the text with a little noise, written as SVG. */
+/** The captcha picture: an SVG of the text with a line across it. */
 const captchaImage = (text: string) =>
   `data:image/svg+xml;base64,${Buffer.from(
     `<svg xmlns="http://www.w3.org/2000/svg" width="120" height="44" viewBox="0 0 120 44">
@@ -53,7 +53,7 @@ const signIn: Family = (server) => {
     if (bySms) {
       if (c.query('smsCode') !== smsCode) return refusal('手机验证码不正确')
     } else {
-      // A captcha can be answered only once.
+      // Each captcha is valid for only one sign-in attempt.
       const known = server.store.drop('captcha', 'key', c.header('captcha-key'))
       if (!known || c.header('captcha-code').toLowerCase() !== captchaText) return refusal('验证码不正确')
     }

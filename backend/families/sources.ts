@@ -1,4 +1,5 @@
-/* Sources of hazard points and reasons for writing them off: risk surveys, relations, write-offs and quick reports. */
+/* Records that explain why a hazard point was added or written off: risk surveys, write-offs, quick reports, and the
+   relations between these records and the point. */
 import { kinds } from '../kinds'
 import { hazardResult, requireHazard } from '../reply'
 import { worksFields, quickReport, relocationFields, riskSurveys, writeOff } from '../seed/records'
@@ -8,8 +9,8 @@ import type { Family } from '../types'
 const pick = (from: Rec, fields: string[]): Rec => Object.fromEntries(fields.map((field) => [field, from[field]]))
 
 /**
- * Gives the first point of each kind one record of every sort, with keys such as "risk-landslip" and
- * "relocation-slope".
+ * Adds demo records for the first hazard point of each kind: one record in each table of this file. The keys are texts
+ * such as "risk-landslip" and "relocation-slope".
  */
 function seed(store: Store): void {
   for (const { name, code, table } of kinds) {
@@ -29,7 +30,7 @@ function seed(store: Store): void {
         GUID: key('risk'),
         DISASTERUNITNAME: point.DISASTERUNITNAME,
         TOWN: point.TOWNNAME,
-        // Views add the endings for village and group.
+        // Remove the endings 村 (village) and 组 (group), because the pages add them.
         VILLAGE: point.VILLAGE.replace(/村$/, ''),
         TEAM: point.TEAM.replace(/组$/, ''),
       })

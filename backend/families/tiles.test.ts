@@ -4,23 +4,26 @@ import { colourAt, PUBLIC } from './tiles'
 
 const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
 
-test('a river is at the same position on all zoom levels of both services', async () => {
+test('a river is drawn at the same position on all zoom levels of both tile services', async () => {
   const river: [number, number] = [103.5, 31.2]
   for (const z of [4, 6, 8, 10]) expect(isBlue(await colourAt(river, z)), `level ${z}`).toBe(true)
   expect(isBlue(await colourAt(river, 9, { grid: PUBLIC }))).toBe(true)
   expect(isBlue(await colourAt([103.53, 31.2], 8))).toBe(false)
 })
 
-test.each(['map', 'imagery'] as MapLook[])('%s: neighbouring tiles fit together at their edge', (look) => {
-  const span = 36 / 2 ** 8
-  const edge = 512
-  const strip = (west: number, column: number) =>
-    drawArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
-  const [left, right] = [strip(103.5, edge - 1), strip(103.5 + span, 0)]
-  // A line that crosses the edge at an angle moves by a pixel or two.
-  const breaks = Array.from(left, (value, n) => Math.abs(value - right[n]!) > 25).filter(Boolean)
-  expect(breaks.length / left.length).toBeLessThan(0.03)
-})
+test.each(['map', 'imagery'] as MapLook[])(
+  'neighbouring tiles of the layer "%s" fit together at their edge',
+  (look) => {
+    const span = 36 / 2 ** 8
+    const edge = 512
+    const strip = (west: number, column: number) =>
+      drawArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
+    const [left, right] = [strip(103.5, edge - 1), strip(103.5 + span, 0)]
+    // A line that crosses the edge at an angle moves by a pixel or two.
+    const breaks = Array.from(left, (value, n) => Math.abs(value - right[n]!) > 25).filter(Boolean)
+    expect(breaks.length / left.length).toBeLessThan(0.03)
+  },
+)
 
 test.each([
   ['Siberia', [100, 68], false],

@@ -1,5 +1,5 @@
-/* Map tiles of both tile services. They show parts of one sample country, each with its number, so that a wrong tile is
-   noticed. */
+/* Map tiles of both tile services. All tiles show parts of the same sample country. Each tile also shows its number, so
+   that a tile in a wrong place can be recognised. */
 import { shared } from '../settings'
 import type { MapLook } from '../map/draw'
 import type { Answer, Family } from '../types'
@@ -21,7 +21,7 @@ interface Grid {
 const SERVER: Grid = { zerolevelsize: 36, tilesize: 512, upwards: true }
 export const PUBLIC: Grid = { zerolevelsize: 360, tilesize: 256, upwards: false }
 
-/** Draws a tile. The drawing code is loaded with the first one, since many tests need none. */
+/** Draws a tile. The drawing code is loaded only when the first tile is requested, because many tests need no tiles. */
 async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: MapLook) {
   const { drawArea } = await import('../map/draw')
   const span = zerolevelsize / 2 ** z
@@ -43,7 +43,7 @@ export async function colourAt(
   return [...data]
 }
 
-/** Cache of drawn tiles: pages request the same few again and again. */
+/** Cache of drawn tiles, because pages often request the same tiles. */
 const drawn = new Map<string, Promise<Answer>>()
 function picture(tile: Tile, grid: Grid, look: MapLook): Promise<Answer> {
   const key = [grid.tilesize, look, tile.z, tile.x, tile.y].join()

@@ -1,4 +1,4 @@
-/* The server's version for the update check. A test or a demonstration can put another one into the store. */
+/* The server's version, which the app's update check requests. To try an update, put another version into the store. */
 import { readFileSync } from 'node:fs'
 import { apiResult } from '../reply'
 import type { Family } from '../types'

@@ -1,6 +1,7 @@
 /*
- * Watched points. Most of their tables follow the general rule in backend/families/hazard.ts. This file answers what
- * differs: records as JSON text, lower-case field names, and patrols that are saved together with the widths of cracks.
+ * Watched points: hazard points that local residents patrol and measure. backend/families/hazard.ts handles most of
+ * their tables. This file handles the exceptions: records as JSON text, lower-case field names, and patrols that are
+ * saved together with the widths of cracks.
  */
 import { randomUUID } from 'node:crypto'
 import { timeOf, timeText } from '../clock'
@@ -19,7 +20,7 @@ const family: Family = (server) => {
   const { store } = server
   server.seed(seedWatched)
 
-  /** Registers an answer that only signed-in users of the hazard side get. */
+  /** Registers a handler for calls that only signed-in users of the hazard side may make. */
   const on = (method: 'GET' | 'POST', path: string, answer: (c: Call) => ReturnType<typeof hazardResult>) =>
     server.on(method, `/api/${path}`, (c) => {
       requireHazard(c)
@@ -91,7 +92,7 @@ const family: Family = (server) => {
     return saveResult(GUID)
   })
 
-  // ---- macro patrols, with field names in lower case
+  // ---- patrols of the surroundings (宏观巡查), with field names in lower case
   const around = 'TBL_QCQF_AROUNDRECORDApi'
   const macroPatrols = () => sortRows(store.rows('QCQF_AROUNDRECORD'), 'MONITORTIME', 'desc')
   on('GET', `${around}/GetPageListJsonByCondition`, (c) => {
@@ -144,7 +145,7 @@ const family: Family = (server) => {
       device ? { DEVICENAME: sensor.RTUName, MANUFACTURER: device.MANUFACTURER, INSTALLDATE: '2023-05-18' } : null,
     )
   })
-  // One reading per day, newest first.
+  // Return one reading per day, newest first.
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)
@@ -155,7 +156,7 @@ const family: Family = (server) => {
       .map(({ time, value, max, X }) => ({ monitortime: time, monitordata: value || max || X || 0 }))
     return pageOf(c, rows.reverse())
   })
-  // Unlike other tables, this one adds a record at every call.
+  // Unlike in other tables, every call adds a new record, even if the same record is sent twice.
   on('POST', `${patrol}/SaveForm`, (c) => {
     if (!c.body?.UNIFIEDCODE) return saveRefusal('缺少灾害点编号')
     const GUID = randomUUID()

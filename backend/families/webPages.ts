@@ -1,4 +1,4 @@
-/* Answers that components of local web pages need, besides the record store. */
+/* Responses for components of local web pages that don't come from the record store. */
 import { hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 import { areasBelow } from './regions'
@@ -14,7 +14,7 @@ const below = (code: string, levels: number): Node[] =>
 let tree: Node[] | undefined
 
 const webPages: Family = (server) => {
-  // In a deployment these are files beside the local web pages.
+  // In a deployment these are static files next to the local web pages.
   server.on('GET', '/hybrid/html/js/directive/outnumber/json/:file', ({ param }) => {
     const key = param.file!.replace(/\.json$/, '')
     if (key === 'district' || key === 'custom') return { json: (tree ??= below('0', 3)) }

@@ -9,7 +9,7 @@ beforeAll(async () => (server = await createServer()))
 afterAll(() => server.close())
 beforeEach(() => server.reset())
 
-/** Calls of one user. */
+/** Signs a user in. Returns functions that make calls as this user. */
 async function as(account: string) {
   const { userInfo } = await openSession(server.origin, account, demoPassword)
   const call = async (path: string, body: Rec = {}) => {
@@ -32,7 +32,7 @@ async function as(account: string) {
 }
 
 type Caller = Awaited<ReturnType<typeof as>>
-/** The first user submits the declaration, and the others approve it. */
+/** The first user submits the declaration. Then each of the other users approves it. */
 async function approveByAll([surveyor, ...levels]: Caller[], declaration: string) {
   await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
   const { GUID } = server.store.rows('AUDITINFO').at(-1)!
@@ -48,7 +48,7 @@ const addPhotoAndRange = (survey: Rec) => {
 const download = ({ call }: Caller, UNIFIEDCODES: string): Promise<Rec> =>
   call('TBL_HAZARDBASICINFOApi/GetDataSet', { queryJson: JSON.stringify({ UNIFIEDCODES }) })
 
-it('a declaration passes all levels of approval, with a check on site in between', async () => {
+it('a declaration passes all levels of approval, and one level can request a check on site', async () => {
   const [surveyor, county, city, province] = await allLevels()
   const point = server.store.rows('HAZARDBASICINFO')[4]!
   const declaration = { UNIFIEDCODE: point.UNIFIEDCODE, DISASTERTYPE: point.DISASTERTYPE, DISASTERUNITNAME: '新申报' }
@@ -57,10 +57,10 @@ it('a declaration passes all levels of approval, with a check on site in between
     STATETYPE: 'D',
   })
   const commit = async () => (await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)).type
-  // Submitted again, as after a lost response.
+  // Submit the declaration twice, as the app does after a lost response.
   expect([await commit(), await commit()]).toEqual([1, 1])
 
-  // The patrol with which it was declared refers to it.
+  // The patrol in the list of tasks refers to its declaration.
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   await surveyor!.call('TBL_XC_RECORDApi/SaveEntity?keyValue=', {
     TASKGUID: task.GUID,
@@ -95,7 +95,7 @@ it('a declaration passes all levels of approval, with a check on site in between
   expect(point.AUDITSTATUS).toBe('7')
 })
 
-it('a new point is listed after all levels have approved it, and so is a point that had been written off', async () => {
+it('a new hazard point appears in the list only after all levels have approved it', async () => {
   const people = await allLevels()
   const [surveyor, county] = people
   const UNIFIEDCODE = '510181019001'
@@ -138,7 +138,7 @@ it('a new point is listed after all levels have approved it, and so is a point t
   }
 })
 
-it('an approved change is copied to the records of the point, whose other fields stay', async () => {
+it('an approved change updates only the changed fields in the records of the hazard point', async () => {
   const people = await allLevels()
   const { store } = server
   const { UNIFIEDCODE } = store.rows('LANDSLIP')[3]!
@@ -153,7 +153,7 @@ it('an approved change is copied to the records of the point, whose other fields
   Object.assign(survey, { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡' })
   addPhotoAndRange(survey)
   other.TEAM = '9组'
-  // Meanwhile this field was corrected in the survey project.
+  // During the approval a colleague corrects another field in the survey project.
   records()[1]!.SURVEYHEADER = '何敏'
   const before = structuredClone(records())
 
@@ -171,7 +171,7 @@ it('an approved change is copied to the records of the point, whose other fields
   expect((await download(people[0]!, UNIFIEDCODE))['灾害点范围']).toHaveLength(1)
 })
 
-it('an approval ends at the first refusal', async () => {
+it('if one level refuses a declaration, the next level does not get it', async () => {
   const [county, city] = await Promise.all(['diaocha', 'shiji'].map(as))
   const [{ GUID }] = (await county!.reviews({ SPSTATUS: '待审批' })) as [Rec]
   expect(await county!.decide(GUID, { ISTG: '0', OPTION: ' ' })).toBe(0)
@@ -180,7 +180,7 @@ it('an approval ends at the first refusal', async () => {
   expect((await city!.reviews()).some((row) => row.GUID === GUID)).toBe(false)
 })
 
-it('a refused declaration can be changed by the user who made it, until they submit it again', async () => {
+it('a user can correct a refused declaration until they submit it again', async () => {
   const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(as))
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   const { UNIFIEDCODE, DISASTERTYPE, GUID: TASKGUID } = task
@@ -208,7 +208,7 @@ it('a refused declaration can be changed by the user who made it, until they sub
   expect(await ownTasks('')).toHaveLength(1)
   expect(await ownTasks('1')).toMatchObject([{ status: '2' }])
 
-  // After the correction it still has to be submitted.
+  // The corrected patrol is open until the user submits it.
   await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, { ...patrol, XCINFO: '已补充' })
   expect(task.STATUS).toBe('待巡查')
   await submit()

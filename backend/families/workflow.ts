@@ -1,6 +1,6 @@
 /*
- * The approval of declarations level by level, checks on site, and each user's open work. Users decide at the level of
- * their own area, about points in that area, but not about their own declarations.
+ * The approval of declarations by county, city and province, the checks on site, and the open work of each user. Users
+ * decide about declarations in their own area, at the level of that area, but not about their own declarations.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -16,15 +16,17 @@ import { areaOf as divisionOf } from './regions'
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
 const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].includes(item.STATUS)
-/** The latest approval of a declaration: a refused one can be submitted again. */
+/**
+ * The latest approval of a declaration. A declaration has several approvals if it was submitted again after a refusal.
+ */
 const lastOf = (store: Store, declaration: unknown) =>
   store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
-/** Whether a declaration is read-only, because its approval is running or has ended with consent. */
+/** Whether a declaration is read-only, because its approval is running or was successful. */
 export function isReadOnly(store: Store, declaration: unknown): boolean {
   const item = declaration && lastOf(store, declaration)
   return !!item && !isRefused(item)
 }
-/** Names of the areas that contain a place. */
+/** Names of the province, city and county of a place. */
 const namesOf = (place: Rec): Rec =>
   Object.fromEntries(
     ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
@@ -49,7 +51,10 @@ const workflow: Family = (server) => {
   const levelOf = (who: Account): number | undefined => ({ 6: COUNTY, 4: 2, 2: PROVINCE })[areaOf(who).length]
   const approvers = (item: Rec, level: number) =>
     staff(item).filter((a) => levelOf(a) === level && a.account !== item.REPORTER)
-  /** The first level from `level` on that has an approver. 0: all levels have decided. */
+  /**
+   * The level that has to decide next: `level`, or the next higher level if `level` has no approver. 0: no level is
+   * left.
+   */
   function levelFrom(item: Rec, level: number): number {
     while (level >= PROVINCE && !approvers(item, level).length) level--
     return level
@@ -57,7 +62,7 @@ const workflow: Family = (server) => {
   const mayDecide = (who: Account, item: Rec) =>
     item.STATUS === RUNNING && approvers(item, item.LEVEL).some(({ account }) => account === who.account)
 
-  // ---- course of an approval
+  // ---- steps of an approval
   const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
   const opinionOf = (who: Account, item: Rec): string | null =>
     stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
@@ -74,8 +79,8 @@ const workflow: Family = (server) => {
     })
 
   /**
-   * Copies an approved declaration to the records of its hazard point: its own record and that of its survey project. A
-   * new point gets both records. An existing one gets only the fields that the declaration has changed.
+   * Copies an approved declaration to the two records of its hazard point: its own record and the record of its survey
+   * project. For a new point both records are created. For an existing point only the declared changes are copied.
    */
   function register(item: Rec) {
     const { UNIFIEDCODE, SJLYID } = item
@@ -84,9 +89,9 @@ const workflow: Family = (server) => {
     if (!survey || !UNIFIEDCODE) return
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
     const before = store.find(SURVEYS_BEFORE, 'GUID', survey.GUID)
-    // Meanwhile another point has got this code, or this point was deleted.
+    // Stop if the code was given to another point during the approval, or if the changed point was deleted.
     if (!listed !== !before) return
-    // Copy it only once: later changes of the point must stay.
+    // Copy the declaration only once, so that it doesn't overwrite later changes of the point.
     store.drop(SURVEYS_BEFORE, 'GUID', survey.GUID)
 
     const declared = before ? changedFields(survey, before) : { ...survey, COUNTY: item.COUNTY }
@@ -132,7 +137,7 @@ const workflow: Family = (server) => {
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
     const open = lastOf(store, declared.GUID)
-    // Submitted again after a lost response.
+    // The approval is already running: the app has submitted the declaration again after a lost response.
     if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
     const item: Rec = {
@@ -205,7 +210,7 @@ const workflow: Family = (server) => {
     const found = sortRows(filterRows(rows, query), c.query('sidx'), c.query('sord') || 'desc')
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
   }
-  /** Approvals that this user has to decide or has decided, with their opinion. */
+  /** Declarations on which this user has to decide or has decided, with the user's comment. */
   const reviewsOf = (who: Account, decided?: boolean): Rec[] =>
     store
       .rows('AUDITINFO')
@@ -231,7 +236,7 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
     requireHazard(c)
     const { UNIFIEDCODE, NAME = '' } = queryOf(c)
-    // A new point exists only in its declaration.
+    // A new point is not in the list yet, so its place is read from the declaration.
     const place =
       store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ??
       store.rows('AUDITINFO').findLast((item) => item.UNIFIEDCODE === UNIFIEDCODE) ??
@@ -264,7 +269,7 @@ const workflow: Family = (server) => {
     const check = store.find('HC', 'GUID', key)
     const item =
       store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key) ??
-      // The approval of a patrol is requested by the key of its task.
+      // The app requests the approval that belongs to a patrol by the key of the patrol's task.
       lastOf(store, store.find('TASK_ASSIGNMENT', 'GUID', key)?.DECLAREGUID)
     if (!item) return saveResult([])
     const checkers = store.rows('HC').filter(({ AUDITGUID }) => AUDITGUID === item.GUID)
@@ -290,13 +295,13 @@ const workflow: Family = (server) => {
     return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
   })
 
-  // ---- open and finished work of a user, in one list with field names of its own
+  // ---- open and finished work of a user: patrols, checks and approvals in one list
   function workOf(who: Account, done: boolean): Rec[] {
     const tasks = store
       .rows('TASK_ASSIGNMENT')
       .filter((task) => !task.TASKUSERID || task.TASKUSERID === who.userId)
       .map((task) => ({ task, item: lastOf(store, task.DECLAREGUID) }))
-      // After a refusal the task is in both lists: the user has to read the reason, and there is work to do again.
+      // After a refusal the task is in both lists: as finished work with the reason of the refusal, and as open work.
       .filter(({ task, item }) => (task.STATUS === '已巡查') === done || (done && isRefused(item)))
     const checks = store.rows('HC').filter((check) => check.HCR === who.account && pending(check) !== done)
     return [
@@ -305,7 +310,7 @@ const workflow: Family = (server) => {
         category: '巡排查',
         disasterunitname: task.DISASTERNAME,
         sbsj: task.TASKTIME,
-        // The declaration that belongs to the patrol, if there is one, and its status.
+        // These fields describe the declaration that belongs to the patrol, if there is one.
         sjly: '2',
         sjlyid: task.DECLAREGUID || task.GUID,
         businessid: task.DECLAREGUID,

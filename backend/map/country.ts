@@ -1,5 +1,5 @@
-/* Real data of the country that the sample map tiles show: positions of places and rivers, within a kilometre or two,
-   and the height and relief of the land. backend/map/terrain.ts invents the rest. Longitude comes before latitude. */
+/* Real geographical data for the sample map tiles: positions of places and rivers, accurate to one or two kilometres,
+   and the height and relief of the land. backend/map/terrain.ts invents all other details. */
 export type Position = [longitude: number, latitude: number]
 
 export interface Place {
@@ -44,7 +44,7 @@ export const places: Place[] = [capitals, cities, counties, towns].flatMap((text
 
 export interface River {
   name: string
-  /** 0 for the largest rivers, which are shown from the lowest zoom levels on. */
+  /** 0: largest rivers. A river with a higher rank is thinner and appears only at higher zoom levels. */
   rank: number
   course: Position[]
 }
@@ -104,8 +104,8 @@ export const rivers: River[] = [
 ]
 
 /**
- * Groups of four numbers: longitude, latitude, height of the land, and relief (height of its hills and valleys), both
- * in metres.
+ * Groups of four numbers: longitude, latitude, height of the land in metres, and relief, which is the height of its
+ * hills in metres.
  */
 export const heights = Float64Array.from(
   `

@@ -1,4 +1,4 @@
-/* Draws any area of the sample country: as a map, as satellite imagery, or only its names. */
+/* Draws any area of the sample country as a map, as satellite imagery, or as a transparent layer of place names. */
 import { createRequire } from 'node:module'
 import { createCanvas, Path2D, type Canvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { feature } from 'topojson-client'
@@ -86,8 +86,9 @@ const shades = (land: Style['land']) =>
 const colours = { map: shades(styles.map.land), imagery: shades(styles.imagery.land) }
 
 /**
- * Returns an outline that crosses the date line in one piece, with a copy 360 degrees to each side, so that its other
- * part is drawn, too.
+ * Some outlines cross the date line, where the longitude jumps from 180 to -180. Returns such an outline without the
+ * jump, and two copies of it, 360 degrees to the west and to the east. So the parts on both sides of the date line are
+ * drawn.
  */
 function acrossDateLine(ring: number[][]): number[][][] {
   let [turn, last] = [0, ring[0]![0]!]
@@ -98,13 +99,13 @@ function acrossDateLine(ring: number[][]): number[][][] {
   })
   if (course.every(([x], n) => x === ring[n]![0])) return [ring]
   const [start, end] = [course[0]![0]!, course.at(-1)![0]!]
-  // The outline goes around the pole: close it there.
+  // The outline goes around the south pole. Connect its two ends along the pole.
   if (Math.abs(end - start) > 180) course.push([end, -90], [start, -90])
   return [-360, 0, 360].map((aside) => course.map(([x, y]) => [x! + aside, y!]))
 }
 
 let shape: Path2D | undefined
-/** All land of the world, in degrees. Loaded once. */
+/** Outline of all land of the world, in degrees. It is loaded only once. */
 function landShape(): Path2D {
   if (!shape) {
     const world = createRequire(import.meta.url)('world-atlas/land-50m.json') as Topology<{ land: GeometryCollection }>
@@ -126,14 +127,15 @@ function landShape(): Path2D {
   return shape
 }
 
-/** The height is calculated once for squares with this side, in pixels. */
+/** Size of a cell in pixels. The height of the land is calculated only once for each cell. */
 const CELL = 8
-/** Blur radius for the sides of valleys, in cells. */
+/** Blur radius in cells, which makes the sides of valleys smooth. */
 const BLUR = 9
 /** How far lines bend to the side, relative to their length. */
 const BENDS = { river: 0.22, brook: 0.3, road: 0.12 }
 /**
- * Side of the squares that hold at most one village, in degrees. The smaller ones are shown from higher zoom levels on.
+ * Sizes of the squares, in degrees, that contain at most one village. Smaller squares are used at higher zoom levels,
+ * so that more villages appear.
  */
 const VILLAGES = [0.04, 0.008, 0.0016]
 const FONTS = '"WenQuanYi Micro Hei", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif'
@@ -187,7 +189,10 @@ function streamsOn({ area, fine, trace }: Sheet): Stream[] {
   return [...great, ...brooks]
 }
 
-/** Depth of the valley at each cell, in every fourth value. */
+/**
+ * Depth of the valley in each cell. Only every fourth value of the array is used, because it holds the pixels of a
+ * picture.
+ */
 function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
   const canvas = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
   const pen = canvas.getContext('2d')
@@ -195,7 +200,7 @@ function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
   pen.lineCap = pen.lineJoin = 'round'
   pen.strokeStyle = 'rgb(0 0 0 / 0.3)'
   for (const { path, width, valley } of streams) {
-    // At this zoom level the whole area is the floor of the valley.
+    // At this zoom level the valley fills the whole picture, so its sides are not visible.
     if (valley > 400) continue
     for (const part of [1, 0.7, 0.4, 0.1]) {
       pen.lineWidth = width + valley * part
@@ -209,7 +214,7 @@ function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
 }
 
 function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stream[], look: 'map' | 'imagery') {
-  // One more cell on each side lets the picture continue in the neighbouring tiles.
+  // Add one cell on each side, so that the colours match those of the neighbouring tiles.
   const cells = edge / CELL + 2
   const step = CELL * fine
   const valleys = valleysOf(streams, cells)
@@ -321,7 +326,10 @@ export function drawArea(area: Area, edge: number, look: MapLook, mark = ''): Ca
   return canvas
 }
 
-/** Degrees per pixel from which names of a rank are left out, because there would be too many. */
+/**
+ * By rank of a place: if a pixel covers more degrees than this, names of that rank are hidden, because there are too
+ * many.
+ */
 const NAME_LIMITS = [0.08, 0.012, 0.0023, 0.0006]
 
 function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {

@@ -1,5 +1,5 @@
-/* Invents the details of the sample country: heights, bends of lines, brooks, villages and roads. Everything depends
-   only on the position, so that tiles fit together on each zoom level and between levels. */
+/* Invents the details of the sample country: heights, bends of lines, brooks, villages and roads. All details are
+   calculated from the position alone, so that neighbouring tiles and different zoom levels match. */
 import { createNoise2D } from 'simplex-noise'
 import { heights, places, PLACE_RADIUS, rivers, type Place, type Position } from './country'
 
@@ -23,7 +23,7 @@ export const isNear = ({ west, south, span }: Area, [x, y]: Position, margin: nu
 
 // ---- heights
 
-/** Height and relief are calculated at the crossings of a grid with this number of lines per degree. */
+/** Height and relief are calculated at the corners of a grid with this number of lines per degree. */
 const GRID = 4
 type Land = [height: number, rough: number]
 const gridCache = new Map<number, Land>()
@@ -47,13 +47,13 @@ function crossing(x: number, y: number): Land {
 const eased = (t: number) => t * t * (3 - 2 * t)
 
 /**
- * Returns a function for the height and relief of the land. It is fast for a series of neighbouring positions. Each
- * call overwrites the previous result.
+ * Returns a function that calculates the height and relief of the land at a position. Call it for neighbouring
+ * positions one after the other, which is fast. Read each result before the next call, which overwrites it.
  */
 export function createLandSampler(): (longitude: number, latitude: number) => Land {
   let [x, y] = [NaN, NaN]
   let corners: Land[] = []
-  const answer: Land = [0, 0]
+  const result: Land = [0, 0]
   return (longitude, latitude) => {
     const [east, north] = [Math.floor(longitude * GRID), Math.floor(latitude * GRID)]
     if (east !== x || north !== y) {
@@ -63,15 +63,15 @@ export function createLandSampler(): (longitude: number, latitude: number) => La
     const [u, v] = [eased(longitude * GRID - x), eased(latitude * GRID - y)]
     const [a, b, c, d] = [(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v]
     const [sw, se, nw, ne] = corners as [Land, Land, Land, Land]
-    answer[0] = sw[0] * a + se[0] * b + nw[0] * c + ne[0] * d
-    answer[1] = sw[1] * a + se[1] * b + nw[1] * c + ne[1] * d
-    return answer
+    result[0] = sw[0] * a + se[0] * b + nw[0] * c + ne[0] * d
+    result[1] = sw[1] * a + se[1] * b + nw[1] * c + ne[1] * d
+    return result
   }
 }
 const landAt = createLandSampler()
 
 const noise = createNoise2D(() => 0.37)
-/** Height of ridges and valleys, between -1 and 1. `finest` is the width of the smallest ones in degrees. */
+/** Height of ridges and valleys at a position, between -1 and 1. `finest`: width of the smallest ridges, in degrees. */
 export function ridges(longitude: number, latitude: number, finest: number): number {
   let [sum, size, width] = [0, 0.6, 0.9]
   for (let n = 0; width > finest; n++) {
@@ -89,7 +89,10 @@ export function bendOf(a: Position, b: Position, bends: number): Position {
   const aside = (fixedRandom(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
 }
-/** A line with its bends. Near the area its parts become shorter than `finest`; elsewhere it stays straight. */
+/**
+ * Adds bends to a line: in and near the area the line is split until its parts are shorter than `finest`. Outside the
+ * area it stays straight.
+ */
 export function withBends(course: Position[], area: Area, finest: number, bends: number): Position[] {
   const line: Position[] = [course[0]!]
   function go(a: Position, b: Position) {
@@ -191,8 +194,8 @@ const spring = (x: number, y: number, size: number): Position => [
 ]
 
 /**
- * Brooks in the area. Each spring is connected to the neighbouring spring that is nearest to a river, unless it is the
- * nearest itself.
+ * Brooks in the area. A brook leads from each spring to that neighbouring spring which is nearest to a river. A spring
+ * that is itself nearest to the river gets no brook.
  */
 export function brooksIn({ west, south, span }: Area, size: number): Position[][] {
   const found: Position[][] = []

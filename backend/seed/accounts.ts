@@ -1,11 +1,11 @@
-/* Demo users. Their passwords are printed at the start, and the server stores only hashes. */
+/* Demo users. The start message shows their names and passwords. The server stores only hashes of the passwords. */
 import { digestOf, hashDigest } from '../passwords'
 import type { Account } from '../types'
 
 export const demoPassword = 'demo@2024'
 
 interface Person extends Omit<Account, 'tenantId' | 'face' | 'password'> {
-  /** Description of the account in the start message. Accounts without one are not listed there. */
+  /** Description of the account in the start message. Accounts without a description are not listed there. */
   about?: string
   password?: string
   face?: string

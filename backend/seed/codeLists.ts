@@ -1,5 +1,5 @@
-/* Dictionaries of the training side. Keys count from 1 in the order of the list, unless a list sets another first key.
- */
+/* Dictionaries of the training side. Each item gets a number as its key. The first key is 1, unless `first` says
+   otherwise. */
 const list = (text: string, first = 1) =>
   text.split(' ').map((dictValue, i) => ({ dictKey: String(i + first), dictValue }))
 

@@ -1,7 +1,7 @@
 /*
  * Dictionaries of the hazard side: dictionary -> code -> name, in the order in which forms offer the names. The server
- * sends them after a sign-in, and the database shipped with the app contains them for offline work. Several
- * dictionaries share their entries, because a form and a view may use different ones for the same stored field.
+ * sends them after a sign-in. For offline work, the initial phone database contains them as well. Some dictionaries
+ * have the same entries, because a form and a view can use different dictionaries for the same field.
  */
 type Entries = Record<string, string>
 
@@ -83,7 +83,7 @@ export const dictionaries: Record<string, Entries> = {
   LANDUSAGE: letters('旱地 草地 水田 灌木 森林 裸露 建筑'),
   GROUNDWATEROUTCROP: letters('上升泉 下降泉 溢水点 湿地'),
   GROUNDWATERSUPPLYTYPE: letters('降雨 地表水 融雪 人工'),
-  // Old and new records use different codes: digits or letters.
+  // Old records use digits as codes, and new records use letters.
   MONITORSUGGESTION: { ...digits(monitoring), ...letters(monitoring) },
   MONITORSUGGESTIONBT: letters(monitoring),
   TREATMENTSUGGESTIONBT: prevention,
@@ -237,7 +237,7 @@ export const dictionaries: Record<string, Entries> = {
   DZWLDistance: { distance: '2' },
 }
 
-/** Code number `n` of a dictionary. After the last one it starts again with the first. */
+/** The code at position `n` of a dictionary. After the last code, counting continues with the first code. */
 export function itemOf(list: string, n: number): string {
   const codes = Object.keys(dictionaries[list])
   return codes[n % codes.length]

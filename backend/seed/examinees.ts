@@ -1,4 +1,4 @@
-/* An examiner's tasks, and the examinees of the task that has begun. */
+/* The tasks of the demo examiner, and the examinees of the examination that is under way. */
 import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/training/assumedTraining'
 import { day, hour, minute, planText } from '../clock'
 import type { Store } from '../store'
@@ -34,7 +34,7 @@ export function seedExaminees(store: Store, accounts: Account[]): void {
   const examiner = accounts.find((a) => a.role === 'pky')
   if (!examiner) return
   const site = { address: '成都市高新区天府大道北段12号', longitude: 104.0657, latitude: 30.6594 }
-  // Two tasks that the examiner has to answer, and one that is accepted and has begun.
+  // Two tasks that the examiner can accept or refuse, and an accepted task whose examination is under way.
   for (const [n, start] of [2 * day, 3 * day, -10 * minute].entries()) {
     const arrangement: ArrangeExaminer = {
       id: `arrange-${n + 1}`,

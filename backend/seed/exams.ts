@@ -5,10 +5,10 @@ import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
 /**
- * `examType` of the examination after a class: 2 (certificate renewal) after a retraining, otherwise 0 (first
- * examination).
+ * The `examType` of the examination that follows a class: 2 (renewal of a certificate) after a retraining, otherwise 0
+ * (first examination).
  */
-const examKind = ({ examType }: Rec) => (examType ? 2 : 0)
+const examTypeAfter = ({ examType }: Rec) => (examType ? 2 : 0)
 
 export function seedExams(store: Store, accounts: Account[]): void {
   const fill = (table: string, rows: Rec[]) => store.rows(table).push(...rows)
@@ -26,7 +26,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
       certObjectId: c.certObjectId,
       eligibleTypeId: c.eligibleTypeId,
       operTypeId: c.operTypeId,
-      examType: examKind(c),
+      examType: examTypeAfter(c),
       examSubject: c.examSubject,
       theoryHours: 32,
       operHours: c.examSubject === 0 ? 0 : 16,
@@ -41,7 +41,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
 
   const trainee = accounts.find((a) => a.role === 'xy')
   if (!trainee) return
-  // One examination in each state, newest first. The one with an unpaid fee is the first, since the trainee has to act.
+  // One examination in each state, newest first. The newest examination has an unpaid fee, so that it is on top.
   const states = [4, 5, 6, 0, 1, 2, 3, 7, 8, 9, 10, 11]
   fill(
     'examine',
@@ -57,7 +57,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
         certObjectId: c.certObjectId,
         eligibleTypeId: c.eligibleTypeId,
         operTypeId: c.operTypeId,
-        examType: examKind(c),
+        examType: examTypeAfter(c),
         examSubject: c.examSubject,
         examTheoryTime: dayAt(start, 9),
         examTheoryEndTime: dayAt(start, 11),

@@ -1,5 +1,5 @@
-/* Hazard points with their survey records, survey projects, patrol tasks and checks. They are the same at every start.
- */
+/* Hazard points with their survey records, survey projects, patrol tasks and checks. Every start creates the same
+   records. */
 import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
@@ -36,7 +36,7 @@ const names = [
   '回龙寺',
 ]
 
-/** Fields of a survey record that do not depend on the kind. */
+/** Fields that the survey records of all kinds have in common. */
 function common(n: number, place: (typeof places)[number], within: number, kind: (typeof kinds)[number]): Rec {
   const county = areaOf(place.code)!
   const city = areaOf(county.parent)!
@@ -89,7 +89,7 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
   }
 }
 
-/** Row of a hazard point in the list, made from its survey record. */
+/** Creates the row of a hazard point in the list from its survey record. */
 export function basicInfo(survey: Rec, kindName: string): Rec {
   const same = [
     ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
@@ -148,7 +148,7 @@ export function seedHazards(store: Store): void {
       })
       if (n % 7 !== 1) continue
 
-      // Some hazard points have a patrol task or a check, with a survey record of their own for it.
+      // Some hazard points have a patrol task or a check, which needs its own copy of the survey record.
       const history = { ...survey, GUID: guid('history', n), SJLY: '2', SJLYID: guid('task', n) }
       store.rows(`${kind.table}_HISTORY`).push(history)
       const where = {

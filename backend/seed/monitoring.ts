@@ -1,5 +1,5 @@
-/* Disasters and dangers, rain stations, monitoring points with their devices, and rescue teams, experts and supplies.
-   They are placed near the hazard points. */
+/* Records for the maps: reported disasters and dangers, rain stations, monitoring points with their devices, rescue
+   teams, experts and supplies. All of them are near hazard points. */
 import { dayText, hour, timeOf, timeText } from '../clock'
 import { areaOf } from '../families/regions'
 import type { Rec, Store } from '../store'
@@ -16,14 +16,14 @@ export const fixedRandom = (...seeds: (string | number)[]): number => {
   return ((hash ^ (hash >>> 13)) >>> 0) / 2 ** 32
 }
 
-/** Division fields for a county. */
+/** The fields of a record that name its province, city and county. */
 function divisionOf(county: string): Rec {
   const area = areaOf(county)!
   const city = areaOf(area.parent)!
   return { PROVINCE: city.parent, CITY: city.code, COUNTY: county, COUNTYNAME: area.name }
 }
 
-/** A report of a disaster or danger. Old reports use letters as codes, newer ones digits. */
+/** A report of a disaster or danger. Old reports use letters as codes, and new reports use digits. */
 function caseOf(point: Rec, n: number): Rec {
   const old = n % 5 === 4
   const disaster = n % 2 === 0
@@ -39,7 +39,7 @@ function caseOf(point: Rec, n: number): Rec {
     ISZAIQINGORXIANQING: (old ? ['A', 'B'] : ['1', '2'])[disaster ? 0 : 1],
     ALARMLEVEL: old ? 'DCBA'[level] : String(level + 1),
     HAPPENPLACE: point.LOCATION,
-    // A report that came by telephone has no position.
+    // This report has no position, like a report by telephone.
     LONGITUDE: n === 3 ? '' : point.LONGITUDE,
     LATITUDE: n === 3 ? '' : point.LATITUDE,
     OCCURTIME: time,
@@ -89,7 +89,7 @@ export function seedMonitoring(store: Store): void {
       LATITUDE: at === 5 ? 0 : Number((latitude + (n - 1) * 0.045).toFixed(5)),
       CREATETIME: `2023-0${(at % 9) + 1}-11 10:00:00`,
       ...divisionOf(code),
-      /** Number of days for which it has readings. */
+      /** Number of days for which the station has readings. */
       days: [30, 3, 0][at] ?? 30,
     })
   })
@@ -119,7 +119,7 @@ export function seedMonitoring(store: Store): void {
         CITY: point.CITY,
         COUNTY: point.COUNTY,
       })
-      // The first point has all types of sensors, the fourth none.
+      // The first point has all types of sensors, and the fourth point has no sensors.
       const types = n === 0 ? ['05', '07', '30', '01'] : n === 3 ? [] : [['17', '01'], ['05'], ['07']][n % 3]
       if (!types.length) return
       const device = guid('device00', n)
@@ -201,7 +201,7 @@ const rainOf = (station: string, date: string) => {
   return luck < 0.45 ? 0 : Number(((luck - 0.45) * 90).toFixed(1))
 }
 
-/** One reading each morning, oldest first, for the days on which the station has been working. */
+/** The rain of each day on which the station worked, oldest first. The station reports it every morning. */
 export function rainReadings(station: Rec, from = '', to = '9999'): Rec[] {
   const latest = timeText().slice(11) < '08:00:00' ? 1 : 0
   return Array.from({ length: station.days }, (_, n) => dayText(-(station.days - 1 - n + latest) * day))
@@ -225,7 +225,7 @@ export function dailyRain(code: string, start: number, end: number): Rec[] {
   return rows
 }
 
-/** One reading every full hour. Some values are missing, and each week the device is off for a few hours. */
+/** The hourly readings of a sensor. Some values are missing, and every week there is a gap of a few hours. */
 export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   const { DeviceCode: code, DeviceTypeCode: type } = sensor
   const rows: Rec[] = []

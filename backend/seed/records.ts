@@ -1,5 +1,5 @@
-/* Record fields that differ by kind, as 'FIELD=value' separated by semicolons. Every field that a record can have is
-   listed, even if it is empty. */
+/* Fields of survey records that depend on the hazard kind, written as 'FIELD=value; FIELD=value'. The lists are
+   complete: they contain even the fields that are empty. */
 import type { Rec } from '../store'
 import { dictionaries, itemOf } from './dictionaries'
 
@@ -11,7 +11,7 @@ const record = (text: string): Rec =>
     }),
   )
 
-/** Survey fields of landslide number `n`: these records differ from each other. */
+/** Survey fields of landslide number `n`. The values differ from landslide to landslide. */
 const landslide = (n: number): Rec => ({
   LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
   LANDSLIPTIME: '2008-05-12',
@@ -85,7 +85,7 @@ const landslide = (n: number): Rec => ({
   PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
 })
 
-/** Survey fields of the other kinds, by the kind's part of table names. */
+/** Survey fields of all other kinds, by the name of the kind in table names. */
 const surveys: Record<string, Rec> = {
   AVALANCHE: record(`
     FD=1; ZBX=1; X=3421560.2; Y=35412280.6; Z=1120; AVALANCHETYPE=C; ALTTOP=37; ALTBOTOM=9; SLOPETYPE=A;
@@ -284,7 +284,7 @@ const exposed = record(`
   COMMUNICATIONFACILTIES=1; OTHERFACILITIES=水渠一段; RISKEVALUATION=A; ISYGJY=A; ISSURVEY=A; ISMAPPING=A;
   ISQCQF=A;
 `)
-/** Risk surveys, by the kind's part of table names. */
+/** Fields of risk surveys, by the name of the kind in table names. */
 export const riskSurveys: Record<string, Rec> = {
   AVALANCHE: {
     ...exposed,

@@ -1,4 +1,4 @@
-/* Declarations in approval: one from each data source, and enough of them for a list of several pages. */
+/* Declarations that are being approved: at least one from each data source, and enough for a list of several pages. */
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 
@@ -13,7 +13,7 @@ const county: Step = { SHJB: 3, ACCOUNT: 'diaocha', NAME: '陈志强', SHYJ: '�
 const city: Step = { SHJB: 2, ACCOUNT: 'shiji', NAME: '刘芳', SHYJ: '材料齐全，同意。' }
 const province: Step = { SHJB: 1, ACCOUNT: 'shengji', NAME: '周伟', SHYJ: '同意入库。' }
 
-/** `level`: the level that has to decide next. */
+/** A declaration that is being approved. `level`: the level that has to decide next. */
 interface Review {
   kind: string
   at?: number
@@ -47,7 +47,8 @@ const reviews: Review[] = [
 ]
 
 /**
- * Table with the survey records as they were before their declarations, by the key of the declaration's survey record.
+ * Table with copies of survey records from before their declarations. A comparison with such a copy shows what a
+ * declaration has changed. The key is that of the declaration's survey record.
  */
 export const SURVEYS_BEFORE = 'SURVEY_BEFORE'
 
@@ -104,12 +105,12 @@ export function seedReviews(store: Store): void {
       }),
     )
 
-    // The survey record as it was when the hazard point was declared.
+    // Add the survey record of the declaration, and its copy from before the declaration.
     if (SJLY === '1' || SJLY === '2')
       for (const kept of [`${table}_HISTORY`, SURVEYS_BEFORE])
         store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
     if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
-    // The write-off record of the survey project.
+    // Add the record of the write-off, which belongs to the survey project.
     if (SJLY === '3' && type === 'D') {
       const found = store.find('XIAOHAO', 'DCXM_GUID', `survey-${word}`)
       const relation = store.find('ZHRELATION', 'F_OBJECTID', `survey-${word}`)

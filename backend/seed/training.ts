@@ -1,4 +1,4 @@
-/* Notices, organisations with their classes, courses, and the trainings of the first demo trainee. */
+/* Notices, training organisations with their classes and courses, and the trainings of the first demo trainee. */
 import { day, dayAt, dayText, hour, minute, planText, timeOf, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
@@ -109,8 +109,8 @@ function organs(types: Rec[]): { organs: Rec[]; classes: Rec[] } {
 const after = (start: string, hours: number) => timeText(timeOf(start) + hours * hour - Date.now())
 
 /**
- * Courses and theory classes of the demo trainee: some to clock in at now, some in the future, some finished, and some
- * that can be booked.
+ * Courses and theory classes of the demo trainee. Some are under way, so that the trainee can clock in. Others are
+ * finished, in the future, or can be booked.
  */
 function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[] } {
   const site = { address: organ.address, longitude: organ.longitude, latitude: organ.latitude }

@@ -1,4 +1,5 @@
-/* Watched points: patrols and measurements, and the documents and equipment of a point. */
+/* Watched points, which are hazard points that local residents patrol and measure: their patrols, measurements,
+   documents and equipment. */
 import { day, dayText, hour, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
@@ -36,7 +37,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
     MONITORTYPE,
   }))
   store.rows('QCQF_RELATION').push(...cracks)
-  // The first point has patrols for a year, the others only a few.
+  // The first point has weekly patrols for a year, and all other points have four patrols.
   for (let n = at ? 4 : 48; n > 0; n--) {
     const MONITORTIME = timeText(-n * 7 * day - at * hour)
     store.rows('QCQF_MONITORRECORD').push({
@@ -62,7 +63,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
           }),
     })
     cracks.forEach((crack, c) => {
-      // The last crack was found later, and some readings are missing because a mark is under water.
+      // The third crack has no old readings, because it was found later. Other readings are missing at random.
       if ((c === 2 && n > 20) || fixedRandom(crack.GUID, n) < 0.08) return
       store.rows('QCQF_VALUE').push({
         GUID: guid('width000', at * 1000 + n * 10 + c),
@@ -93,7 +94,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
       MONITORPOINTCODE: `${prefix}0${p + 1}`,
       MONITORPOINTTYPE: prefix,
     })
-    // One place has more than a page of readings, and one has none.
+    // Test data for long and empty lists: one place has 13 readings, and another place has none.
     for (let n = [4, 13, 0, 3, 3][p]; n > 0; n--)
       store.rows('QCQF_POINTRECORD').push({
         GUID: guid('reading0', at * 1000 + p * 100 + n),
@@ -205,7 +206,7 @@ function addDocuments(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec
 }
 
 export function seedWatched(store: Store): void {
-  // The fourth point has only the entry as a watched point.
+  // The fourth point is in the list of watched points, but has no other records.
   const points = store.rows('HAZARDBASICINFO').slice(0, 14)
   points.forEach((point, at) => {
     store
