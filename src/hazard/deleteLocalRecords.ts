@@ -16,7 +16,9 @@ const deleteStatement = (table: string, column: string, value: unknown): Stateme
   values: [textOf(value)],
 })
 
-/** Runs the statements that delete rows. Also deletes the metadata and the files of the records with these keys. */
+/**
+ * Runs `statements`, which delete rows. Also deletes the metadata and the files of the records with the keys `keys`.
+ */
 async function deleteWithFiles(keys: string[], statements: Statement[]): Promise<boolean> {
   const done = await database.batch([
     ...statements,
@@ -26,15 +28,15 @@ async function deleteWithFiles(keys: string[], statements: Statement[]): Promise
   return done.ok
 }
 
-/** Keys of the records with this value in a column. `undefined`: the phone database can't be read. */
+/** Returns the keys of the records that have `value` in a column. `undefined`: the phone database can't be read. */
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
   const selected = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
   return selected.ok ? selected.rows.map((row) => row.GUID) : undefined
 }
 
 /**
- * Warns the user if a point is under approval, because the server will refuse the upload. Returns whether they want to
- * edit it.
+ * Warns the user if a point is under approval, because the server may refuse the upload. Returns whether the user wants
+ * to edit the point.
  */
 export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
   const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
@@ -42,8 +44,8 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
 }
 
 /**
- * Finds a pending survey that would be lost if its point was deleted: one that exists only on this phone, or that
- * another user changed. `author`: name of that user. `undefined`: nothing would be lost.
+ * Finds a pending survey that would be lost if its point was deleted: the survey exists only on this phone, or another
+ * user changed it. `author`: name of that user. `undefined`: nothing would be lost.
  */
 export async function findPendingSurvey({
   GUID,
@@ -66,11 +68,12 @@ export async function findPendingSurvey({
 }
 
 /**
- * Deletes a point from the phone, with its survey, ranges and files. Returns whether that worked; otherwise nothing is
+ * Deletes a point from the phone, with its survey, ranges and files. Returns `false` if that failed and nothing was
  * deleted.
  */
 export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
-  // Only the code connects a point with its ranges and its survey. Without one, find the rows by their key.
+  // The unified code connects a point with its survey and its ranges. If the point has no code, find the rows by its
+  // key.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
   const table = kindOf(DISASTERTYPE)?.localTable
   const keys = table ? await keysOf(table, column, value) : []
@@ -86,22 +89,22 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
  * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
  */
 export async function deleteLocalCopy(point: Row): Promise<void> {
-  const { findPendingUploads: findWaiting } = await import('./offline/pendingUploads')
-  if (!(await findWaiting()).has(point.UNIFIEDCODE)) await deletePoint(point)
+  const { findPendingUploads: findPending } = await import('./offline/pendingUploads')
+  if (!(await findPending()).has(point.UNIFIEDCODE)) await deletePoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
 export async function deleteTask(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
-  const { hasPendingUpload: isUnsent } = await import('./offline/pendingUploads')
-  const isPending = await isUnsent('tbl_xc_record', GUID)
+  const { hasPendingUpload: hasPending } = await import('./offline/pendingUploads')
+  const isPending = await hasPending('tbl_xc_record', GUID)
   const done = await deleteWithFiles(
     [GUID, ...patrols],
     [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
   )
-  // Also delete the drafts of a patrol that was not uploaded, with its changes of the survey. After an upload the
-  // drafts stay, because the user still has to file the declaration.
-  if (done && isPending) await Promise.all((await draftsByPrefix(GUID)).map((left) => deleteStoredDraft(left)))
+  // If the patrol was not uploaded yet, also delete all its drafts. After an upload, keep them: the user still has to
+  // complete and send the declaration.
+  if (done && isPending) await Promise.all((await draftsByPrefix(GUID)).map((draft) => deleteStoredDraft(draft)))
   return done
 }

@@ -11,11 +11,11 @@ import {
 import { kindFacts, type KindFacts, type KindPages } from '@/core/kinds'
 import { routeOf } from '@/platform/pages'
 
-/** A hazard kind, with what pages of the hazard side need to know of it. */
+/** A hazard kind, with the calls and routes for its surveys. */
 export interface HazardKind extends KindFacts {
   /** Calls for the current survey record of a point. */
   api: SurveyApi
-  /** Name of its survey form. The views of its surveys are named after it. */
+  /** Start of the file names of its views in `src/hazard/views/`, such as `LandSlipForm`. */
   component: string
   /** Route of the survey form. */
   formRoute: keyof KindPages<'dataCollection'>
@@ -46,8 +46,8 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
 })
 
 export const kindOf = (name: unknown): HazardKind | undefined => hazardKinds.find((k) => k.name === name)
-/** Like `kindOf`, but a record of an unknown kind is shown as a slope. */
+/** Like `kindOf`, but returns the kind 斜坡 (slope) for an unknown name. */
 export const kindOrSlope = (name: unknown): HazardKind => kindOf(name) ?? hazardKinds.at(-1)!
 
-/** Icon of a kind in lists. An unknown kind has that of the first one. */
+/** Returns the icon that lists show for a kind. An unknown kind gets the icon of the first kind. */
 export const flagSrc = (name: unknown): string => (kindOf(name) ?? hazardKinds[0]!).icon

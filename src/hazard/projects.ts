@@ -1,4 +1,4 @@
-/* Lists of survey projects. The phone keeps the last ones that it read, so that users can collect points offline. */
+/* Reads lists of survey projects. The phone stores the latest lists, so that users can survey points offline. */
 import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalOf } from '@/common/script/request'

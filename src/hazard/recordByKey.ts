@@ -7,8 +7,8 @@ import type { RecordStore } from '@/record/store'
 export type Read = (token: string, key: string) => Promise<HazardResult<Row | null> | undefined>
 
 /**
- * A store for a page that shows one record. `read`: the call that finds the record by its key. `onlySuccess`: ignore a
- * record that comes with a refusal. `filesOf`: key of the record's files.
+ * Returns a store for a page that shows one record. `read`: the call that reads the record by its key. `onlySuccess`:
+ * whether to ignore a record in a response with `Success: false`. `filesOf`: key of the record's files.
  */
 export const recordByKey = (read: Read, id: string, { onlySuccess = true, filesOf = '' } = {}): RecordStore => ({
   async open() {

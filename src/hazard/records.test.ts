@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 
-const server = vi.hoisted(() => ({ there: {} as Row }))
+const server = vi.hoisted(() => ({ record: {} as Row }))
 const answer = (Result: unknown) => ({ Success: true, Result })
 vi.mock('@/common/script/session', () => ({
   session: { userId: () => '12', hazardCredentials: () => ({ token: 't' }) },
@@ -11,49 +11,49 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
 }))
 vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
   ...(await original<object>()),
-  hazardFormApi: { GetDZJson: async () => answer(server.there) },
+  hazardFormApi: { GetDZJson: async () => answer(server.record) },
 }))
 
 const { kindOf } = await import('./kinds')
-const { findSavedRecord: findMade } = await import('./records')
+const { findSavedRecord: findSaved } = await import('./records')
 
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
 it.each<[string, Row, boolean]>([
-  ['a new survey that got no response is recognised by its key', { ...sent, F_DCXMID: 'k' }, true],
+  ['an unconfirmed new survey is recognised by its key', { ...sent, F_DCXMID: 'k' }, true],
   [
-    'a new survey that got no response is recognised if the server gave it another key and a colleague added to it',
+    'an unconfirmed new survey is recognised even if the server gave it another key and a colleague edited it',
     { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' },
     true,
   ],
   [
-    'a new survey that got no response is recognised if a colleague has renamed it',
+    'an unconfirmed new survey is recognised by its position if a colleague has renamed it',
     { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 },
     true,
   ],
   [
-    'a new survey that got no response is recognised if a colleague has moved it',
+    'an unconfirmed new survey is recognised by its name if a colleague has changed its position',
     { ...sent, ...keys, LONGITUDE: '103.7' },
     true,
   ],
   [
-    'a new survey that got no response is recognised if it was renamed and its position is in minutes',
+    'an unconfirmed new survey is recognised by its position even if the server stores it in degrees and minutes',
     { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 },
     true,
   ],
   [
-    "a colleague's survey of the same name is not taken for the one that was sent",
+    "a colleague's survey with the same name is not recognised as the sent survey",
     { ...sent, ...keys, CREATORUSERID: '77' },
     false,
   ],
   [
-    'another survey of the same user is not taken for the one that was sent',
+    'another survey of the same user is not recognised as the sent survey',
     { ...keys, CREATORUSERID: '12', DISASTERUNITNAME: '东坡', LONGITUDE: '103.9' },
     false,
   ],
 ])('%s', async (_, serverVersion, isSame) => {
-  server.there = serverVersion
-  expect(await findMade(kindOf('滑坡')!, sent)).toEqual(
+  server.record = serverVersion
+  expect(await findSaved(kindOf('滑坡')!, sent)).toEqual(
     isSame ? { key: 'k', record: serverVersion } : { key: '', taken: true },
   )
 })

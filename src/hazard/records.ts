@@ -16,7 +16,7 @@ import type { Row } from '@/platform/types'
 import { outcomeOf, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
-/** Names a survey record of a point: its data source (`SJLY`), its key in that source, and the code of the point. */
+/** Identifies a survey record by its data source (`SJLY`), its key in that source, and the code of its point. */
 export interface RecordSource {
   sjly?: string
   sjlyid?: string
@@ -33,7 +33,7 @@ export interface FoundRecord {
 
 /**
  * The three families of survey tables on the server: 'history' for quick reports and patrols, 'project' for survey
- * projects, 'base' for a point's own record, which serves all other sources.
+ * projects, 'base' for the current record of a point, which is used for all other data sources.
  */
 export type RecordFamily = 'history' | 'project' | 'base'
 export const familyOf = (sjly: unknown): RecordFamily =>
@@ -81,7 +81,7 @@ export const keyFieldOf = (family: RecordFamily): string => families[family].key
 
 const text = (value: unknown) => String(value ?? '')
 
-/** Key under which the server has a record; '' if it has none. */
+/** Returns the key that a record has on the server; '' if it has none. */
 export function serverKeyOf(record: Row): string {
   const family = familyOf(record.SJLY)
   return text(record[keyFieldOf(family)] || (family === 'project' && record.SJLYID) || '')
@@ -96,12 +96,12 @@ export async function readServerRecord(kind: HazardKind, source: RecordSource): 
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
-/** Position of a point as text, to compare it with others. `undefined`: it has no valid position. */
+/** Returns the position of a point as text, so that positions can be compared. `undefined`: the position is invalid. */
 export const positionTextOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
 const hasPositionOf = (serverVersion: Row, sent: Row) =>
   !!positionTextOf(sent) && positionTextOf(serverVersion) === positionTextOf(sent)
 /**
- * Whether a record on the server is the one that this phone sent. The server may have given it another key, and
+ * Whether a record on the server is the record that this phone sent. The server may have given it another key, and
  * colleagues may have edited it.
  */
 function isSent(serverVersion: Row, sent: Row): boolean {
@@ -116,8 +116,8 @@ function isSent(serverVersion: Row, sent: Row): boolean {
 }
 
 /**
- * Looks for a new record whose save may have reached the server without a response. `key`: '' if the server doesn't
- * have it. `taken`: another point has its code. `undefined`: no response.
+ * Looks on the server for a new record whose save got no response. `key`: '' if the server doesn't have the record.
+ * `taken`: another point has the same code. `undefined`: no response to this request, either.
  */
 export async function findSavedRecord(
   kind: HazardKind,
@@ -143,8 +143,8 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
 }
 
 /**
- * Saves a survey record on the server. `key`: of the record to change; '' for a new one. `code`: the code that the
- * point has on the server. The keys in the outcome are those of the saved record.
+ * Saves a survey record on the server. `key`: key of the record to change; '' for a new record. `code`: the point's
+ * current code on the server. The outcome contains the key of the saved record.
  */
 export const saveOnServer = (
   kind: HazardKind,
@@ -161,7 +161,7 @@ export const saveOnServer = (
         .filter(Boolean),
     }))
     if (!outcome.ok || outcome.keys.length) return outcome
-    // The server did not return the key of the new record.
+    // Some servers don't return the key of a new record. Look for the record by its code.
     const newRecord = await findSavedRecord(kind, record)
     return { ...outcome, keys: [newRecord?.key ?? ''] }
   })

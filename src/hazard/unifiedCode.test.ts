@@ -6,12 +6,14 @@ it.each([
   [['510181010041', '510181010007'], '0042'],
   // A serial with letters doesn't count as a number.
   [['51018101000A', '510181010002'], '0003'],
-  // Once the highest possible number is taken, the first gap is used.
+  // If the highest possible serial is taken, the lowest free serial is used.
   [['510181010001', '510181019999'], '0002'],
   [Array.from({ length: 9999 }, (_, n) => `51018101${padSerial(n + 1)}`), undefined],
-])('a new point gets the next free serial', (codes, next) => expect(nextSerial(codes as string[])).toBe(next))
+])('the code of a new point gets the next free serial', (codes, next) =>
+  expect(nextSerial(codes as string[])).toBe(next),
+)
 
-it('a code is complete with a county, a kind and a serial of four characters', () => {
+it('a unified code is complete if it has a county, a kind and a serial of four characters', () => {
   expect(padSerial(' 7')).toBe('0007')
   expect(padSerial('A12')).toBe('0A12')
   expect(isCompleteCode('510181010007', '510181')).toBe(true)

@@ -1,6 +1,6 @@
 /*
- * The code of a hazard point: six characters for the county, two for the kind, four for the serial within both. Codes are
- * texts; a serial may hold letters.
+ * The code of a hazard point: six characters for the county, two for the kind, four for the serial within both. Codes
+ * are texts; a serial may hold letters.
  */
 const SERIAL = 4
 
@@ -14,8 +14,8 @@ export const isCompleteCode = (code: string, county: string): boolean =>
   county !== '' && code.startsWith(county) && code.length === county.length + 2 + SERIAL
 
 /**
- * Returns the serial after the highest one in `codes`. Once the highest possible number is taken, returns the first
- * gap; `undefined` if there is none.
+ * Returns the serial after the highest serial in `codes`. If the highest possible serial is taken, returns the lowest
+ * free serial. `undefined`: no serial is free.
  */
 export function nextSerial(codes: string[]): string | undefined {
   const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))

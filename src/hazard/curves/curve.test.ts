@@ -11,7 +11,7 @@ const shown = (type: string, list: object[]) => {
   }
 }
 
-it('a sensor curve has each value at its own time: 0 is a value, an empty text is a gap', () => {
+it('a sensor curve shows 0 as a value and an empty text as a gap', () => {
   const list = [
     { time: hour(1), value: 0 },
     { time: hour(2), value: '' },
@@ -25,7 +25,7 @@ it('a sensor curve has each value at its own time: 0 is a value, an empty text i
   })
 })
 
-it('a sensor curve has no gap where the device reported less often', () => {
+it('a sensor curve has no gap where the device sent values less often', () => {
   const list = [1, 2, 3, 12, 13].map((n) => ({ time: hour(n), value: n }))
   expect(shown('23', list)).toMatchObject({
     times: ['01:00', '02:00', '03:00', '12:00', '13:00'],
@@ -33,7 +33,7 @@ it('a sensor curve has no gap where the device reported less often', () => {
   })
 })
 
-it('a sensor curve shows what its type of sensor measures, with limits that include all values', () => {
+it('the type of a sensor decides which fields of its readings the curve shows', () => {
   const moved = [1, 2].map((n) => ({ time: hour(n), X: n, Y: n * 10, Z: '', value: 99 }))
   expect(shown('07', moved)).toEqual({ times: ['01:00', '02:00'], X: [1, 2], Y: [10, 20], bounds: [1, 20] })
   const shaken = [
@@ -44,7 +44,7 @@ it('a sensor curve shows what its type of sensor measures, with limits that incl
   expect(shown('05', [])).toEqual({ times: [], bounds: undefined })
 })
 
-it('the value axis of a flat curve has some room', () => {
+it('the value axis of a curve with equal values still has two different limits', () => {
   const flat = (value: number) => limitsOf([{ name: '', color: '', data: [value, null, value] }])
   expect([flat(0), flat(-5)]).toEqual([
     [0, 1],
@@ -52,14 +52,14 @@ it('the value axis of a flat curve has some room', () => {
   ])
 })
 
-it('a rain station shows its latest eight values with month and day', () => {
+it('the curve of a rain station shows the latest eight values with month and day', () => {
   const day = (n: number) => ({ RAINFALLVALUE: n, COLLECTIONTIME: n === 5 ? '' : `2024-08-${n + 10} 08:00:00` })
   const { categories, series } = latestRain([1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(day))
   expect(categories).toEqual(['08/13', '08/14', '', '08/16', '08/17', '08/18', '08/19', '08/20'])
   expect(series[0]!.data).toEqual([3, 4, 5, 6, 7, 8, 9, 10])
 })
 
-it('a long curve can be scrolled, and the chart chooses the axis of a rain curve', () => {
+it('a curve with more than 100 values can be scrolled', () => {
   const days = (count: number) => chartOptions(rainCurve(Array.from({ length: count }, () => ({ Value: 1, Total: 1 }))))
   expect(days(100)).toMatchObject({ dataZoom: [], yAxis: { min: undefined, max: undefined } })
   expect(days(101).dataZoom).toMatchObject([{ start: 0, end: 50 }, { type: 'slider' }])

@@ -1,4 +1,4 @@
-/* Converts sensor readings to curves: each value is at its own time, and a missing value is a gap. */
+/* Converts sensor readings to curves. A missing value becomes a gap in the curve. */
 import type { EChartsCoreOption } from 'echarts/core'
 import { warnIfNoNumber } from '@/components/form/inputWarnings'
 import { timeText } from '@/core/dates'
@@ -16,14 +16,14 @@ export interface Curve {
   /** Limits of the value axis. `undefined`: the chart chooses them. */
   limits?: [min: number, max: number]
 }
-/** Returns the tooltip text for a value of a series; `undefined`: the series has no text there. */
+/** Returns the tooltip text for a value of a series; `undefined`: the tooltip doesn't mention the series. */
 export type TooltipText = (time: string, series: string, value: number | null) => string | undefined
 
 const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
 const LIGHT = '#55ff7f'
 
-/** For each code of a sensor type: what the sensor measures, and in which unit. */
+/** What each type of sensor measures, and in which unit. The keys are the server's codes for the types. */
 const SENSORS: Record<string, [label: string, unit: string]> = {
   '01': ['雨量', 'mm/h'],
   '02': ['水位', 'm'],
@@ -48,7 +48,8 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
 }
 
 /**
- * Returns the first value that is not empty, as a number. `null`: there is none, or it isn't a number. 0 is a reading.
+ * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or that value
+ * isn't a number.
  */
 export function reading(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
@@ -59,7 +60,7 @@ export function reading(...found: unknown[]): number | null {
 /** Warning for a typed reading that is not a number. */
 export const noReading = warnIfNoNumber('曲线上不会显示')
 
-/** Limits of the value axis, which include the values of all series. A flat curve gets some room. */
+/** Returns limits of the value axis that include all values. If all values are equal, the limits are wider. */
 export function limitsOf(series: Series[]): Curve['limits'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
@@ -76,7 +77,7 @@ export const rainCurve = (list: Row[]): Curve => ({
   ],
 })
 
-/** Curves of a sensor. `other`: label for a type that is not in `SENSORS`. */
+/** Returns the curves of a sensor. `other`: label for a type that is not in `SENSORS`. */
 export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   const points = list.filter(({ time }) => time)
   const [label, unit] = SENSORS[type] ?? [other, '']
@@ -102,7 +103,7 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   return { categories, series, limits: limitsOf(series) }
 }
 
-/** The latest values of a rain station. */
+/** Returns the curve with the latest eight values of a rain station. */
 export function latestRain(list: Row[]): Curve {
   const latest = list.slice(-8)
   const monthAndDay = ({ COLLECTIONTIME }: Row) => /\d+[-/](\d+)[-/](\d+)/.exec(String(COLLECTIONTIME ?? ''))
@@ -114,7 +115,7 @@ export function latestRain(list: Row[]): Curve {
   }
 }
 
-/** A curve with more values than this can be scrolled, and shows half of them at a time. */
+/** A curve with more values than this can be scrolled, and shows half of its values at a time. */
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
 
@@ -126,7 +127,7 @@ interface Drawing {
   words?: TooltipText
 }
 
-/** Height of the legend above the curves, on the narrowest phone. */
+/** Estimates the height of the legend above the curves on the narrowest phone. */
 function legendHeight(names: string[]): number {
   let [rows, used] = [1, 0]
   for (const name of names) {
@@ -137,7 +138,7 @@ function legendHeight(names: string[]): number {
   return 15 + 21 * rows
 }
 
-/** Options of a chart, for the charting library. */
+/** Converts a curve to options for the charting library. */
 export function chartOptions(
   { categories, series, limits }: Curve,
   { decimals = 2, inView: fixedCount, words: tooltipText = defaultText }: Drawing = {},
@@ -153,7 +154,7 @@ export function chartOptions(
     grid: { top: legendHeight(series.map(({ name }) => name)), right: 24, bottom: isScrollable ? 68 : 44, left: 52 },
     tooltip: {
       trigger: 'axis',
-      // Return an element: the library would read a text as HTML, and the names come from the server.
+      // Return an element, not a text: the library treats a text as HTML, and the names come from the server.
       formatter(touched: { name: string; seriesName: string; value: number | null }[]) {
         const element = document.createElement('div')
         element.style.whiteSpace = 'pre-line'

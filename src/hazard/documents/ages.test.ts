@@ -2,11 +2,15 @@ import { expect, test } from 'vitest'
 import { agesOf, birthDatesOf } from './ages'
 
 test.each<[string, object, object]>([
-  ['a typed age', { AGE11: '30' }, { AGE11: '30', AGE18: '' }],
-  ['a birth date alone', { AGE8: '1990-05-06 00:00:00' }, { AGE18: '34', AGE11: '' }],
-  ['neither', { AGE3: null }, { AGE13: '' }],
-  ['a newborn', { AGE12: 0, AGE2: '1990-01-01' }, { AGE12: 0 }],
-])('ages of a card with %s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
+  ['a typed age is shown unchanged', { AGE11: '30' }, { AGE11: '30', AGE18: '' }],
+  [
+    'an age is calculated if the card has only the birth date',
+    { AGE8: '1990-05-06 00:00:00' },
+    { AGE18: '34', AGE11: '' },
+  ],
+  ['an age is empty if the card has neither an age nor a birth date', { AGE3: null }, { AGE13: '' }],
+  ['an age of 0 is shown, not an age calculated from the birth date', { AGE12: 0, AGE2: '1990-01-01' }, { AGE12: 0 }],
+])('%s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
 
 test('a save calculates the birth date of each household member from the age', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
@@ -19,10 +23,10 @@ test('a save calculates the birth date of each household member from the age', (
 })
 
 test.each([
-  ['stays if the user does not change the calculated age', '53', { AGE1: '1971-05-06', AGE11: '' }],
+  ['is kept if the user does not change the calculated age', '53', { AGE1: '1971-05-06', AGE11: '' }],
   ['is replaced when the user types an age', '54', { AGE1: '1970-01-01' }],
-  ['is deleted with the age', '', { AGE1: '' }],
-])('a birth date that came without an age %s', (_, age, saved) => {
-  const came = { AGE1: '1971-05-06', AGE11: '' }
-  expect(birthDatesOf({ ...came, AGE11: age }, came, 2024)).toMatchObject(saved)
+  ['is deleted when the user deletes the age', '', { AGE1: '' }],
+])('a birth date that was stored without an age %s', (_, age, saved) => {
+  const baseVersion = { AGE1: '1971-05-06', AGE11: '' }
+  expect(birthDatesOf({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)
 })

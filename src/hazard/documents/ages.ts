@@ -1,12 +1,13 @@
 /*
- * Ages on a household card, which has up to eight members: the ages are AGE11 to AGE18, the birth dates AGE1 to AGE8.
+ * Ages on the card of a household with up to eight members. The fields AGE11 to AGE18 are the ages, AGE1 to AGE8 the
+ * birth dates.
  */
 import type { Row } from '@/platform/types'
 
 const memberNumbers = [1, 2, 3, 4, 5, 6, 7, 8]
 const hasValue = (value: unknown) => String(value ?? '').trim() !== ''
 
-/** The ages of a card. A missing age is calculated from the birth date. */
+/** Returns the ages on a card. Calculates a missing age from the birth date. */
 export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
   Object.fromEntries(
     memberNumbers.map((n) => {
@@ -16,18 +17,18 @@ export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
   )
 
 /**
- * Calculates the birth dates of a card from its ages: only the year is known. An age that is not a number keeps the
- * existing birth date. `came`: the card before the user filled it in. If it had a birth date without an age, both are
- * sent back as they were, unless the user has changed the calculated age.
+ * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. If an age is
+ * not a number, the existing birth date stays. `baseVersion`: the card before the user edited it. If it had a birth
+ * date without an age, neither changes unless the user has edited the calculated age.
  */
-export function birthDatesOf(card: Row, came: Row = {}, year = new Date().getFullYear()): Row {
-  const shown = agesOf(came, year)
+export function birthDatesOf(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
+  const shown = agesOf(baseVersion, year)
   return Object.assign(
     {},
     ...memberNumbers.map((n): Row => {
       const [born, age] = [`AGE${n}`, `AGE1${n}`]
-      if (!hasValue(came[age]) && hasValue(came[born]) && String(card[age] ?? '') === shown[age])
-        return { [born]: came[born], [age]: came[age] ?? '' }
+      if (!hasValue(baseVersion[age]) && hasValue(baseVersion[born]) && String(card[age] ?? '') === shown[age])
+        return { [born]: baseVersion[born], [age]: baseVersion[age] ?? '' }
       if (!hasValue(card[age])) return { [born]: '' }
       return { [born]: Number.isInteger(Number(card[age])) ? `${year - Number(card[age])}-01-01` : (card[born] ?? '') }
     }),

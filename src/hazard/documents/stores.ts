@@ -6,13 +6,13 @@ import type { Page, Query, Row } from '@/platform/types'
 import { combineStores, type RecordStore } from '@/record/store'
 import { recordByKey } from '../recordByKey'
 
-/** Unified code of the point in a page's query, where it has several names. */
+/** Returns the unified code of the point from a page query. Some pages call it `DISASTERCODE` or `guid`. */
 export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string =>
   UNIFIEDCODE || DISASTERCODE || guid || ''
 
 /**
- * Sends the record that was read to the other tabs of the page, as message `as`: the household card shows it too.
- * `failed`: message for the user if the record can't be read.
+ * Wraps a store. Each record that it reads is also sent to the other tabs of the page, as the message `as`, because the
+ * household cards show it. `failed`: text for the user if the record can't be read.
  */
 const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' }): RecordStore => ({
   async open() {
@@ -41,7 +41,9 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
     basic: shareWithTabs(page, basic(code), { failed: '基本信息请求失败！' }),
   })
 
-/** Both stores read a record by its own key, or else the record that belongs to the point. */
+/**
+ * These two stores read the record with the key `guid`. If the query has no `guid`, they read the record of the point.
+ */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid
     ? recordByKey(hazardApi.getmoveavoiddetail, guid)
@@ -49,7 +51,7 @@ export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
 export const worksStore = ({ guid, ...query }: Query): RecordStore =>
   guid ? recordByKey(hazardApi.getmpdetail, guid) : recordByKey(hazardApi.getZLGCdetailForZHD, pointCodeIn(query))
 
-/** All households that the point threatens. */
+/** Reads the list of all households that the point threatens. */
 export async function loadHouseholds(UNIFIEDCODE: string) {
   if (!UNIFIEDCODE) return { rows: [], total: 0 }
   return readWholeList<Row>(await hazardApi.getbzbmlist(hazardToken(), { UNIFIEDCODE }))

@@ -19,12 +19,12 @@ const times: FilterSection[] = [
   { title: '结束时间', kind: 'time', field: 'ENDTIME' },
 ]
 interface WorkLists {
-  /** Kinds of work. */
+  /** Options for the type of work (处理类型). */
   cllxList?: Option[]
   czlxList?: Option[]
   zhdList?: Option[]
 }
-/** Sections for those lists of options that the page has. */
+/** Returns one filter section for each list of options that the page passes. */
 const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
   (
     [

@@ -10,23 +10,23 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
   const rows = allRows(form)
   const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
 
-  test('every dictionary of the form exists on the server', () => {
+  test('every dictionary that the survey form uses exists on the server', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))
     expect(named.filter((name) => !dictionaries[name])).toEqual([])
   })
 
-  test('every field that is checked, or filled by a message, is in the form', () => {
+  test('every field that the survey form checks or fills from a message has a row in the form', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
-    const heard = Object.values(form.messageFields ?? {})
-    expect(heard.filter((field) => !fields.includes(field))).toEqual([])
+    const filledFields = Object.values(form.messageFields ?? {})
+    expect(filledFields.filter((field) => !fields.includes(field))).toEqual([])
   })
 
-  test('every field has a column on the phone or is listed in `beside`', () => {
+  test('every field of the survey form has a column in the phone database or is listed in `withoutColumn`', () => {
     const columns = definitionOf(form.kind.localTable)!.DTO
-    const strange = rows
+    const missing = rows
       .flatMap(fieldsOf)
       .filter((field) => !(field in columns) && !form.withoutColumn?.includes(field))
-    expect(strange).toEqual([])
+    expect(missing).toEqual([])
   })
 })

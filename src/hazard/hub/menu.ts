@@ -1,4 +1,4 @@
-/* Reads the user's menu of the hazard side, and notes whether the user has the hub at all. */
+/* Reads the user's menu of the hazard side, and decides whether the app shows the hub to this user. */
 import { shallowReactive } from 'vue'
 import { session } from '@/common/script/session'
 import { userLogin } from '@/common/script/userLogin'
@@ -10,19 +10,19 @@ export interface HubMenu {
   state: 'loading' | 'ready' | 'failed'
 }
 
-/** Storage key for whether this user has the hub, as it was last known. */
+/** Storage key for the last known value of `hub.shown` for this user. */
 const storageKey = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
 /**
- * Whether the user has the hub. `unanswered`: the menu can't be read now. If it was never read before, users with an
- * area on the hazard side have the hub.
+ * Whether the app shows the hub to this user, as far as the phone knows. `isMenuUnavailable`: the menu can't be read
+ * now. If it was never read before, users with an area on the hazard side get the hub.
  */
-export function hasHub(unanswered = session.mode !== 'online'): boolean {
+export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
   const known = storage.get<boolean>(storageKey())
-  return known === '' ? unanswered && Boolean(session.user().xzqhcode) : known
+  return known === '' ? isMenuUnavailable && Boolean(session.user().xzqhcode) : known
 }
 
-/** Reads the menu and updates `hub.shown`. Called when the hub opens, or a page that has the hub as a tab. */
+/** Reads the menu and updates `hub.shown`. Called when the user opens the hub or a page that has the hub as a tab. */
 export async function readMenu(): Promise<HubMenu> {
   hub.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
@@ -30,7 +30,7 @@ export async function readMenu(): Promise<HubMenu> {
   await session.waitForHazardUser()
   const { userId, token } = session.user()
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
-  // Another user has signed in meanwhile, or there was no valid response: the hub stays shown or hidden as it was.
+  // If another user has signed in meanwhile, or if there was no valid response, use the last known value.
   if (startKey !== storageKey() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
     hub.shown = hasHub(true)
     return { tiles: [], state: 'failed' }

@@ -9,9 +9,11 @@ import { storage } from '@/platform/storage'
 
 export const PASSWORD_UNKNOWN_MESSAGE = '这部手机还不知道您的密码，没有网络时无法登录。请先用密码登录一次。'
 
-/** Whether the phone doesn't know the user's password. `false` also if that takes longer than `timeoutMs`. */
+/**
+ * Whether the phone doesn't know the user's password. Also returns `false` if the check takes longer than `timeoutMs`.
+ */
 export async function isPasswordUnknown(timeoutMs: number): Promise<boolean> {
-  // A user who signed in without a code has typed their password on this phone.
+  // The phone knows the password of a user who signed in without an SMS code, because they typed it.
   if (session.mode !== 'online' || !storage.get('byCode')) return false
   return (await withTimeout(timeoutMs, hasStoredPassword(storage.get('user_id')))) === false
 }

@@ -4,7 +4,7 @@ import { ref } from 'vue'
 export const pendingCount = ref(0)
 
 let lastCount = 0
-/** Counts the pending uploads. The first call loads much code. */
+/** Counts the pending uploads. The first call is slow, because it loads the code for uploads. */
 export async function countPendingUploads(): Promise<number> {
   const thisCount = ++lastCount
   const uploads = await import('@/hazard/offline/pendingUploads').catch(() => undefined)

@@ -2,7 +2,7 @@
 import type { PlainRoute, Route } from '@/platform/types'
 
 export interface Tile {
-  /** Text below the tile. The user's menu names the entry by the same text. */
+  /** Text below the tile. The user's menu contains the same text for this entry. */
   title: string
   imgSrc: string
   url: Route
@@ -34,7 +34,7 @@ export const menuOff: Tile[] = [
   tile('核查', 'yy_liuyan', 'pages/application/onCheck/onCheck'),
 ]
 
-/** Tiles for the entries of a menu, in its order. Entries without a tile are ignored. */
+/** Returns the tiles for the entries of a menu, in the same order. Ignores entries that have no tile. */
 export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
   menu.flatMap(({ F_FullName }) => applicList.filter(({ title }) => title === F_FullName))
 
@@ -42,7 +42,7 @@ export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
 export interface HubRow {
   title: string
   route: PlainRoute
-  /** Titles of tiles. Only users with one of them see the row. */
+  /** Titles of tiles. The row is visible only to users who have at least one of these tiles. */
   needsTile?: string[]
   /** Whether the row is also shown offline. */
   offline?: true

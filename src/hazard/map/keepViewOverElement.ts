@@ -2,13 +2,13 @@ import { onBeforeUnmount, watch, type ShallowRef } from 'vue'
 import type { Webview } from '@/platform/types'
 
 /**
- * Keeps a web-view exactly over an element of its page, also when that is resized or the phone is turned. Returns a
- * function that updates the position at once.
+ * Keeps a web-view exactly over an element of its page, also when the element changes its size or the phone is rotated.
+ * Returns a function that updates the position at once.
  */
 export function keepViewOverElement(area: Readonly<ShallowRef<HTMLElement | null>>, view: () => Webview | undefined) {
   function updatePosition() {
     const page = area.value?.closest('.page')?.getBoundingClientRect()
-    // A page that is covered by another one has no size.
+    // Do nothing while another page covers this page: its elements have no size then.
     if (!page || !area.value!.offsetHeight) return
     const box = area.value!.getBoundingClientRect()
     view()?.style({ top: box.top - page.top, left: box.left - page.left, width: box.width, height: box.height })

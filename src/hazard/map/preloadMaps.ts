@@ -1,12 +1,14 @@
 /*
- * Loads the code of the maps before the user needs one. The browser then has it downloaded and compiled, and the first
- * map opens as fast as later ones.
+ * Loads the code of the maps before the user opens a map. The browser then has already downloaded and compiled the
+ * code, so the first map opens as fast as later maps.
  */
 
-/** Web pages to preload. The other maps need little code beyond these. */
+/** Web pages to preload. They contain most of the code that the other maps need. */
 const PAGES = ['mapSelect', 'mapDraw', 'mapView']
 
-/** Loads a map's web page in a hidden frame: its code runs but creates no map. Returns whether the page was loaded. */
+/**
+ * Loads the web page of a map in a hidden frame, where its code creates no map. Returns whether the page was loaded.
+ */
 const loadHidden = (name: string) =>
   new Promise<boolean>((done) => {
     // A closed shadow root hides the frame from code that searches for the app's web-views.
@@ -14,7 +16,7 @@ const loadHidden = (name: string) =>
     const src = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI).href
     const frame = Object.assign(document.createElement('iframe'), { src, hidden: true })
     frame.onload = () => {
-      // Scripts have no access to an error page of the browser.
+      // If the page can't be loaded, the frame shows an error page of the browser, whose document is not accessible.
       done(Boolean(frame.contentDocument))
       host.remove()
     }
@@ -23,10 +25,10 @@ const loadHidden = (name: string) =>
   })
 
 let isStarted = false
-/** Preloads the maps, once. If that fails, the next call tries again. */
+/** Preloads the maps. Later calls do nothing, unless an earlier call has failed. */
 export async function preloadMaps(): Promise<void> {
   if (isStarted) return
   isStarted = true
-  // Load one page after the other, so that requests of the user don't have to wait.
+  // Load the pages one after the other, so that other requests of the app don't have to wait.
   for (const name of PAGES) if (!(await loadHidden(name))) return void (isStarted = false)
 }

@@ -2,7 +2,7 @@ import type { RangeDrawing } from '@/core/ranges'
 import type { PageRef } from '@/platform/types'
 import { webviews } from '@/platform/webview'
 
-/** Id of the web-view with the range map. The whole app has only one. */
+/** Id of the web-view with the range map. The whole app has at most one range map. */
 export const RANGE_MAP_ID = 'mapDrawId'
 
 /** Returns the range map if this page has it open. */
@@ -12,9 +12,9 @@ export function rangeMapOf(page: PageRef) {
 }
 
 /**
- * For a page that saves a record and then closes together with its range map. Asks the user about ranges that are not
- * saved. `false`: the user wants to go on drawing. Otherwise returns a function for after the save: it discards those
- * ranges and closes the map.
+ * Asks the user about unsaved ranges, before a page saves its record and closes. Returns `false` if the user wants to
+ * continue drawing. Otherwise returns a function for the page to call after the save. That function discards the
+ * unsaved ranges and closes the map.
  */
 export async function confirmLeavingRangeMap(page: PageRef): Promise<false | (() => Promise<void>)> {
   const view = rangeMapOf(page)

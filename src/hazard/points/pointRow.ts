@@ -2,8 +2,8 @@ import type { Row } from '@/platform/types'
 import { opensPage, type OpensRow } from '@/record/form/table'
 
 /**
- * A form row for a hazard point, which the user chooses on a page of its own. `take` returns the fields that the record
- * gets from the point.
+ * Builds a form row for a hazard point, which the user chooses on a separate page. `take` returns the fields that the
+ * record gets from the point.
  */
 export const pointRow = (
   label: string,

@@ -1,4 +1,4 @@
-/* The progress of an approval: its levels, with the decision of each. */
+/* The steps of an approval, with the decision at each level. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { showNetworkError } from '@/common/script/submit'
@@ -11,16 +11,17 @@ export interface ApprovalStep {
   who: string
   /** `undefined` for the first and the last step, where nobody decides. */
   opinion?: string
-  /** 'done': somebody gave an opinion at this level, whether they approved or not. */
+  /** 'done': there is an opinion at this level, whether it approves or refuses. */
   state: 'done' | 'open' | 'end'
 }
 
-/** `SHRESULT` of decisions that have no time of their own. */
+/** `SHRESULT` of the decisions for which no time is shown. */
 const UNTIMED = ['3', '4']
 const text = (value: unknown) => String(value ?? '')
 
 /**
- * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last one.
+ * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last
+ * decision.
  */
 export function approvalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
   const steps = levels.map(({ SHJB, NAME }): ApprovalStep => {
@@ -38,8 +39,8 @@ export function approvalSteps(levels: Row[], history: Row[], item: Row, reporter
 
 const NONE = '暂无审批流程'
 /**
- * Opens the page with the approval steps of an item. `daily`: the item is of the daily management, which has no
- * approval.
+ * Opens the page with the approval steps of an item. `daily`: whether the item comes from the daily management (日常管理),
+ * which has no approval.
  */
 export async function openApprovalSteps(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)

@@ -45,7 +45,7 @@ export const checkForm: FormTable = {
     { field: 'OPTION', message: '请输入核查意见！' },
   ],
 }
-const checkWords = (online: boolean): SaveMessages => ({
+const checkMessages = (online: boolean): SaveMessages => ({
   busy: online ? '提交中...' : '保存中...',
   done: online ? '提交成功！' : SAVED_ON_PHONE_MESSAGE,
   doneAt: 'bottom',
@@ -56,7 +56,10 @@ const checkWords = (online: boolean): SaveMessages => ({
   tells: 'disasterAddSuccess',
 })
 
-/** Keys of a check: its own (`GUID`), and the source (`type`) and key (`sjlyid`) of the record that it checks. */
+/**
+ * Identifies a check on site. `GUID`: key of the check. `type` and `sjlyid`: data source and key of the record that is
+ * checked.
+ */
 export interface CheckKeys {
   GUID: string
   sjlyid: string
@@ -87,8 +90,8 @@ export function checkStore(
     return outcomeOf(reply, () => ({ keys: [updateLocalCopy(record)] }), isAccepted(reply))
   }
   /**
-   * Looks for a result that got no response. The server lists only open checks: one that is missing there has its
-   * result.
+   * Finds out whether the server has a result whose save got no response. The server lists only open checks, so a check
+   * that is not in the list already has its result.
    */
   async function find({ data }: UnconfirmedRequest): Promise<string | false | undefined> {
     const reply = await user.getHCDataSet(hazardToken(), GUID)
@@ -111,9 +114,9 @@ export function checkStore(
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
       return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
-    // Refuse a result without the key of its check: it would belong to nothing.
+    // Refuse a result without the key of its check: the server could not assign it to any check.
     save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
-    saveMessages: () => checkWords(online),
+    saveMessages: () => checkMessages(online),
     nameOf: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
     ...(online ? { find, appendOnly: 'one' } : { onPhone: true }),
   }

@@ -29,7 +29,10 @@ const PASSED = '通过'
 const passes = ({ ISTG }: Row) => ISTG === PASSED
 const wantsCheck = (record: Row) => passes(record) && record.ISHC === '1'
 
-/** Keys of an item under review: its own (`GUID`), its data source (`type`), and the point. */
+/**
+ * Identifies an item under review. `GUID`: key of the item. `type`: its data source. The other two fields identify its
+ * point.
+ */
 export interface ReviewKeys {
   GUID: string
   type: string
@@ -80,7 +83,8 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
 })
 
 /**
- * Converts the form's record to the request. Sends the person who checks on site only if the decision asks for a check.
+ * Converts the form's record to the request. The request names a person for the check on site only if the user wants a
+ * check.
  */
 export function decisionToSend(record: Row): Decision {
   const { OPTION } = record
@@ -95,7 +99,10 @@ export const decisionStore = (item: ReviewKeys): FormStore => ({
     const reply = await auditInfoApi.AuditComit(hazardToken(), decisionToSend(record), item)
     return outcomeOf(reply, undefined, isAccepted(reply))
   },
-  /** Looks for a decision that got no response: the list of items shows the user's own opinion of each. */
+  /**
+   * Finds out whether the server has a decision whose save got no response. The server's list contains the user's own
+   * opinion on each item.
+   */
   find: ({ data }) =>
     findKeyInPages(
       (page, size) =>

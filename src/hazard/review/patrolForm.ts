@@ -3,8 +3,8 @@ import { CHANGED, patrolAnswers, patrolLevels, UNCHANGED, WRITTEN_OFF } from '@/
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 
 /**
- * Names of the forms, under which their drafts are stored. The name of a survey form continues with the kind of the
- * point.
+ * Names of the forms of a patrol. Their drafts are stored under these names. The name of a survey form is followed by
+ * the hazard kind.
  */
 export const formNames = {
   record: 'patrol',
@@ -13,25 +13,25 @@ export const formNames = {
   survey: 'survey',
 }
 /**
- * The name under which all forms of a patrol store their drafts, and the phone notes the patrol's progress: the key of
- * its task, else that of its record, else the code of its point.
+ * Returns the draft key that all forms of a patrol share. The phone also stores the patrol's progress under this key.
+ * It is the key of the task, else the key of the record, else the code of the point.
  */
 export const patrolDraftKey = (task = '', record = '', point = ''): string => task || record || point
 /**
- * Begins the name of a patrol of a new point: until its first save such a patrol has no task, no record and no code.
+ * Start of the draft key for a patrol of a new point, which has no task, no record and no code before its first save.
  */
 export const NEW_POINT_PREFIX = 'new '
 
 /**
- * The form of a patrol's record. Flags: `asks` shows the question whether the point has changed, `fixed` locks its
- * answer.
+ * The form for the record of a patrol. The flag `asks` shows the question whether the point has changed. The flag
+ * `fixed` locks the answer.
  */
 export const patrolForm: FormTable = {
   name: formNames.record,
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
-  // Merge the two as one field: a declaration belongs to the answer that it was filed with.
+  // Merge these two fields as one: a declaration belongs to the answer for which it was written.
   together: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
     {

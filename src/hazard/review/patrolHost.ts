@@ -10,8 +10,8 @@ const textOf = (outcome: SubmitResult): string => {
 }
 
 /**
- * For the host page of a local web page that lists patrols. Submits a patrol when the web page asks for it, and asks
- * the user about declarations that the server refused.
+ * For the host page of a local web page that lists patrols. Returns the function with which the web page submits a
+ * patrol. Also asks the user what to do with declarations that the server refused.
  */
 export function usePatrolHost(): PatrolHost {
   const page = usePage()

@@ -7,18 +7,28 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 const baseVersion = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
 
 test.each([
-  ['an answer that did not change keeps its declaration', { ...baseVersion, ISYHDCHANGE: '3' }, '', 'write-off'],
-  ['a changed answer drops the declaration of the old answer', { ...baseVersion, ISYHDCHANGE: '2' }, '', ''],
-  ['a changed answer takes its own declaration', { ...baseVersion, ISYHDCHANGE: '2' }, 'change', 'change'],
   [
-    'the declaration that a colleague filed with another answer stays',
+    'a patrol keeps its declaration if its result stays the same',
+    { ...baseVersion, ISYHDCHANGE: '3' },
+    '',
+    'write-off',
+  ],
+  ['a patrol loses its declaration if its result changes', { ...baseVersion, ISYHDCHANGE: '2' }, '', ''],
+  [
+    'a patrol whose result changes gets the declaration for the new result',
+    { ...baseVersion, ISYHDCHANGE: '2' },
+    'change',
+    'change',
+  ],
+  [
+    'a patrol keeps the declaration that a colleague saved together with another result',
     { ISYHDCHANGE: 2, DECLAREGUID: 'theirs' },
     '',
     'theirs',
   ],
-  ['a patrol without a change has no declaration', { ...baseVersion, ISYHDCHANGE: '1' }, 'change', ''],
+  ['a patrol that found no change is saved without a declaration', { ...baseVersion, ISYHDCHANGE: '1' }, 'change', ''],
   [
-    'a new point keeps its declaration',
+    'the patrol of a new point keeps its declaration',
     { ISYHDCHANGE: '2', DECLAREGUID: 'new' },
     '',
     'new',
@@ -30,19 +40,19 @@ test.each([
 
 const sent = { GUID: 'x', XCLEVEL: 'B', XCPEOPLE: '何敏', XCINFO: '没有变化', NOTE: '', ISYHDCHANGE: '1' }
 test.each([
-  ['a sent patrol is recognised by its key, also after a correction', { GUID: 'x', XCINFO: '有裂缝' }, true],
+  ['a sent patrol is recognised by its key, even if it was corrected later', { GUID: 'x', XCINFO: '有裂缝' }, true],
   [
     'a sent patrol is recognised by its content if the server gave it another key',
     { ...sent, GUID: 'y', ISYHDCHANGE: 1, NOTE: '看过了' },
     true,
   ],
   [
-    "a colleague's patrol with the same content is not taken for the sent one",
+    "a colleague's patrol with the same content is not recognised as the sent patrol",
     { ...sent, GUID: 'y', CREATORUSERID: '77' },
     false,
   ],
   [
-    "a colleague's patrol with other content is not taken for the sent one",
+    "a colleague's patrol with other content is not recognised as the sent patrol",
     { ...sent, GUID: 'y', XCPEOPLE: '唐敏' },
     false,
   ],

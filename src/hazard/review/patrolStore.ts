@@ -33,13 +33,14 @@ export interface PatrolOptions {
   readOnly?: boolean
   /** Key of the patrol's task. */
   TASKGUID: string
-  /** Key of the record; '' for a new one. */
+  /** Key of the record; '' for a new record. */
   XCRECORDID: string
   /**
-   * Name of the patrol as its page gives it (`patrolDraftKey`). '': the store takes the key of the task or of the record.
+   * Draft key of the patrol, if the page passes one (`patrolDraftKey`). '': the store uses the key of the task or of
+   * the record.
    */
   patrol: string
-  /** Default answer to whether the point has changed, for a record that has none. */
+  /** Default answer to the question whether the point has changed, for a record without an answer. */
   answer: string
   /** Returns the key of the declaration that belongs to an answer, or ''. Called when the record is saved. */
   declareGuid: (answer: string) => string
@@ -49,24 +50,25 @@ const text = (value: unknown) => String(value ?? '')
 const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === text(value))
 
 /**
- * Converts a record to what the server takes: the answer is a number, and a patrol without a change has no declaration.
- * When the answer has changed, the declaration of the old answer is dropped. `baseVersion`: the record as it was
- * opened.
+ * Converts a record to the format of the server, in which `ISYHDCHANGE` is a number. Removes the declaration if the
+ * patrol found no change, or if it belongs to an answer that the user has changed since. `baseVersion`: the record as
+ * it was opened.
  */
 export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
   if (!isAnswer(answer)) return record
   const declaration = text(record.DECLAREGUID)
-  // Without an earlier answer, the declaration is that of a change: new points are declared in this way.
+  // Without a previous answer, an existing declaration belongs to the answer "changed", because that answer is used to
+  // declare a new point.
   const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : CHANGED
   const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
   const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
- * Returns the record to send, for an online save and for an upload. A new point keeps its declaration even if the
- * patrol found no change: without it nobody would learn of the point. Only the server knows whether a point is new.
- * `previous`: the record before the edit. `undefined`: no response.
+ * Returns the record to send, for an online save and for an upload. The patrol of a new point keeps its declaration
+ * even if it found no change, because only the declaration reports the point. Only the server knows whether a point is
+ * new. `previous`: the record before the edit. `undefined`: no response.
  */
 export async function patrolToSend(
   record: Row,
@@ -85,7 +87,10 @@ const missingDeclaration = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
 const NOT_READ = '巡排查记录没有取到。'
 /** Fields of a patrol that the user fills in. */
 const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
-/** Whether the server's record of a task is the one that this phone sent. The server may have given it another key. */
+/**
+ * Whether the server's patrol record of a task is the record that this phone sent. The server may have given it another
+ * key.
+ */
 export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (serverVersion.CREATORUSERID && text(serverVersion.CREATORUSERID) !== text(session.userId())) return false
@@ -93,9 +98,9 @@ export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
 }
 
 /**
- * Returns why a patrol can't be saved now: an approval has its declaration, or a colleague has filled in the task.
- * `isOwn`: whether the server's record is one that this phone sent earlier without a response. `undefined`: it can be
- * saved.
+ * Returns why a patrol can't be saved now: its declaration is under approval or approved, or a colleague has already
+ * saved a record for the task. `isOwn`: whether the server's record comes from an unconfirmed save of this phone.
+ * `undefined`: the patrol can be saved.
  */
 async function findBlocker(
   { record = {}, isNew }: OpenedForm,
@@ -152,7 +157,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await noteSentValues({ DECLAREGUID })
     const key = opened.isNew ? existingKey : text(opened.record?.GUID)
-    // Check only new records here: an existing one has just been read again, with the same check.
+    // Check only new records here. An existing record was just read again, and that included the same check.
     const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === existingKey))
     if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
@@ -161,7 +166,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
       return { keys: [GUID], record: { ...body, GUID } }
     })
     if (!outcome.ok) return outcome
-    // The local copy is updated in the background, so that the user doesn't wait for it.
+    // Update the local copy in the background, so that the user doesn't wait for it.
     void updateLocalPatrol(outcome.record!)
     return { ...outcome, todo: missingDeclaration(body) }
   }
@@ -174,8 +179,8 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
   }
 
   /**
-   * Finds the local row of an opened record. An upload may have changed the record's key since: then its task leads to
-   * the row.
+   * Finds the local row of an opened record by its key. If an upload has changed the key meanwhile, finds the row by
+   * its task.
    */
   async function findRow({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
     const row = GUID ? await localRecords.find('tbl_xc_record', 'GUID', GUID) : undefined

@@ -22,7 +22,7 @@ export function auditStatusColour(STATUS: unknown): string | undefined {
   return colour && `var(--${colour})`
 }
 
-/** The record of a patrol; each task has one. Fields that the server adds are sent back unchanged. */
+/** The record of a patrol. Each task has one such record. Fields that the server adds are sent back unchanged. */
 export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
   /** `patrolLevels` */
@@ -44,12 +44,12 @@ export interface AuditInfoDto extends ReviewItem, Row {
   UPDATETYPE: string
   /** A code of the list SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
-  /** Opinion of the current user; empty or missing if they have not given one. */
+  /** Opinion of the current user; empty or missing if the user has not given an opinion. */
   SHYJ?: string | null
   SBSJ: string
 }
 
-/** Fields of a declaration that no screen shows; a new one sends them empty. */
+/** Fields of a declaration that no screen shows. They are empty in a new declaration. */
 const HIDDEN_FIELDS = `
   THREATENHOME AUDITOR AUDITEDDATE MODIFIEDDATE STATUS MODIFYTIME SBDWQZ SBDWQZYEAR SBDWQZMONTH SBDWQZDAY GXSTATUS
   XHSTATUS ISDCXX ZLQD BQDW ZLFF JGSJ PROJECTGUID PROJECTNAME GLXM HFSTATUS DANGERLEVEL AUDITSTATUS MODIFYTYPE`
@@ -67,10 +67,7 @@ export const emptyDeclaration = (): Row =>
       .map((field) => [field, '']),
   )
 
-/**
- * Parses the record that a page was opened with. The query holds it as JSON text, which some openers encode a second
- * time.
- */
+/** Parses the record in a page query. The record is JSON text, which some pages encode twice. */
 export function recordFromQuery(data = ''): Row | undefined {
   const record = parseRecord(data)
   if (record) return record

@@ -9,7 +9,7 @@ test.each([
   ['6', 'D', '治理工程 调查表 灾害点范围'],
   ['2', 'D', '调查表 灾害点范围'],
   ['st', undefined, '调查表 灾害点范围'],
-])('an item of source %s with change type %s has the tabs "%s"', (origin, UPDATETYPE, titles) => {
+])('an item under review with data source %s and change type %s has the tabs "%s"', (origin, UPDATETYPE, titles) => {
   const item = { origin, UPDATETYPE, type: '滑坡' }
   const tabs = reviewTabs(item, { survey: surveyTab(item) })
   expect(tabs.map(({ title }) => title).join(' ')).toBe(titles)

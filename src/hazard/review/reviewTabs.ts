@@ -4,7 +4,7 @@ import { kindOrSlope } from '../kinds'
 import { surveyViewOf, riskViewOf } from '../view/viewsOfKind'
 
 /**
- * Page query that names an item under review. `origin` is its data source, and `sjly` the key of its record in that
+ * Page query that identifies an item under review. `origin`: data source of the item. `sjly`: key of its record in that
  * source.
  */
 export interface ReviewQuery {
@@ -30,7 +30,7 @@ function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewQ
 
 const SURVEY = '调查表'
 const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewQuery) => ({ sjlyid, UNIFIEDCODE, sjly })
-/** The tab with the survey of the point, read-only. */
+/** Returns the tab that shows the survey of the point. */
 export const surveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: surveyViewOf(kindOrSlope(item.type)),
@@ -41,7 +41,7 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
   anew: true,
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
-/** The tab with the risk survey, which replaces the survey for items from risk surveys (`isRiskSurvey`). */
+/** Returns the tab that shows the risk survey. It replaces `surveyTab` for items that come from a risk survey. */
 export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),

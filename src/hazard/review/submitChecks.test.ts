@@ -16,20 +16,35 @@ const SURVEY = 'survey:LANDSLIP:history:t'
 const NEW = 'new p 滑坡'
 
 test.each([
-  ['a draft of the record blocks submitting', patrol(1), 'patrol:t', true],
-  ['a draft of the record that began as a new one blocks submitting', patrol(1), 'patrol:t:new:y', true],
-  ['a draft of the survey blocks a patrol that declares a change', patrol(2, 'd'), SURVEY, true],
-  ['a draft of the survey does not block a patrol without a change', patrol(1), SURVEY, false],
-  ['a draft of the survey does not block a write-off', patrol(3, 'd'), SURVEY, false],
+  ['a draft of the record blocks the submission of the patrol', patrol(1), 'patrol:t', true],
   [
-    'a draft of the write-off does not block a patrol that declares a change by now',
+    'a draft from before the first save of the record blocks the submission of the patrol',
+    patrol(1),
+    'patrol:t:new:y',
+    true,
+  ],
+  ['a draft of the survey blocks the submission of a patrol that found a change', patrol(2, 'd'), SURVEY, true],
+  ['a draft of the survey does not block the submission of a patrol that found no change', patrol(1), SURVEY, false],
+  [
+    'a draft of the survey does not block the submission of a patrol that writes off the point',
+    patrol(3, 'd'),
+    SURVEY,
+    false,
+  ],
+  [
+    'a draft of a write-off does not block the submission of a patrol that now declares a change',
     patrol(2, 'd'),
     'declaration:writeOff:t',
     false,
   ],
-  ['a draft of another patrol does not block this one', patrol(2, 'd'), 'survey:LANDSLIP:history:tt', false],
   [
-    'a draft of the survey blocks the patrol of a new point, also without a change',
+    'a draft that belongs to another patrol does not block the submission',
+    patrol(2, 'd'),
+    'survey:LANDSLIP:history:tt',
+    false,
+  ],
+  [
+    'a draft of the survey blocks the submission for a new point, even if the patrol found no change',
     patrol(1, 'd'),
     `survey:LANDSLIP:history:${NEW}`,
     true,
@@ -47,28 +62,34 @@ const sentPoint = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
 const saved = { ...patrol(2, 'd'), XCINFO: '新增隐患点' }
 test.each([
   [
-    'a new point that got no response is recognised by the key of its patrol',
+    'an unconfirmed new point is recognised by the key of its patrol',
     { ...saved, GUID: 'y' },
     { ...sentPoint, DISASTERUNITNAME: '大坪' },
     NEW,
     true,
   ],
   [
-    'a new point that got no response is recognised by its code and name if the server gave the patrol another key',
+    'an unconfirmed new point is recognised by code and name if the server gave its patrol another key',
     saved,
     sentPoint,
     NEW,
     true,
   ],
   [
-    'a point with the same name and another code is not taken for the new point',
+    'a point with the same name but another code is not recognised as the unconfirmed new point',
     saved,
     { ...sentPoint, UNIFIEDCODE: 'c2' },
     NEW,
     false,
   ],
-  ['a patrol without a declaration is not taken for the one of the new point', saved, undefined, NEW, false],
-  ['a draft of an earlier task is not taken for the one of the new point', saved, sentPoint, 'earlier', false],
+  [
+    'a patrol without a declaration is not recognised as the patrol of the unconfirmed new point',
+    saved,
+    undefined,
+    NEW,
+    false,
+  ],
+  ['a draft of an existing task is not recognised as a draft of the new point', saved, sentPoint, 'earlier', false],
 ])('%s', async (_, record, declared, name, blocks) => {
   const tries = [{ data: sentPoint, typed: {}, at: '' }]
   await kept.set(`draft:1:declaration:change:${name}:new:y`, { fields: { A: 'b' }, achieved: { tries } })

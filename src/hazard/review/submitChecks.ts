@@ -14,12 +14,13 @@ export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没
 const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /**
- * Storage key of the progress note of a patrol: what the server already has of it. `name`: of the patrol
- * (`patrolDraftKey`).
+ * Storage key for the progress of a patrol: the parts of it that the server already has. `name`: draft key of the
+ * patrol (`patrolDraftKey`).
  */
 export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
 /**
- * A new point that the phone still has input of: its name, the patrol's record as it was sent, and the drafts (`left`).
+ * Drafts for a new point that are still on the phone. `name`: draft key of the patrol. `record`: the patrol's record as
+ * it was sent. `left`: the drafts.
  */
 interface NewPointDrafts {
   name: string
@@ -27,9 +28,9 @@ interface NewPointDrafts {
   left: PageDraft[]
 }
 /**
- * Finds new points that were sent without a response and turned out to be this patrol. `point`: what the patrol
- * declares. The server may have given the patrol another key. A code alone proves nothing: if a point never arrived,
- * the next new point gets the same code.
+ * Finds the drafts of new points that this patrol reports. Their save got no response but reached the server, which may
+ * have given the patrol another key. `point`: the declaration of the patrol. Its code and name must both match: if a
+ * new point never reached the server, another new point gets the same code.
  */
 export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
   const isSent = ({ data }: UnconfirmedRequest) =>
@@ -48,19 +49,14 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   return found.flat()
 }
 
-/**
- * Names of the forms that the patrol needs, by its answer. A new point needs its declaration whatever the answer is.
- */
+/** Returns the names of the forms that the patrol needs for its result. A new point always needs a declaration. */
 function neededForms(patrol: Row): string[] {
   const { record, change, writeOff, survey } = formNames
   if (text(patrol.ISYHDCHANGE) === WRITTEN_OFF) return [record, writeOff]
   return completesTask(patrol) ? [record] : [record, change, survey]
 }
 
-/**
- * Returns why the patrol can't be submitted yet; `undefined`: it can. `declared`: the declaration that goes to its
- * approval.
- */
+/** Returns why the patrol can't be submitted yet; `undefined`: it can. `declared`: the declaration of the patrol. */
 export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
   const forms = neededForms(record).map((name) => `${name}:`)
   const newPoints = await findNewPointDrafts(record, declared)

@@ -5,7 +5,9 @@ import { named, type Settings, type ViewRow, type ViewTable } from '@/record/vie
 
 export interface RiskView extends ViewTable {
   read: Read
-  /** Ignores a record that comes with a refusal. Other tables send valid records in this way. */
+  /**
+   * Whether to ignore a record in a response with `Success: false`. Some calls send valid records in such a response.
+   */
   onlySuccess?: true
 }
 

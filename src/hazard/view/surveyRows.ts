@@ -15,7 +15,7 @@ import {
 } from '@/record/view/table'
 import * as lists from '../surveyOptions'
 
-/** Rows for one sign of deformation. A record has up to eight. */
+/** Rows for one sign of deformation. A record has up to eight signs. */
 export const deformationSign = (n: number): ViewItem[] => [
   named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   plain(`部位${n}`, `DISTORTIONPLACE${n}`),
@@ -23,7 +23,7 @@ export const deformationSign = (n: number): ViewItem[] => [
   plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ]
 const eighth = deformationSign(8)
-/** Rows for seven signs of deformation. The eighth is shown only if the record has one. */
+/** Rows for seven signs of deformation. The rows for an eighth sign are shown only if the record has one. */
 export const deformationSigns: ViewItem[] = [
   ...each(7, deformationSign),
   group(ifAny(...eighth.flatMap(fieldsOf)), eighth),
@@ -119,7 +119,7 @@ export const groundRows: ViewItem[] = [
   attitude('产状', 'BEDROCKDIRECTION', 'BEDROCKANGLE'),
 ]
 
-/** Field in which older records have the suggested monitoring. Today each survey form writes a field of its own. */
+/** Field in which older records have the suggested monitoring. Today each survey form writes a different field. */
 export const olderMonitoring: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
 /** Rows for the people and property in danger. */

@@ -4,30 +4,42 @@ import { embeddedReadsFrom, pageReadsFrom, type ReadFrom } from './surveyViewSto
 const source = { sjly: '3', sjlyid: 's', UNIFIEDCODE: 'c' }
 test.each<[string, ReadFrom, ReadFrom]>([
   [
-    'a page reads its record from the server',
+    'a survey page reads its record from the server when online',
     pageReadsFrom({ ...source, origin: 'st' }, true),
     { from: 'server', source },
   ],
-  ['a page without a data source stays empty', pageReadsFrom({ UNIFIEDCODE: 'c' }, true), undefined],
   [
-    'a page that the list of local records opens reads from the phone',
+    'a survey page without a data source in its query stays empty',
+    pageReadsFrom({ UNIFIEDCODE: 'c' }, true),
+    undefined,
+  ],
+  [
+    'a survey page opened from the list of local records reads from the phone',
     pageReadsFrom({ ...source, loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
-    'a page that the list of local records opens for a task without a data source reads from the phone',
+    'a survey page opened from the list of local records needs no data source',
     pageReadsFrom({ UNIFIEDCODE: 'c', loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
-    'a page reads from the phone when offline',
+    'a survey page reads from the phone when offline',
     pageReadsFrom({ UNIFIEDCODE: 'c' }, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
-  ['an embedded view reads its record from the server', embeddedReadsFrom(source, true), { from: 'server', source }],
-  ['an embedded view without a point stays empty', embeddedReadsFrom({ sjly: '3', sjlyid: 's' }, true), undefined],
   [
-    'an embedded view reads from the phone when offline',
+    'an embedded survey view reads its record from the server when online',
+    embeddedReadsFrom(source, true),
+    { from: 'server', source },
+  ],
+  [
+    'an embedded survey view without a point stays empty',
+    embeddedReadsFrom({ sjly: '3', sjlyid: 's' }, true),
+    undefined,
+  ],
+  [
+    'an embedded survey view reads from the phone when offline',
     embeddedReadsFrom(source, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],

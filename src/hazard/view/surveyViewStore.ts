@@ -1,4 +1,4 @@
-/* Decides where a read-only survey is read: on the server or on the phone. */
+/* Decides whether a survey view reads its record from the server or from the phone. */
 import type { Query } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 import type { ViewTable } from '@/record/view/table'
@@ -9,18 +9,20 @@ export interface SurveyView extends ViewTable {
   kind: HazardKind
 }
 
-/** Where a record is read. `undefined`: the view stays empty. */
+/** Where a view reads its record. `undefined`: the view stays empty. */
 export type ReadFrom = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
 
 const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE })
 
-/** For a view that is a page of its own. With `loginStatus` in its query it reads from the phone, also when online. */
+/**
+ * Decides for a view that is a separate page. If its query has `loginStatus`, it reads from the phone even when online.
+ */
 export function pageReadsFrom({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
   if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
   return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
-/** For a view within another page. */
+/** Decides for a view within another page. */
 export function embeddedReadsFrom(source: RecordSource, online: boolean): ReadFrom {
   if (!online) return fromPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined

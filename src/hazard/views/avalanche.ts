@@ -65,7 +65,8 @@ export const avalanche: SurveyView = {
         ...rockRows,
         heading('控制面结构'),
         ...each(4, (n) => {
-          // The first surface is always shown. A local record has no fields for the fourth.
+          // Always show the first surface. Hide the fourth surface if it is empty, because local records have no fields
+          // for it.
           const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
           return [
             named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE'), shown('CTRLSURFTYPE')),

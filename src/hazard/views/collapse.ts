@@ -5,7 +5,9 @@ import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import { positionByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
-/** Hides a group if its field was emptied, but not if the server did not send the field. */
+/**
+ * Whether to show a group for the value of its field. `undefined` counts as a value: the server did not send the field.
+ */
 const notEmptied = (value: unknown) => value !== ''
 
 const firstCrack = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEPTH', 'NATURE'].map(

@@ -60,25 +60,25 @@ const sameLabel = (field: string, form: string, view: string) =>
   plainLabel(form) === plainLabel(view) ||
   [form, view].every((label) => otherLabels[field]?.includes(plainLabel(label)))
 
-/** Fields that can be filled in, and that the view leaves out on purpose. */
+/** Fields of the form that the view doesn't show on purpose, by hazard kind. */
 const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
 
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {
   const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf))
 
-  test('every value from a form is shown under the label of its field', () => {
+  test('the survey view shows every value that the survey form can store, under the same label', () => {
     const lost = formRows(allRows(form)).flatMap((row) =>
       writtenBy(row)
         .filter((field) => !hidden[kind]?.includes(field))
         .filter((field) => {
           const options = 'from' in row ? knownOptions(row.from) : [{ key: '7.5', value: '7.5' }]
           const rows = shown.filter((one) => readBy(one).includes(field) && sameLabel(field, row.label, one.label))
-          // A single check box has only its label, and the view shows “yes” for it.
-          const says = (value: string) => (row.label ? value : '')
+          // A row without a label is a single check box. The view shows “yes” for it, not the text of its option.
+          const expectedText = (value: string) => (row.label ? value : '')
           return !options.every(({ key, value }) =>
             rows.some((one) => {
               const text = valueText(one, { [field]: key })
-              return text && text.includes(says(value))
+              return text && text.includes(expectedText(value))
             }),
           )
         })
@@ -89,7 +89,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
 })
 
 test.each(['滑坡', '崩塌'])(
-  'the monitoring that the form of a %s stores is shown instead of that of an older record',
+  'the view of a %s prefers the monitoring from the current form to the field of older records',
   (kind) => {
     const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
       ({ label }) => label === '监测建议',
@@ -104,7 +104,7 @@ test.each([
   [{ MONITORMEASURETYPE: '0,2' }, '定期目视巡查,地面位移监测'],
   [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
   [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
-])('the monitoring of a debris flow is shown for %j', (record, text) => {
+])('the view of a debris flow shows the suggested monitoring of the record %j', (record, text) => {
   const lines = viewLines(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })

@@ -1,4 +1,4 @@
-/* Views of the documents that a hazard point has for an emergency, and of the projects that remove the danger. */
+/* Views of the emergency documents of a hazard point, and of the projects that remove the danger. */
 import { digitOptions, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
 import { each, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'

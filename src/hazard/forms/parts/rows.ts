@@ -19,11 +19,11 @@ type DateSettings = Parameters<typeof date>[2]
 /** A date that the user picks or types. */
 export const typedDate = (label: string, field: string, more?: DateSettings) =>
   date(label, field, { typed: true, ...more })
-/** A date that also gets the time at which the user picks it. */
+/** A date with the time of day at which the user picks it. */
 export const dateWithTime = (label: string, field: string, more?: DateSettings) =>
   typedDate(label, field, { stamp: 'now', ...more })
 
-/** A new unified code also fills in the names of its region. */
+/** Rows for the region. When the user enters a new unified code, the form fills in the names of the region. */
 export const regionRows: FormRow[] = [
   unifiedCodeRow,
   text('省', 'PROVINCENAME'),
@@ -59,10 +59,10 @@ export const surfaceRows = group('控制面结构', 4, (n) => [
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
-/** The local table has columns for three surfaces: these are the fields of the fourth. */
+/** Fields of the fourth surface. The local table has columns only for the first three surfaces. */
 export const fourthSurface = surfaceRows.rows(4).flatMap(fieldsOf)
 
-/** Fields of every kind that the local table has no column for. */
+/** Fields that the survey forms of all kinds have, but the local tables don't. */
 export const withoutColumn = [
   'F_PROJECTNAME',
   'FD',
@@ -73,7 +73,7 @@ export const withoutColumn = [
 ]
 
 export const required = (field: string, message: string): Check => ({ field, message })
-/** Name and position of the point. */
+/** Checks for the name and the position of the point. */
 export const placeChecks: Check[] = [
   required('DISASTERUNITNAME', '请输入名称！'),
   required('UNIFIEDCODE', '请输入统一编号！'),
