@@ -62,7 +62,7 @@ test('when the network is back, the app shows the number of pending records and 
   await expect(top(page).getByText(/共 1 项/)).toBeVisible()
 })
 
-test('a user who chose to stayOffline offline is not asked again for a while, even after a restart of the app', async ({
+test('a user who chose to stay offline is not asked again for a while, even after a restart of the app', async ({
   page,
   app,
   server,

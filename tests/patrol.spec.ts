@@ -1578,7 +1578,7 @@ test('a patrol is stored only once, even if the phone closes the app after a fai
 
   /** Restarts the app and restores the draft. The app must ask only one question for all forms of the patrol. */
   async function restart() {
-    // Wait first: the app may failSurveyRequest input of the last two seconds before it is closed.
+    // Wait first: the app may lose input of the last two seconds before it is closed.
     await page.waitForTimeout(2500)
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()

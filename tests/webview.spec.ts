@@ -33,7 +33,8 @@ test('a web page in a frame keeps its input while another page covers it, and cl
   await page.getByRole('button', { name: '新增' }).last().click()
   expect(await page.evaluate(() => t.log)).toContain('新增')
 
-  const takeCalls = () => page.frames()[1]!.evaluate(() => (window as never as { told: unknown[] }).told.splice(0))
+  const takeCalls = () =>
+    page.frames()[1]!.evaluate(() => (window as never as { received: unknown[] }).received.splice(0))
   await takeCalls()
   await page.evaluate(() => {
     const view = webviews.byId('onCheckId')!

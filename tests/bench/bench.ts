@@ -67,9 +67,9 @@ async function main() {
   const browser = await chromium.launch(config.use!.launchOptions)
   const { viewport, deviceScaleFactor, isMobile, hasTouch, locale, timezoneId } = config.use!
 
-  const word = process.argv[2] ?? ''
+  const nameFilter = process.argv[2] ?? ''
   for (const name of readdirSync(import.meta.dirname).sort()) {
-    if (name === 'bench.ts' || !name.endsWith('.ts') || !name.includes(word)) continue
+    if (name === 'bench.ts' || !name.endsWith('.ts') || !name.includes(nameFilter)) continue
     const contexts: BrowserContext[] = []
     const { default: measure } = (await import(`./${name}`)) as { default: Measure }
     server.reset()

@@ -13,8 +13,8 @@ const collection: Measure = async ({ server, open, report }) => {
     for (const [key, value] of Object.entries(session)) localStorage.setItem(`app:${key}`, JSON.stringify(value))
   }, session)
   await page.goto(`${server.origin}/#/pages/application/dataCollection/selectXM`)
-  const collect = page.getByRole('button', { name: '不选项目，直接采集' })
-  await collect.waitFor()
+  const collectButton = page.getByRole('button', { name: '不选项目，直接采集' })
+  await collectButton.waitFor()
   await page.waitForFunction(
     () =>
       '$db' in (document.querySelector('#app') as never as { __vue_app__: App }).__vue_app__.config.globalProperties,
@@ -38,7 +38,7 @@ const collection: Measure = async ({ server, open, report }) => {
     count,
   )
 
-  const openList = () => tapUntil(collect, '[role=listitem]')
+  const openList = () => tapUntil(collectButton, '[role=listitem]')
   await openList()
   const time = await median(5, async () => {
     await backUntil(page, '.none')

@@ -1,4 +1,5 @@
-/* Measures the phone database. Its worker is not slowed down like the page: a cheap phone takes four times as long. */
+/* Measures the phone database. The worker of the database runs at full speed, so a cheap phone takes four times as
+   long. */
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'
 
@@ -17,8 +18,8 @@ const rows: Measure = async ({ server, open, report }) => {
       values: [`bench-${i}`, `滑坡${i}`, `四川省成都市都江堰市${i % 50}村`, `2024-05-${10 + (i % 20)} 09:00:00`],
     }))
     const start = performance.now()
-    const ran = await database.batch(statements)
-    if (!ran.ok) throw new Error(ran.error)
+    const result = await database.batch(statements)
+    if (!result.ok) throw new Error(result.error)
     return performance.now() - start
   }, count)
   report('10,000 local rows inserted (worker at full speed)', insert, 'ms')
@@ -27,11 +28,11 @@ const rows: Measure = async ({ server, open, report }) => {
     page.evaluate(async (count) => {
       const start = performance.now()
       for (let from = 0; from < count; from += 500) {
-        const ran = await database.run({
+        const result = await database.run({
           sql: 'select * from tbl_hazardbasicinfo_history order by MODIFYTIME desc limit 10 offset ?',
           values: [from],
         })
-        if (!ran.ok || ran.rows.length !== 10) throw new Error('a page is missing')
+        if (!result.ok || result.rows.length !== 10) throw new Error('a page is missing')
       }
       return (performance.now() - start) / (count / 500)
     }, count),

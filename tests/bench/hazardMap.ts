@@ -1,4 +1,4 @@
-/* Measures the hazard map with as many visible points as a province has: the moving map, and its list. */
+/* Measures how smoothly the hazard map and its list move, with as many visible points as a province has. */
 import type { Frame } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'

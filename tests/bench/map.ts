@@ -10,7 +10,10 @@ type MapWindow = Window & { map: ReturnType<VectorEditor['getMap']>; mapCtlExt: 
 const POINTS = 5000
 const POLYGONS = 500
 
-/** Time from the tap on the ranges of a point until their map is drawn, for the first and for the second opening. */
+/**
+ * Returns the time from a tap on the ranges of a hazard point until their map is drawn, for the first and the second
+ * opening.
+ */
 async function openRanges({ server, open }: Bench): Promise<[first: number, again: number]> {
   const { page, context } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, '')
@@ -22,7 +25,7 @@ async function openRanges({ server, open }: Bench): Promise<[first: number, agai
   await page.getByText('都江堰市10万调查项目').click()
   const ranges = page.locator('.page:not([inert])').getByRole('listitem').first().getByRole('button', { name: '范围' })
   await ranges.waitFor()
-  // Like a user who looks at the list first. Meanwhile the app preloads the code of the maps.
+  // Wait, like a user who looks at the list first. Meanwhile the app preloads the code of the maps.
   await page.waitForTimeout(6000)
   const tap = () =>
     ranges.evaluate(async (button: HTMLElement) => {

@@ -3,6 +3,7 @@ import { backUntil, median, tapUntil, type Measure } from './bench'
 const lowerPage = 'input[placeholder="请输入用户名或手机号"]'
 const upperPage = 'input[placeholder="请输入手机号"]'
 
+/** Measures how fast a page opens and closes. */
 const pages: Measure = async ({ server, open, report }) => {
   const { page } = await open()
   await page.goto(server.origin)

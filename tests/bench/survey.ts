@@ -13,6 +13,7 @@ const forms = [
   ['collapse', 'collapseFrom', 'COLLAPSE', 'KARSTCOLITH'],
 ] as const
 
+/** Measures how fast survey forms open and respond to a key press. */
 const survey: Measure = async ({ server, open, report }) => {
   const { page } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)

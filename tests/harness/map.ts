@@ -1,6 +1,6 @@
 /*
  * Test page for maps. `m.open` shows a web page in a web-view, like a page of the app does. The other functions build
- * parts that no page of the app shows alone: the vector editor with its own options, the map kit, the list sheet.
+ * parts that no page of the app shows alone: the vector editor with its own options, the map kit and the bottom sheet.
  */
 import { createApp, defineComponent, h, withDirectives } from 'vue'
 import App from '@/App.vue'

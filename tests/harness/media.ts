@@ -1,4 +1,4 @@
-/* Pages that contain attachments like the forms of the app do. */
+/* Test pages with attachments, as the forms of the app have them. */
 import { createApp, defineComponent, h, ref, type Component } from 'vue'
 import App from '@/App.vue'
 import MediaDetail from '@/components/m-video/mediaDetail.vue'
@@ -78,7 +78,7 @@ const views: Record<string, Component> = {
   }),
 }
 
-// Addresses of the app's files start from the folder of the app, not from that of this test page.
+// Resolve the addresses of the app's files from the folder of the app, not from the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), onCannotLeave: () => {} })

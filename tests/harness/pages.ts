@@ -1,4 +1,4 @@
-/* A small app of its own on the page stack. Every page logs the events that it receives in `t.log`. */
+/* A small test app for the page stack. Every page logs the events that it receives in `t.log`. */
 import { createApp, defineComponent, h, onMounted, ref } from 'vue'
 import App from '@/App.vue'
 import NotOffered from '@/NotOffered.vue'
@@ -9,7 +9,9 @@ import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platf
 import '@/theme.css'
 
 const log: string[] = []
+/** Names of the pages that refuse to close. */
 const refuse = new Set<string>()
+/** Functions that let a delayed page load, by the name of the page. */
 const held: Record<string, () => void> = {}
 
 const table: PageTable = [

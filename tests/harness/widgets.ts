@@ -1,4 +1,4 @@
-/* Pages that consist only of shared widgets. Tests control the server of the list through `window.t`. */
+/* Pages that consist only of shared widgets. Tests control the simulated server of the list through `window.t`. */
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { setUpLocalTables } from '@/localTables'
@@ -17,7 +17,7 @@ const table: PageTable = [
   ['w/chart', '监测曲线'],
 ]
 
-// Addresses of the app's files start from the folder of the app, not from that of this test page.
+// Resolve the addresses of the app's files from the folder of the app, not from the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { t: { server, pages } })
 startPages({

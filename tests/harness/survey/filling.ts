@@ -32,7 +32,7 @@ async function sheetOf(row: HTMLElement): Promise<HTMLElement> {
 const confirm = (sheet: HTMLElement) => sheet.querySelector<HTMLElement>('.over-head button:last-child')!.click()
 
 let count = 0
-/** Fills in a row and returns the values of its fields; an empty object for a row that is only shown. */
+/** Fills in a row and returns the values of its fields, or an empty object for a read-only row. */
 async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
   const n = ++count
   const fields = fieldsOf(row)
@@ -63,7 +63,7 @@ async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
     await nextTick()
     return { [field]: rowElement.querySelector('button.value')!.textContent!.trim() }
   }
-  // The form warns about a value that can't be a position, so enter one that can.
+  // The form warns about an invalid position, so enter a number that is valid as longitude and latitude.
   if (row.kind === 'date') return { [field]: typeText(inputs[0], `2024-03-${10 + (n % 20)}`) }
   if (row.kind === 'own' && row.warnAbout) return { [field]: typeText(inputs[0], `${n % 90}.5`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
@@ -91,7 +91,7 @@ async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
       }
     } else {
       const rowElement = box.querySelector<HTMLElement>(`[data-field="${fieldsOf(row).join(' ')}"]`)
-      // The row is shown only after a certain choice in another row.
+      // Skip a row that the form shows only for a certain value of another row.
       if (!rowElement && row.when) continue
       if (!rowElement) throw new Error(`${fieldsOf(row)} is not on the screen`)
       Object.assign(filled, await fillRow(row, rowElement))
