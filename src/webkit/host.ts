@@ -1,4 +1,4 @@
-/* Functions that connect the web components with the app around their web page. */
+/* Functions that the components of the web pages use to call the app around their page. */
 import { storage } from '@/platform/storage'
 import type { BridgeFrame, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
@@ -8,13 +8,16 @@ import { mapSettings, pageAddress } from '@/map/web/settings'
 export const host = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
 export const showToast = (text: string) => host().messages.toast(text)
 
-/** Six-digit code of the user's division. */
+/** Returns the six-digit code of the user's administrative division. */
 export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?? '')
 
-/** Imitates the only cookie that the components read: the leading digits of the user's division. */
+/**
+ * Returns the cookie `userDistrictcode`: the code of the user's administrative division without the zeros at its end.
+ * The app has no real cookies, and the components need no others.
+ */
 export const getCookie = (name: string): string => (name === 'userDistrictcode' ? userCode().replace(/(00)+$/, '') : '')
 
-/** Addresses on the hazard server and the region server. */
+/** Returns a full address on the hazard server. `regionUrl` does the same for the region server. */
 export const hazardUrl = (path: string) => mapSettings.domain + mapSettings.port3 + path
 export const regionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
 
@@ -25,7 +28,7 @@ export async function sendRequest(request: HttpRequest): Promise<unknown> {
   return reply && reply.statusCode >= 200 && reply.statusCode < 300 ? reply.data : undefined
 }
 
-/** Opens another local web page over this one. `page` is relative, as in any local web page. */
+/** Opens another local web page over the current page. `page` is the path relative to the current page. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
   if (page) host().open(pageAddress(page), title, value)
   else void host().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })

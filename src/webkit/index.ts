@@ -1,4 +1,4 @@
-/* Components that every local web page can use in its markup. Each is loaded when it is first used. */
+/* Components that every local web page can use in its HTML. Each component is loaded when it is first used. */
 import { defineAsyncComponent, type Component, type Plugin } from 'vue'
 
 const components: Record<string, () => Promise<{ default: Component }>> = {
@@ -28,7 +28,10 @@ export const webKit: Plugin = (app) => {
     )
 }
 
-/** A plugin that registers further components: pages import one of `src/webkit/scripts/` and call `app.use(...)`. */
+/**
+ * Creates a plugin that registers further components. The modules in `src/webkit/scripts/` export such plugins, and
+ * pages install them with `app.use(...)`.
+ */
 export const componentPlugin =
   (extra: Record<string, Component>): Plugin =>
   (app) => {

@@ -1,5 +1,5 @@
 /*
- * Components of the web pages report their value with the event `input`, and with `update:value` for `v-model:value`.
+ * Events with which the components of the web pages report a new value. Pages listen to `input` or use `v-model:value`.
  */
 export interface ValueEvents<T> {
   input: [value: T]

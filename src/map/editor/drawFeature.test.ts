@@ -49,7 +49,7 @@ describe('stored shapes', () => {
         ArrowIcon: '/Content/map/arrow.png',
       },
     ],
-  ])('reading a stored shape and writing it again changes nothing: %s', (_, record) =>
+  ])('a stored shape does not change when it is read and written again: %s', (_, record) =>
     expect(readAndWrite(record)).toBe(JSON.stringify(record)),
   )
 

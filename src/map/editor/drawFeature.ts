@@ -1,5 +1,4 @@
-/* Converts drawn shapes to stored records and back. Records on servers and phones have these field names, in this
-   order. */
+/* Converts drawn shapes to records and back. Stored records have exactly these field names, in this order. */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'

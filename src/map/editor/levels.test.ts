@@ -10,13 +10,13 @@ const zooms = (...steps: number[]) => {
 }
 
 describe('administrative levels', () => {
-  it('the page has to load data once when the view reaches another administrative level', () => {
+  it('the map page loads data once when the zoom reaches another administrative level', () => {
     expect(zooms(4, 4.5, 4.9, 5.1, 1)).toEqual(['市', undefined, undefined, '区', '省'])
   })
-  it('an animation that ends slightly below the zoom of the data level still makes the page load points', () => {
+  it('the map page loads single points even if the zoom animation ends slightly below the necessary zoom', () => {
     expect(zooms(7.9999999999, 9, 12, 7, 9)).toEqual(['数据', undefined, undefined, '区', '数据'])
   })
-  it('at the data level the page has to load points again only when the view leaves the loaded area', () => {
+  it('the map page loads points again only when the view leaves the loaded area', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.viewChanged('zoom', 9, view)
     expect(tracker.largeExtent).toEqual([108, 26, 114, 38])
@@ -27,7 +27,7 @@ describe('administrative levels', () => {
     expect(tracker.largeExtent).toBeUndefined()
     expect(tracker.viewChanged('pan', 6, moved(50))).toBeUndefined()
   })
-  it('after a failed request the page has to try again as soon as the view leaves the area that the map still shows', () => {
+  it('after a failed request the map page tries again as soon as the view leaves the area of the old points', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.viewChanged('zoom', 9, view)
     const loaded = tracker.largeExtent
@@ -42,7 +42,7 @@ describe('administrative levels', () => {
     tracker.setLoadedArea(loaded)
     expect(tracker.viewChanged('zoom', 9, view)).toBeDefined()
   })
-  it('with a single zoom band the page has to load the data of the whole world as soon as the view enters the band', () => {
+  it('with a single zoom band the map page loads the data of the whole world at once', () => {
     const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
     expect(tracker.viewChanged('zoom', 2, view)).toBeUndefined()
     expect(tracker.viewChanged('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })

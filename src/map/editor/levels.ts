@@ -15,7 +15,7 @@ export interface DataRequest {
 const WHOLE_WORLD: Extent4 = [-180, -90, 180, 90]
 
 /** Returns an area with three times the width and height of the view, so that short pans need no new data. */
-function grown([west, south, east, north]: Extent4): Extent4 {
+function enlarged([west, south, east, north]: Extent4): Extent4 {
   const width = east - west
   const height = north - south
   return [west - width, south - height, east + width, north + height]
@@ -61,7 +61,7 @@ export class LevelTracker {
 
   /** Returns the area whose points the page has to load for the current view. */
   areaToLoad(view: Extent4): Extent4 {
-    if (!this.largeExtent || !contains(this.largeExtent, view)) this.largeExtent = grown(view)
+    if (!this.largeExtent || !contains(this.largeExtent, view)) this.largeExtent = enlarged(view)
     return this.largeExtent
   }
 

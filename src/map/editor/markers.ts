@@ -54,8 +54,8 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
 
 /**
- * Calls the page's `zoomEvent` when the page has to load data. Waits until the map stands still, so that an animation
- * causes only one call.
+ * Calls the page's `zoomEvent` when the page has to load data. Waits until the map has stopped moving, so that an
+ * animation causes only one call.
  */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options

@@ -41,7 +41,7 @@ describe('smooth outlines', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
-  it('a drawn shape is not taken for a smooth shape only because it has as many positions', () => {
+  it('a drawn shape with as many positions as a smooth shape is not mistaken for a smooth shape', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
     expect(cornersOf(drawn)).toBe(drawn)
   })

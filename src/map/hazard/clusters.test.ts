@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { regionCounts } from './clusters'
 import { INITIAL_FILTERS, layerKinds } from './layers'
 
-test('the counts of regions are loaded again only when the map returns to the same level, not when the level changes', async () => {
+test('zooming to another level shows the stored counts of its regions without a new request', async () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,

@@ -14,8 +14,8 @@ interface Reply {
 export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
   /**
    * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
-   * loads the counts of all levels, so another level needs no new request. Another filter or user does, and so does the
-   * same level again, because the counts may have changed.
+   * loads the counts of all levels, so a change of the level needs no new request. A new request is necessary if the
+   * filter or the user has changed, or to update the counts of the same level.
    */
   const storedCounts = new Map<string, { request: string; level: string }>()
 

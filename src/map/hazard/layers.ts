@@ -1,4 +1,4 @@
-/* Defines the layers of the hazard map. Each layer shows one type of record, with its own requests, filters and rows.
+/* The layers of the hazard map. Each layer shows one type of record, with its own requests, filters and rows.
  */
 import {
   DISASTER_LEVELS,

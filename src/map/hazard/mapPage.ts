@@ -14,7 +14,7 @@ export interface MapPage {
   rowList: () => InstanceType<typeof MapList> | null
   /** Opens the bottom sheet with the list half, and moves the map if the sheet covers this position. */
   reveal: (at: [number, number]) => void
-  /** What the page shows: only the map, the map with the list of its layer, or the surroundings of a disaster. */
+  /** Content of the page: only the map, the map with the list of its layer, or the surroundings of a disaster. */
   mode: Ref<'map' | 'list' | 'around'>
   /** The row that is marked on the map and in the list. */
   selected: ShallowRef<Row | undefined>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
 import { weatherForecast } from './weather'
 
-test('the next day, the map requests the latest forecast, not the day that the last forecast entered into the filter', async () => {
+test('the map loads the latest forecast each time, unless the user has chosen a day', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
   const forecast = weatherForecast(

@@ -82,7 +82,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
    * The day that the latest forecast entered into the date filter. The user did not choose this day, so the next
    * request asks for the latest forecast again.
    */
-  let latest = ''
+  let autoFilledDay = ''
 
   /**
    * Loads the forecast and one page of its rows. `undefined`: no forecast was loaded yet, or its rows could not be
@@ -90,7 +90,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
    */
   return async function forecast(tab: Tab, state: FilterValues, page: number): Promise<Forecast | undefined> {
     const shownDay = state.timeStartSelected ?? ''
-    const requestedDay = page === 1 && shownDay === latest ? '' : shownDay
+    const requestedDay = page === 1 && shownDay === autoFilledDay ? '' : shownDay
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
     const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
     if (found.ok) lastForecast = found.result ?? {}
@@ -100,7 +100,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
     // Enter the day of the forecast into the date filter, unless the user has chosen another day meanwhile.
     if (result.ALARMTIME && shownDay === state.timeStartSelected) {
       state.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
-      if (page === 1) latest = requestedDay ? '' : state.timeStartSelected
+      if (page === 1) autoFilledDay = requestedDay ? '' : state.timeStartSelected
     }
 
     const filter = { resultId: result.GUID, level: state.level }
@@ -119,7 +119,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
     return {
       rows: reply.rows,
       total: Number(reply.records) || 0,
-      newest: latest,
+      newest: autoFilledDay,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }

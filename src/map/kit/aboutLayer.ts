@@ -1,5 +1,4 @@
-/* Creates maps from three sources: the tile server, the public service and stored tiles. Also creates and removes
-   single layers. */
+/* Creates maps and layers from three sources: the tile server, the public service and stored tiles. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'

@@ -6,7 +6,7 @@ const page = (from: number, count: number, total = 25): RowsPage => ({
   total,
 })
 
-it('after a failed page the list requests the same page again and then continues with the next page', async () => {
+it('a list that could not load a page requests the same page again', async () => {
   const loadPage = vi.fn()
   const onRows = vi.fn()
   const list = mapRows(10, loadPage, onRows)

@@ -24,7 +24,7 @@ async function visit(...drawn: string[]) {
 }
 beforeEach(() => kept.clear(''))
 
-test('shapes that the user draws before deciding about an earlier draft are stored without overwriting that draft', async () => {
+test('new shapes do not overwrite an earlier draft before the user has decided whether to restore it', async () => {
   const first = await visit()
   await first.drafts.answered()
   await first.draw('old')

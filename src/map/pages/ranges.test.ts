@@ -26,7 +26,7 @@ it.each([
   [7, { SUBCODE: '510181010001', SJLY: 7, SJLYID: 'source-record' }],
   ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
   ['4', { SUBCODE: 'source-record' }],
-])('a range of data source %s is saved with the keys of the right record', (Type, own) => {
+])('a range from data source %s is saved with the key of the record that it belongs to', (Type, own) => {
   expect(onlineBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
     SPATIALNAME: '威胁范围',
     LAYERID: rangeLayers[1]!.LAYERID,
@@ -66,7 +66,7 @@ it.each([
   ['[]', []],
   ['{"a":1}', undefined],
   ['[{"GeoT', undefined],
-])('a stored text that is no list of shapes gives undefined: %s', (text, list) =>
+])('the stored text "%s" is read as a list of shapes, or as undefined if it is damaged', (text, list) =>
   expect(readBoundary(text)).toEqual(list),
 )
 
@@ -101,7 +101,7 @@ describe('what a save writes', () => {
   it('a shape that the user deleted is also removed from the record that contained it', () => {
     expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
   })
-  it('saving a layer without a record creates an empty record, even if nothing is drawn', () => {
+  it('saving a layer that has no record yet creates a record, even if nothing is drawn', () => {
     expect(plan([], [])).toEqual([[undefined]])
   })
 })

@@ -1,5 +1,4 @@
-/* Loads, shows and saves the ranges of a hazard point. Unsaved shapes are stored as a draft and survive a restart of
-   the app. */
+/* Loads, shows and saves the ranges of a hazard point. Keeps unsaved shapes in a draft. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
@@ -93,15 +92,15 @@ export function useRanges(
     const text = '上次画的范围没有保存，是否恢复？'
     const answer = await messages.dialog({ title: TITLE, text, ok: '恢复', cancel: '不恢复' })
     if (answer !== 'cancel') return answer === 'ok' || undefined
-    // Ask again before deleting: the back key answers "cancel" too, and a deleted draft can't be recovered.
+    // Ask again before deleting: the back key also chooses "cancel", and a deleted draft can't be recovered.
     const sure = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
     const secondAnswer = await messages.dialog(sure)
     return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
   }
 
   /**
-   * Whether the draft contains only new shapes that can be added to the loaded server version. This is the case if the
-   * user drew them offline, when the phone had no records of the layer.
+   * Whether the shapes of the draft have to be added to the loaded server version. This is the case if the user drew
+   * them offline, when the phone had no records of the layer.
    */
   function joinsServerLayer(storedDraft: RangeDraft): boolean {
     const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
@@ -134,7 +133,7 @@ export function useRanges(
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
     if (layer && layer !== current.value) choose(layer)
-    // Wait for a save that the previous visit began, so that its shapes are not offered or sent again.
+    // A save of the previous visit may still be running. Wait until it has ended: it may delete the draft.
     await navigator.locks.request(draftKey, () => undefined)
     const storedDraft = draftBeforeSave && (await readDraft())
     isAsking = !!storedDraft

@@ -20,7 +20,7 @@ it('an enlarged tile of a lower zoom level is shown only if no stored map set ha
   vi.stubGlobal('createImageBitmap', cut)
   vi.stubGlobal('document', { createElement: () => canvas })
   expect(await tiles.read('6/0007/0042')).toBe('part')
-  // The requested tile is the lower left quarter of the tile one zoom level lower.
+  // The requested tile covers the lower left quarter of the tile that is one zoom level lower.
   expect(cut).toHaveBeenCalledWith(exact, 0, 128, 128, 128)
   expect(await tiles.read('2/0001/0001')).toBeUndefined()
 })

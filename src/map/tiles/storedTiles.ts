@@ -1,18 +1,17 @@
-/* Combines the stored map sets into one map. If a set lacks a tile, uses another set, or an enlarged tile of a lower
-   zoom level. */
+/* Combines the map sets on the phone into one map. Replaces a missing tile by an enlarged part of another tile. */
 import type { Files } from '@/platform/types'
 import { padTileNumber } from './address'
 import { TianDiTu, type TileStore } from './layers'
 
 const EDGE = 256
 /** Highest number of zoom levels by which a tile is enlarged. Beyond that, it would be only a blur. */
-const MOST_LEVELS_UP = 6
+const MAX_LEVELS_UP = 6
 
 /**
  * Cuts the area of the tile (`x`, `y`) out of a tile of a lower zoom level, and enlarges it. `up` is the difference
  * between the two levels.
  */
-async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blob | undefined> {
+async function cropTile(tile: Blob, up: number, x: number, y: number): Promise<Blob | undefined> {
   const size = EDGE / 2 ** up
   const offset = (n: number) => (n % 2 ** up) * size
   const part = await createImageBitmap(tile, offset(x), offset(y), size, size)
@@ -28,11 +27,11 @@ async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blo
 export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): TileStore => ({
   async read(path) {
     const [z, y, x] = path.match(/\d+/g)!.map(Number) as [number, number, number]
-    for (let up = 0; up <= Math.min(z - 1, MOST_LEVELS_UP); up++) {
+    for (let up = 0; up <= Math.min(z - 1, MAX_LEVELS_UP); up++) {
       const [row, column] = [padTileNumber(y >> up), padTileNumber(x >> up)]
       for (const root of roots) {
         const tile = await files.read(`${root}/${z - up}/${row}/${row}_${column}.png`)
-        if (tile?.size) return up ? partOf(tile, up, x, y) : tile
+        if (tile?.size) return up ? cropTile(tile, up, x, y) : tile
       }
     }
     return undefined

@@ -26,5 +26,5 @@ test.each([
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })
 })
 
-test('a map set without tiles gives no middle', async () =>
+test('no middle is found for a map set without tiles', async () =>
   expect(await middleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())

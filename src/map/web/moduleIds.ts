@@ -65,7 +65,7 @@ export const moduleIds = {
   modeId_Yjzh_xq: '86863CDB-BCA2-4083-87A6-6e5AD8154CCE',
   /** emergency investigation */
   modeId_Yjzh_yjdc: '863251DB-BCA2-8183-87A6-6E6AD384CC5E',
-  /** two-cards-one-table collection */
+  /** work card, evacuation card and emergency plan of a hazard point (两卡一表) */
   modeId_LKYB: '28faccd1-4d78-4caf-b904-df74e772e076',
   /** management project query */
   modeId_ZLGC: 'd7f779aa-d2c0-41cc-8859-d42668408f42',

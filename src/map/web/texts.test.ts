@@ -34,7 +34,7 @@ it('a local time has two digits for the month, day, hour, minute and second', ()
   expect(Object.keys($BasicinfoDTO())).toHaveLength(39)
 })
 
-it('gcj02towgs84 converts a GCJ-02 position to the WGS-84 position half a kilometre away', () => {
+it('a position in the Chinese datum GCJ-02 is converted to WGS-84', () => {
   const [longitude, latitude] = gcj02towgs84([114.31, 30.59])
   // For this place the WGS-84 position is about half a kilometre north-west of the GCJ-02 position.
   expect((114.31 - longitude) * 1e4).toBeCloseTo(54, -1)

@@ -3,13 +3,13 @@ import { filterOptions, findItems, nameItems } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
-test('the filter is a regular expression that ignores case, and an incomplete one gives undefined', () => {
+test('the options are filtered with a regular expression that ignores case, and an invalid expression gives undefined', () => {
   expect(filterOptions(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
   expect(filterOptions(fruits, '(')).toBeUndefined()
   expect(filterOptions(fruits, '')).toEqual(fruits)
 })
 
-test('selected entries are replaced by the dictionary items with the same code, as text or number', () => {
+test('a selected entry with the code "2" is replaced by the dictionary item with the code 2', () => {
   const items = [
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },

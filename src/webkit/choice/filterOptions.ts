@@ -1,13 +1,16 @@
-/* Functions that the selects with a filter box share. */
+/* Functions that all selects with a text filter use. */
 import { toRaw } from 'vue'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type OptionRecord = Record<string, any>
 
-/** The record as text. Options with equal text count as the same option. */
+/** Returns an option as JSON text, to compare options: two options with equal text are the same option. */
 export const optionText = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
 
-/** The options whose name matches the filter. `undefined`: the filter is no valid regular expression (yet). */
+/**
+ * Returns the options whose name matches the filter. `undefined`: the filter is no valid regular expression, for
+ * example because the user is still typing.
+ */
 export function filterOptions(options: OptionRecord[], filter: string): OptionRecord[] | undefined {
   if (!filter) return options
   try {
@@ -18,7 +21,7 @@ export function filterOptions(options: OptionRecord[], filter: string): OptionRe
   }
 }
 
-/** Copies name and value of dictionary items into the fields that the selects read. */
+/** Copies the name and the value of dictionary items into the fields `name` and `value`, which the selects use. */
 export function nameItems(items: OptionRecord[]) {
   for (const item of items) {
     if (item.F_ItemName) item.name = item.F_ItemName
@@ -26,7 +29,9 @@ export function nameItems(items: OptionRecord[]) {
   }
 }
 
-/** Replaces each entry by the item with its `subcode`. `undefined`: an entry has no `subcode`. */
+/**
+ * Returns for each entry the item whose `value` equals the entry's `subcode`. `undefined`: an entry has no `subcode`.
+ */
 export function findItems(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
   if (entries.some(({ subcode }) => subcode === undefined || subcode === null || subcode === '')) return undefined
   return entries.map((entry) => items.find(({ value }) => String(value) === String(entry.subcode)) ?? entry)

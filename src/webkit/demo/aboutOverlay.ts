@@ -18,9 +18,9 @@ export function pClick() {
   Object.assign(byId('tuli').style, { height: 'auto', overflow: 'auto' })
 }
 
-/** `map` returns the page's current map. */
+/** Returns the functions for charts and the legend. `map` must return the current map of the page. */
 export const aboutOverlay = (map: () => Map) => ({
-  /** The chart drawn last. */
+  /** The chart that was drawn last. */
   myChart: undefined as EChartsType | undefined,
 
   addChartPopup(element: HTMLElement, lonlat: [number, number], name: string) {
@@ -45,7 +45,7 @@ export const aboutOverlay = (map: () => Map) => ({
   async drawChart(elementId: string, option: EChartsCoreOption) {
     const { createChart } = await import('@/components/chart/chartLibrary')
     const element = document.getElementById(elementId)
-    // The popup may have been removed while the chart code was loading.
+    // Stop if the popup was removed while the chart library was loading.
     if (!element) return
     this.myChart = createChart(element)
     this.myChart.setOption(option, { notMerge: true })
@@ -63,7 +63,7 @@ export const aboutOverlay = (map: () => Map) => ({
       }),
     )
   },
-  /** Collapses the legend to its title. */
+  /** Collapses the legend, so that only its title is visible. */
   minSizeTuli() {
     for (const part of parts()) if (part.tagName !== 'P') part.style.display = 'none'
     for (const title of titles()) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { lineOption } from './chartOptions'
 
-test('a line chart has a line for every key of the records, in order of first appearance', () => {
+test('a line chart has one line for every key that occurs in the records', () => {
   const { series } = lineOption(
     [
       { name: '一', login: 1 },
@@ -11,7 +11,7 @@ test('a line chart has a line for every key of the records, in order of first ap
   ) as { series: { name: string; data: number[]; itemStyle: { color: string } }[] }
   expect(series.map(({ name, data, itemStyle }) => [name, data, itemStyle.color])).toEqual([
     ['login', [1, 2], 'red'],
-    // The values start at the first category, although the first record has no such key.
+    // Missing values are not filled in, so the value of the second record is the first value of this line.
     ['sign', [5], 'green'],
   ])
 })

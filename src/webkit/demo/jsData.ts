@@ -29,7 +29,7 @@ const onDisk = (name: string, layerName: string, imageType: string): LocalRecord
   imageType,
 })
 const online = (sourcePackageKey: PublicRecord['sourcePackageKey'], zjSourcePackageKey: string): OnlineRecord => ({
-  // Without a URL, the deployment's own map service is used, with its key.
+  // If `url` is empty, the map service from the settings of the deployment is used.
   sourcePackageKey,
   url: '',
   tilesize: 256,
@@ -88,7 +88,10 @@ const overlays = (): GisData & { ErroMsg: string } => ({
 const TOWNS = '都江堰 彭州 崇州 大邑 邛崃 汶川 茂县 北川 石棉 西昌 巫溪'.split(' ')
 const DAYS = [...'一二三四五六日']
 
-/** Call this after the deployment's settings are loaded. */
+/**
+ * Returns the sample data. Call this after the settings of the deployment were loaded, because the data contains server
+ * addresses.
+ */
 export const makeData = () => ({
   baseMapIntranet: [
     { ...onServer('全国天地图地图', 'baseLayer'), zjlayer: onServer('全国天地图地图注记', 'zjLayer') },
@@ -99,7 +102,7 @@ export const makeData = () => ({
     { ...onDisk('全球天地图影像', 'baseLayer', 'jpg'), zjlayer: onDisk('全球天地图影像注记', 'zjLayer', 'png') },
   ],
   baseMapOnline: [online('vec_c', 'cva_c'), online('img_c', 'cia_c')],
-  /** The base maps of the current load type. */
+  /** The base maps of the selected source: offline, intranet or online. */
   baseMap: [] as (Labelled<TileServerRecord> | Labelled<LocalRecord> | OnlineRecord)[],
   GISData: overlays(),
   lonlatArr: [

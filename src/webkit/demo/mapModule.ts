@@ -17,7 +17,7 @@ export const mapModule = {
     byId(boxId).append(Object.assign(document.createElement('div'), { id, className: id }))
   },
 
-  /** `change` is called with the link of the chosen base map. */
+  /** Adds a toolbar to select the base map. `change` is called with the link that the user tapped. */
   changeBaseLayerTool(boxId: string, change: (link: HTMLElement) => void) {
     const bar = Object.assign(document.createElement('div'), { className: 'Map-Table-TopTd-layer' })
     const map = link('IndexLeft-Map', '地图', change)

@@ -1,6 +1,7 @@
 /*
- * The demo page of the map kit. The page must contain the box `mapDiv`, the side menu, links for the three load types,
- * the buttons and the legend. Inline handlers of the page call the functions that are set on `window` below.
+ * Script of the demo page for the map kit. The HTML of the page must contain the element `mapDiv`, a side menu, links
+ * for the three sources of base maps, buttons and a legend. Its `onclick` attributes call the functions that this
+ * script sets on `window`.
  */
 import 'ol/ol.css'
 import type Map from 'ol/Map.js'
@@ -23,7 +24,7 @@ type ChartKind = 'bar' | 'line' | 'pie'
 const byId = (id: string) => document.getElementById(id)!
 const absoluteUrl = (path: string) => new URL(path, document.baseURI).href
 
-/** Reads map tiles from folders next to the page. */
+/** Reads map tiles from folders next to the HTML file of the page. */
 const tileFolder = {
   async read(path: string) {
     const reply = await fetch(absoluteUrl(path)).catch(() => undefined)
@@ -34,8 +35,8 @@ const tileFolder = {
 }
 
 /**
- * For each load type (0 offline, 1 intranet, 2 online): its list of base maps, and how to create the map and its
- * layers.
+ * The three sources of base maps, in this order: offline, intranet, online. Each has a list of base maps, and functions
+ * that create the map and its layers.
  */
 const LOADING = [
   {

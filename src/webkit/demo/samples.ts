@@ -12,13 +12,16 @@ function slide(list: HTMLElement, open: boolean) {
     list.hidden = !open
   }
 }
-/** Opens or closes the list of a tree node. The class `down` turns the node's arrow. */
+/** Opens or closes the list below a node of the tree. The CSS class `down` rotates the arrow of the node. */
 function toggle(icon: Element) {
   const list = icon.closest('li')?.querySelector<HTMLElement>('.nav')
   if (list) slide(list, icon.classList.toggle('down'))
 }
 
-/** For an inline `onclick`. The event does not reach the elements around the arrow. */
+/**
+ * Handles a tap on the arrow of a tree node; for `onclick` attributes. Stops the event, so that the elements around the
+ * arrow don't handle the tap as well.
+ */
 export function iClickFn(icon: Element) {
   window.event?.stopPropagation()
   toggle(icon)
@@ -38,7 +41,9 @@ export function referencePage() {
 
 const MENU = 260
 
-/** State of a page whose content (`app`) moves right to show a menu. */
+/**
+ * Returns the state of a page with a side menu. The content of the page (`app`) moves to the right to show the menu.
+ */
 export function sampleShell() {
   const shell = reactive({
     isBaseCtrl: true,

@@ -14,17 +14,17 @@ export interface ChartRecord {
   titleX?: 'left' | 'center' | 'right'
   titleStyle?: object
   legend?: boolean
-  /** Any value stacks the bars. */
+  /** If this field has any value, the bars are stacked. */
   top?: unknown
   iscurve?: boolean
   ValueUnit?: string
   XaxleRotate?: number
   /** Characters per line in the labels of the categories. */
   XaxleArrange?: number | string
-  /** Approximate number of labels shown. */
+  /** Approximate number of labels on the category axis. */
   XaxleInterval?: number
   YaxleBetween?: [unknown, unknown]
-  /** The margins as x (left), y (top), x2 (right) and y2 (bottom). */
+  /** Margins of the chart: an object with x (left), y (top), x2 (right) and y2 (bottom). */
   AxleGrid?: unknown
   /** Colours of the category axis and the value axis. */
   XYaxlecolor?: [string, string]
@@ -39,7 +39,7 @@ const PALETTE =
 const TOTAL = '总体情况'
 
 /**
- * Breaks a label into lines of `width` characters. The line break at the end keeps the label clear of the axis below.
+ * Breaks a label into lines of `width` characters. Ends with a line break, so that the label does not touch the axis.
  */
 export function wrapLabel(label: string, width: number): string {
   if (!(width > 0) || label.length <= width) return label
@@ -58,7 +58,7 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
   const legendStyle = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
   const common = {
     color: record.color ?? PALETTE,
-    // Leave `textStyle` out if there is none: an undefined one hides the title.
+    // Add `textStyle` only if the record has a text style: with the value `undefined`, the library hides the title.
     title: {
       text: record.title ?? '',
       left: record.titleX || 'left',
@@ -119,6 +119,8 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
   }
 }
 
-/** Converts a size to CSS: text stays unchanged, numbers below 10 are `rem`, others pixels. */
+/**
+ * Converts a size to a CSS length. A string stays unchanged; a number below 10 is in `rem`, any other number in pixels.
+ */
 export const cssSize = (size: string | number): string =>
   typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`

@@ -11,4 +11,6 @@ test.each([
   ['3.14159', 0, '3.14159'],
   ['1.23456789', 7, '1.23456789'],
   ['约3米', 0, '3'],
-])('input %s with %i decimal places becomes %s', (text, places, clean) => expect(cleanNumber(text, places)).toBe(clean))
+])('the typed text "%s" with a limit of %i decimal places becomes "%s"', (text, places, clean) =>
+  expect(cleanNumber(text, places)).toBe(clean),
+)

@@ -1,4 +1,7 @@
-/** Keeps only digits and one decimal point. `places` from 1 to 6 limits the decimals; other values don't. */
+/**
+ * Removes everything from a typed number except digits and one decimal point. `places` is the maximum number of
+ * decimals, from 1 to 6; with any other value the decimals are not limited.
+ */
 export function cleanNumber(text: string, places: number): string {
   const [whole, ...rest] = text
     .replace(/^\./, '0.')

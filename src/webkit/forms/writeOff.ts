@@ -18,7 +18,10 @@ export const BASICS: FormLine[] = [
   line('text', '坐标（纬度）', 'LATITUDE'),
   line('date', '批准销号时间', 'XHSJ'),
 ]
-/** Each ground has a checkbox. Checking it enables the lines below; unchecking clears and disables them. */
+/**
+ * The grounds (reasons) for a write-off. Each ground has a checkbox, which enables its form lines. Without a check the
+ * lines are empty and disabled.
+ */
 export const GROUNDS: { box: Ground; label: string; lines: FormLine[] }[] = [
   {
     box: 'ISZLGC',

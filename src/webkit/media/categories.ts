@@ -1,4 +1,4 @@
-/* The categories of attached files for each type of record. */
+/* Loads the categories of attached files. Each module (type of record) has its own categories. */
 import { pageAddress } from '@/map/web/settings'
 import { http } from '@/platform/http'
 import type { MediaItem } from './mediaUpload'
@@ -22,6 +22,9 @@ export async function loadCategories(): Promise<Module[] | undefined> {
   return reply?.statusCode === 200 && Array.isArray(reply.data) ? reply.data : undefined
 }
 
-/** The categories of a module. An unknown module gets the general ones, which are next to last in the list. */
+/**
+ * Returns the categories of a module. An unknown module gets the general categories, which are the last but one entry
+ * of the list.
+ */
 export const categoriesOf = (modules: Module[], moduleId: string): Category[] =>
   (modules.find((one) => one.moduleId === moduleId) ?? modules.at(-2))?.item ?? []

@@ -1,15 +1,16 @@
-/* The files of one record in the phone database, for web pages that work offline. */
+/* Reads and deletes the attached files of a record in the phone database, for web pages that work offline. */
 import { displayedName } from '@/components/m-video/fileKinds'
 import { host } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
-/** Set `isOnline` to false to make the components read and delete files on the phone. */
+/** Pages set `isOnline` to false to make the components use the files on the phone instead of the media server. */
 export const network = { isOnline: true }
 
 export const $mediaLocal = {
   async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
     const found = await host().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
-    // The table does not exist before the first file is stored.
+    // The query fails if the phone has never stored a file, because the table does not exist then: return an empty
+    // list.
     const rows = found.ok ? found.rows : []
     done(
       rows.map(({ id, typeCode, fileName, ext, path }) => ({

@@ -1,4 +1,4 @@
-/* The files of one record on the media server, for the attachment components of the web pages. */
+/* Reads, uploads and deletes the attached files of a record on the media server. */
 import { isObj } from '@/map/web/common'
 import { mapSettings } from '@/map/web/settings'
 import { uploadFile } from '@/components/m-video/mediaServer'
@@ -7,13 +7,13 @@ import type { LocalFile, Row } from '@/platform/types'
 import { sendRequest, showToast } from '../host'
 
 export interface MediaItem extends Row {
-  /** Code of the file's category. */
+  /** Code of the category to which the file belongs. */
   pId?: string
   id: string
-  /** Key of the link between file and record. Missing while there is no link. */
+  /** Key of the link between the file and the record. Missing if the file is not linked yet. */
   businessID?: string
   name?: string
-  /** Extension with its dot. */
+  /** Extension with a dot, such as ".png". */
   ExtName?: string
   FILENAME?: string
   PATH?: string
@@ -29,14 +29,14 @@ type Add = (
   key: string,
   progress: Progress,
   done: Done,
-  /** Don't link the file to the record yet; `saveChanges` does that. */
+  /** If `true`, only uploads the file. The caller links it to the record later, with `saveChanges`. */
   later?: boolean,
 ) => Promise<void>
 
 export interface MediaChanges {
-  /** New links as "category#file,", one after the other. */
+  /** Files to link to the record, each as "category#file,". */
   addData: string
-  /** Keys of deleted links, each followed by a comma. */
+  /** Keys of the links to delete, each followed by a comma. */
   deleteData: string
   moduleID: string
   belongObjectGuid: string
@@ -48,8 +48,8 @@ export async function saveChanges(changes: MediaChanges): Promise<boolean> {
 }
 
 /**
- * Makes an operation that lets the user choose a file and uploads it. `cancelOutcome` is reported if the user cancels;
- * without it nothing is.
+ * Returns a function that lets the user choose a file and uploads it. If the user cancels, the function calls `done`
+ * with `cancelOutcome`, or does not call `done` if `cancelOutcome` is missing.
  */
 const makeAdd =
   (choose: () => Promise<LocalFile[]>, cancelOutcome?: 99): Add =>
@@ -76,7 +76,7 @@ export const $mediaUpload = {
     })
     done(Array.isArray(items) ? items : undefined)
   },
-  /** `done` is called only after the link was deleted. */
+  /** Deletes the link between a file and its record. Calls `done` only after a success. */
   async delMultimediaRelates([businessID]: string[], done: () => void) {
     const url = `${mapSettings.mediaUrl}/api/MultMedia/RemoveFileInfo?id=${encodeURIComponent(businessID!)}`
     if ((await sendRequest({ url, method: 'POST', data: {} })) === 0) done()
@@ -89,7 +89,10 @@ export const $mediaUpload = {
   getFile: makeAdd(() => files.any()),
 }
 
-/** The sources that the add dialogs offer: name, operation and type of file (2 picture, 3 video, 4 other). */
+/**
+ * The sources from which the user can add a file. For each source: the function of `$mediaUpload` and the type of file
+ * (2 picture, 3 video, 4 other).
+ */
 export const SOURCES = {
   相册: ['getAlbumPic', 2],
   拍照: ['getCameraPic', 2],

@@ -9,14 +9,14 @@ test.each([
 ] as const)('the level of %s is %i', (code, level) => expect(levelOf(code)).toBe(level))
 
 test.each([
-  // The user belongs to a city: its counties match, other cities don't.
+  // A user of a city: the counties of this city are in the user's district, other cities are not.
   ['510100', '5101', true],
   ['510181', '5101', true],
   ['510300', '5101', false],
-  // The user belongs to a county: only this county and its city match.
+  // A user of a county: only this county and its city are in the user's district.
   ['510100', '510181', true],
   ['510182', '510181', false],
-  // The user belongs to a province: no city matches.
+  // A user of a province: no city is in the user's district.
   ['510100', '51', false],
 ])("division %s is in the user's district %s: %s", (code, district, within) =>
   expect(inDistrict(code, district)).toBe(within),

@@ -1,6 +1,4 @@
-/*
- * Loads administrative divisions for the region pickers, from files next to the web pages or from the region service.
- */
+/* Loads administrative divisions for the region pickers, from JSON files of the app or from the region service. */
 import type { Division, Divisions } from '@/common/types'
 import type { Option } from '@/core/options'
 import { http } from '@/platform/http'
@@ -19,15 +17,15 @@ export const COUNTRY = '000000'
 export const provinceOf = (code: string) => `${code.slice(0, 2)}0000`
 export const cityOf = (code: string) => `${code.slice(0, 4)}00`
 export const countyOf = (code: string) => code.slice(0, 6)
-/** Level of a division: 0 country, 1 province, 2 city, 3 county. */
+/** Returns the level of a division: 0 country, 1 province, 2 city, 3 county. */
 export function levelOf(code: string): 0 | 1 | 2 | 3 {
   if (code === COUNTRY) return 0
   return code.endsWith('0000') ? 1 : code.endsWith('00') ? 2 : 3
 }
 
 /**
- * Loads a division file. `district` and `custom` contain trees; a county's code names the file of its towns.
- * `undefined`: the file could not be loaded.
+ * Loads a JSON file with divisions. `key` is "district" or "custom" for a tree of all divisions, or the code of a
+ * county for its towns. `undefined`: the file could not be loaded.
  */
 export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | undefined> {
   const url = pageAddress(`../../js/directive/outnumber/json/${encodeURIComponent(key)}.json`)
@@ -39,7 +37,9 @@ export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | u
 
 export const toDivision = (raw: DistrictNode): Division => ({ id: raw.code, code: raw.code, name: raw.name, raw })
 
-/** Divisions from a tree of nodes. `towns` loads the towns of a county from their own file. */
+/**
+ * Returns the divisions of a tree, level by level. With `towns`, the towns of a county are loaded from a separate file.
+ */
 export function treeDivisions(
   roots: () => Promise<DistrictNode[] | undefined>,
   { cut = (nodes) => nodes, towns }: { cut?: (nodes: DistrictNode[]) => DistrictNode[]; towns?: boolean } = {},
@@ -56,7 +56,7 @@ export function treeDivisions(
   }
 }
 
-/** The divisions directly below `parent`, from the region service. `undefined`: the request failed. */
+/** Loads the divisions directly below `parent` from the region service. `undefined`: the request failed. */
 export async function areasBelow(parent: string): Promise<Division[] | undefined> {
   const reply = await sendRequest({
     url: regionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
@@ -69,8 +69,9 @@ export async function areasBelow(parent: string): Promise<Division[] | undefined
 }
 
 /**
- * Divisions from the region service for one user. `code` is the division where the user's rights begin, `user` their
- * own one. At the levels above `code`, only the user's own division is offered.
+ * Returns the divisions that a user may choose, from the region service. `code` is the highest division that the user
+ * may see, `user` the code of their own division. At the level of `code` and above, only the user's own division is
+ * offered.
  */
 export function userDivisions(code: string, user: string): Divisions {
   const fixedLevels = levelOf(code)
@@ -84,7 +85,10 @@ export function userDivisions(code: string, user: string): Divisions {
   }
 }
 
-/** Whether a division is in a district. `district` holds the leading digits of its code. */
+/**
+ * Whether a division is in a district. `district` contains only the leading digits of a code, without the zeros at its
+ * end.
+ */
 export function inDistrict(code: string, district: string): boolean {
   const level = levelOf(code)
   if (level === 3) return code.slice(0, district.length) === district

@@ -10,7 +10,8 @@ export interface LevelChoice {
 }
 
 /**
- * `onChange` is called for each level whose choice changed, from the top down. If a choice was lost, its code is ''.
+ * Creates the state of the selects. `onChange` is called for each level whose choice changed, beginning with the
+ * highest level. The code is '' if the level has no choice any more.
  */
 export function useLevels(
   source: () => Divisions,
@@ -30,7 +31,7 @@ export function useLevels(
   )
   return {
     cascade,
-    /** Options of a select. `none` adds an empty option. */
+    /** Returns the options of a select. `none` adds an empty option. */
     options(level: number, none?: boolean): Option[] {
       const options = cascade.levels[level]!.options.map(({ code, name }) => ({ key: code, value: name }))
       return none && options.length ? [{ key: '', value: '请选择' }, ...options] : options
@@ -42,7 +43,7 @@ export function useLevels(
         level,
         cascade.levels[level]!.options.find((one) => one.code === code),
       ),
-    /** Selects the first option of each of the top `levels` levels, where the user has only one. */
+    /** Selects the first option of each of the highest `levels` levels. The user has only one option there. */
     async selectOnlyOptions(levels: number) {
       for (let level = 0; level < levels; level++) {
         if (cascade.levels[level]!.chosen) continue
