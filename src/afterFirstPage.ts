@@ -36,10 +36,10 @@ async function resumePendingWork(): Promise<void> {
   void retryPendingSubmissions()
   const { moveRanges } = await import('./common/hazard/moveRanges')
   void moveRanges()
-  const { offerToResumeDownloads: offerDownloads } = await import('./hazard/offline/resumeDownloads')
-  void offerDownloads(messages, (route) => pages.push(route))
-  const { resumeUploads: bindLeft } = await import('./components/m-video/attachments')
-  await bindLeft(messages)
+  const { offerToResumeDownloads } = await import('./hazard/offline/resumeDownloads')
+  void offerToResumeDownloads(messages, (route) => pages.push(route))
+  const { resumeUploads } = await import('./components/m-video/attachments')
+  await resumeUploads(messages)
 }
 
 /** Reloads this window after a user has signed in or out in another window, because all windows share one session. */

@@ -37,7 +37,7 @@ test.each([
   [{ Success: true, Result: null }, none],
   [{ Success: true, Result: { rows: null } }, none],
   [refusal, { refused: '没有权限' }],
-])('a list that the server sends as %j', async (answer, read) => {
+])('the response %j is read as an empty list or as a refusal', async (answer, read) => {
   server.answer = answer
   expect(readPage(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
   expect(readWrappedPage(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)

@@ -5,7 +5,7 @@ import { tableDefinitions } from './common/script/db/tableDefinitions'
 
 const members = { $db: db, $table: tableDefinitions }
 
-/** Sets up the phone database. Runs after the first page, which needs none of it. */
+/** Sets up the phone database. Called after the first page has opened, because that page doesn't use the database. */
 export function setUpLocalTables(app: App): void {
   Object.assign(app.config.globalProperties, members)
   localCommon.initDataBase()

@@ -6,7 +6,7 @@ import { util } from './common/script/util'
 import { bus } from './platform/bus'
 import { device } from './platform/device'
 
-/** Services that every template can use under these names. Code imports them from their modules. */
+/** Services that every template can use under these names. Scripts import them from their modules instead. */
 const members = {
   $md5: md5,
   $store: { userLog },

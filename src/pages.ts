@@ -4,7 +4,7 @@ import type { PageStyle } from './platform/pages'
 import type { QueryIn } from './platform/types'
 
 interface Style extends PageStyle {
-  /** The page opens only when the hazard sign-in and the dictionaries are ready. */
+  /** The page opens only after the hazard sign-in, when the dictionaries are loaded. */
   hazard?: true
   /** The page works offline, with the data on the phone. */
   offline?: true
@@ -20,8 +20,8 @@ const save: Style = { hazard: true, buttons: ['保存'] }
 const choose: Style = { hazard: true, buttons: ['选择'] }
 
 /**
- * All pages: route (the file below src/), title, and differences from a page with a white title bar. The first one is
- * the entry page.
+ * All pages: the route (the file below src/), the title, and differences from a page with a white title bar. The first
+ * row is the entry page.
  */
 const rows = [
   ['pages/login/login', '', { bar: 'none', quit: true, from: 'bottom' }],
@@ -132,7 +132,7 @@ const rows = [
   ['pages/application/messageBoard/messageBoardAnswer', '回复', hazard],
   ['pages/application/addressbook/addressbook', '通讯录', hazard],
   ['pages/application/addressbook/peopdetail', '个人信息', { hazard: true, internalKeys: ['data'] }],
-  // The decision page gets these only from the page before it: a link could show one point next to the decision on
+  // Only the previous page may set these keys. Otherwise a link could show one hazard point and save the decision for
   // another.
   [
     'pages/application/AuditList/common/AuditListDetail/AuditListDetail',
@@ -244,9 +244,9 @@ interface SurveyQuery {
   sjly?: string
   sjlyid?: string
   UNIFIEDCODE?: string
-  /** 'off': the record that is stored on the phone. */
+  /** 'off': the page opens the record that is stored on the phone. */
   loginStatus?: 'off'
-  /** '': a hazard point that belongs to no project. */
+  /** '': the hazard point belongs to no project. */
   projectType?: string
   PROJECTID?: string
   PROJECTNAME?: string
@@ -256,7 +256,7 @@ interface RecordQuery {
   sjlyid?: string
   UNIFIEDCODE: string
   origin?: string
-  /** 'off': the record that is stored on the phone. */
+  /** 'off': the page opens the record that is stored on the phone. */
   loginStatus?: 'off'
 }
 

@@ -41,7 +41,10 @@ const world = vi.hoisted(() => ({
   rows: [] as Row[],
   cracks: [] as Row[],
   ownKeys: false,
-  /** How a coming call fails, and how many calls succeed before it. Only calls that change something count. */
+  /**
+   * The next failure: `ends` says how the call fails, and `after` is the number of calls that succeed before it. Only
+   * calls that change data count.
+   */
   fault: undefined as { after: number; ends: Failure } | undefined,
   end(): Failure | undefined {
     return this.fault && this.fault.after-- === 0 ? this.fault.ends : undefined
@@ -100,7 +103,7 @@ const read = (key: string, path: string) =>
   /GetFormJson/.test(path)
     ? (world.rows.find((row) => [row.GUID, row.UNIFIEDCODE].includes(key)) ?? null)
     : { rows: world.rows, records: world.rows.length }
-/** Changes the record with this key, or adds it as the newest one. */
+/** Changes the record with this key, or adds the record as the newest one. */
 function put(record: Row, KEY = 'GUID', key = String(record[KEY] || '')): string {
   const existing = world.rows.find((row) => key && row[KEY] === key)
   if (existing) Object.assign(existing, record, { [KEY]: key })
@@ -115,7 +118,7 @@ interface Page {
   /** Fields that the user fills in, named as on the server. */
   fields: string[]
   begins?: Row
-  /** How the server handles a call that changes something, and one that reads. `key` comes from the address. */
+  /** `take` handles a call that changes data, and `read` a call that only reads data. `key` comes from the address. */
   take?(body: Row, key: string, path: string): unknown
   read?(key: string, path: string): unknown
 }
@@ -290,7 +293,7 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
     const { appendOnly } = page.open()[1]
     isOver = appendOnly === 'one'
     draft = undefined
-    // A form that only adds records is opened again for the next record. Any other stays open and is saved again.
+    // A form that only adds records is opened again for the next record. Any other form stays open and is saved again.
     if (appendOnly === 'many') await open()
   }
 
@@ -312,7 +315,7 @@ afterAll(() => void vi.useRealTimers())
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 60)
 test.each(Object.entries(pages))(
-  'whatever gets lost on the way, a %s is saved, and only once',
+  'a %s is saved exactly once, even if requests or responses are lost',
   async (_, page) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 8 })
     await fc.assert(

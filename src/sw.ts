@@ -6,8 +6,8 @@ declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
 const CACHE = 'build'
 /**
- * Number of parallel downloads. A browser opens six connections to a server, and the others stay free for a user who is
- * signing in.
+ * Number of parallel downloads. A browser opens six connections to a server, and three of them must stay free for a
+ * user who is signing in.
  */
 const PARALLEL_DOWNLOADS = 3
 const root = self.registration.scope
@@ -18,8 +18,8 @@ async function notifyPages(message: object): Promise<void> {
 }
 
 /**
- * Downloads one file of the build. Throws if a server or a gateway sends something else in its place: the cache would
- * keep that.
+ * Downloads one file of the build. Throws an error if the response is not this file but, for example, an error page,
+ * which must not be cached.
  */
 async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response> {
   const { url, integrity } = file
@@ -32,7 +32,7 @@ async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response
     // Return a copy: no browser starts an app from a response that was redirected.
     return new Response(text, answer)
   }
-  // Some hosts declare every unknown file type as HTML, so look into the file.
+  // Look into the file, because some hosts declare every unknown file type as HTML.
   const isPage = /html/i.test(answer.headers.get('content-type') ?? '')
   if (isPage && /^\s*<(?!svg|\?xml)/i.test(await answer.clone().text())) throw new Error(`${url}: a page`)
   return answer
@@ -46,7 +46,8 @@ async function fetchBuild(): Promise<void> {
   const downloadNext = async () => {
     for (let file = remaining.pop(); file; file = remaining.pop()) {
       const key = cacheKeyOf(file, root)
-      // The browser's own cache may hold an incomplete file, and the server may answer that it has not changed.
+      // The browser's own cache may have an incomplete file, which the server confirms as unchanged. In this case,
+      // download the file again without that cache.
       if (!(await cache.match(key)))
         await cache.put(key, await fetchFile(file, 'no-cache').catch(() => fetchFile(file, 'reload')))
       void notifyPages({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
@@ -59,7 +60,8 @@ async function dropOldBuilds(): Promise<void> {
   const cache = await caches.open(CACHE)
   const current = new Set(files.map((file) => cacheKeyOf(file, root)))
   for (const { url } of await cache.keys()) {
-    // Stop if the next build is being installed: this would delete its files. That build cleans up later.
+    // Stop if the next build is being installed, because this function would delete its files. The next build does this
+    // clean-up later.
     if (self.registration.installing ?? self.registration.waiting) return
     if (!current.has(url)) await cache.delete(url)
   }

@@ -23,7 +23,7 @@ const ROUTES = [
 
 export function tabOf(tab: TabNumber, examiner: boolean): Tab {
   const [route, other = route] = ROUTES[tab]
-  const own = examiner ? other : route
-  const [, title = '', style] = pageTable.find(([path]) => path === own) ?? []
-  return { route: own, title, bar: style?.bar !== 'none', load: files[`./${own}.vue`] }
+  const shownRoute = examiner ? other : route
+  const [, title = '', style] = pageTable.find(([path]) => path === shownRoute) ?? []
+  return { route: shownRoute, title, bar: style?.bar !== 'none', load: files[`./${shownRoute}.vue`] }
 }

@@ -21,7 +21,7 @@ storeDictionaries({ Result: dictionaries })
 const server = await createServer({})
 afterAll(() => server.close())
 
-/** Names of all fields that any record has, in the stand-in's store or in a local table. */
+/** Names of all fields that a record can have, in the stand-in's store or in a local table. */
 const fieldNames = new Set<string>(Object.values(tableDefinitions).flatMap(({ DTO }) => Object.keys(DTO)))
 const collectNames = (value: unknown): void => {
   if (typeof value !== 'object' || !value) return
@@ -51,17 +51,17 @@ function fillIn(value: Value, record: Row): void {
   }
 }
 
-test('there are view tables', () => expect(tables.length).toBeGreaterThan(0))
+test('the test finds the view tables of the app', () => expect(tables.length).toBeGreaterThan(0))
 
 describe.each(tables)('%s', (_, view) => {
   const items = view.sections.flatMap(itemsOf)
 
-  test('its fields exist in records', () => {
+  test('every field of a view table exists in a record', () => {
     const fields = [...items.flatMap(fieldsOf), ...view.sections.flatMap(({ key }) => key ?? [])]
     expect([...new Set(fields.filter((field) => !fieldNames.has(field.split('.').at(-1)!)))]).toEqual([])
   })
 
-  test('every row shows the value of its field', () => {
+  test('every row of a view table shows the value of its field', () => {
     const faulty = items.flatMap(inner).flatMap((item) => {
       if (item.kind !== 'row') return []
       const failed: string[] = []
@@ -76,7 +76,7 @@ describe.each(tables)('%s', (_, view) => {
     expect(faulty).toEqual([])
   })
 
-  test('an empty record shows neither `undefined` nor `null`', () => {
+  test('a view of an empty record shows neither `undefined` nor `null`', () => {
     expect(JSON.stringify(viewLines(items, {}))).not.toMatch(/undefined|null,|\[object/)
   })
 })

@@ -142,7 +142,7 @@ export interface Session {
    * Waits until the hazard side has identified the user, at most `timeoutMs` milliseconds. For calls that need only the
    * hazard token.
    */
-  waitForHazardUser(patience?: number): Promise<void>
+  waitForHazardUser(timeoutMs?: number): Promise<void>
   /**
    * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `anyway` asks the user whether
    * to leave this phone all the same.

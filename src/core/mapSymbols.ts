@@ -54,7 +54,8 @@ export function positionOf(longitude: unknown, latitude: unknown): [longitude: n
 }
 
 /**
- * The codes of the province, city and county that a six-digit region code names; '' for levels that it doesn't have.
+ * Splits a six-digit region code into the codes of its province, city and county; '' for a level that the region
+ * doesn't have.
  */
 export function splitRegionCode(xzqhcode: unknown): { province: string; city: string; county: string } {
   const code = String(xzqhcode ?? '')

@@ -12,8 +12,8 @@ export const letterOptions = options((n) => String.fromCharCode(65 + n))
 export const digitOptions = options(String)
 /** Options with the codes 1, 2, 3 and so on. */
 export const numberedOptions = options((n) => String(n + 1))
-/** Options that are stored by name. */
+/** Options whose name is stored in place of a code. */
 export const namedOptions = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
-/** Converts options with codes into options that are stored by name. */
+/** Converts options with codes into options whose name is stored. */
 export const storedByName = (options: Pick<Option, 'value'>[]): Option[] =>
   options.map(({ value }) => ({ key: value, value }))

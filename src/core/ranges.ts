@@ -1,7 +1,5 @@
-/*
- * The map layers for the ranges (areas and routes) of a hazard point, and the interfaces between the drawing map and
- * its host page.
- */
+/* Map layers for the ranges of a hazard point (areas and routes that users draw), and the interfaces between the
+   drawing map and its host page. */
 import type { Row } from '@/platform/types'
 
 export interface RangeLayer {
@@ -16,23 +14,29 @@ export const rangeLayers: RangeLayer[] = [
   { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
 ]
 
-/** Functions that the host page offers to the range map, which finds them as `host` in the options of its web-view. */
+/**
+ * Functions that the host page offers to the range map. The map finds them as `host` in the options of its web-view.
+ */
 export interface RangeHost {
   isOffline(): boolean
-  /** Whether the user drew on this layer offline and the drawing is still pending. */
+  /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Asks the user whether to continue offline. After `true`, ranges are saved on the phone. */
   continueOffline(): Promise<boolean>
-  /** Saves ranges from the server on the phone, like a download. `false`: saving failed. */
+  /** Saves ranges of the server on the phone. `false`: saving failed. */
   saveOnPhone(ranges: Row[]): Promise<boolean>
   /** Updates the local copy with the server's ranges of one layer. */
   updateLocalCopy(ranges: Row[]): Promise<void>
 }
 
 /**
- * Functions that the range map offers to its host page, which finds them as `drawing` in the options of the web-view.
+ * Functions that the range map offers to its host page. The host page finds them as `drawing` in the options of the
+ * web-view.
  */
 export interface RangeDrawing {
-  /** Asks about unsaved drawings. `false`: the user stays. Otherwise returns a function that discards the drawings. */
+  /**
+   * Asks the user about unsaved drawings. `false`: the user stays on the map. Otherwise returns a function that
+   * discards the drawings.
+   */
   confirmLeave(): Promise<false | (() => Promise<void>)>
 }

@@ -4,7 +4,7 @@
  */
 import type { Row } from '@/platform/types'
 
-/** `SJLY` is a code for the type of the source record, and `SJLYID` is the key of that record. */
+/** Fields that name the source of a record: `SJLY` is a code for its type, and `SJLYID` is its key. */
 interface Sourced {
   SJLY: string
   SJLYID: string
@@ -22,7 +22,7 @@ export interface SurveyRecord extends Sourced, Row {
 export interface PatrolRecord {
   GUID: string
   TASKGUID: string
-  /** The result, a code of `patrolAnswers`. The server may send a number. */
+  /** The patrol's result, a code of `patrolAnswers`. The server may send a number. */
   ISYHDCHANGE: string | number
   /** Key of the declaration that was submitted with the patrol. */
   DECLAREGUID?: string

@@ -6,7 +6,7 @@ import type { PatrolRecord } from './records'
 export const checkStates = numberedOptions('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
 export const patrolLevels = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
-/** `ISYHDCHANGE`: what a patrol found. "0" or no value: not answered yet. */
+/** `ISYHDCHANGE`: what a patrol found. "0" or no value: the patrol has no result yet. */
 export const patrolAnswers = numberedOptions('无变化 变更隐患点信息 核销隐患点')
 export const UNCHANGED = '1'
 export const CHANGED = '2'
@@ -14,8 +14,8 @@ export const WRITTEN_OFF = '3'
 /** Whether the patrol's result needs a declaration, which has its own form. */
 export const needsDeclaration = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
 /**
- * Whether saving the patrol completes its task: nothing changed, and there is no declaration. The patrol of a new point
- * always has one.
+ * Whether the task is complete when this patrol is saved: the patrol found no change, and has no declaration. A patrol
+ * of a new point always has a declaration.
  */
 export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID
@@ -28,7 +28,7 @@ export const decisionText = (result: unknown, opinion: unknown): string => `“$
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
 
-/** Functions that the host page offers to the list of patrols, which finds them in the options of its web-view. */
+/** Functions that the host page offers to the list of patrols. The list finds them in the options of its web-view. */
 export interface PatrolHost {
   /** Submits a patrol. `text` is the message for the user. */
   submitPatrol(record: string): Promise<{ ok: boolean; text: string }>

@@ -1,14 +1,12 @@
-/*
- * Converts the times in server answers. Separate from `src/core/dates.ts`, so that the sign-in page need not load the
- * date library.
- */
+/* Converts the times in server responses. This code is not in `src/core/dates.ts`, so that the sign-in page need
+   not load the date library. */
 
 const ISO_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d:\d\d)(\.\d+)?$/
 const formatTime = (_: string, day: string, time: string) => (time === '00:00:00' ? day : `${day} ${time}`)
 
 /**
- * Rewrites all times in an answer, in place: "2024-03-05T08:09:10" becomes "2024-03-05 08:09:10", and a time at
- * midnight becomes the day alone. Only values with a "T" change, since no user types one.
+ * Changes all times in a response, without copying it: "2024-03-05T08:09:10" becomes "2024-03-05 08:09:10", and a time
+ * at midnight becomes the day alone. Only values with a "T" are changed, because users never type one.
  */
 export function convertTimes<T>(answer: T): T {
   if (typeof answer === 'string') return answer.replace(ISO_TIME, formatTime) as T

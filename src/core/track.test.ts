@@ -50,7 +50,7 @@ it('durations and addresses are formatted', () => {
   expect(streetText(undefined)).toBe('')
 })
 
-it('a track gets each new position and keeps the subject with which it started', async () => {
+it('a running track gets each new position and stays with the hazard point for which it was started', async () => {
   const r = recorder()
   position = undefined
   r.start('P1')
@@ -74,7 +74,7 @@ it('a track gets each new position and keeps the subject with which it started',
   expect(track.points).toHaveLength(2)
 })
 
-it('the recorder reports how long it got no position', async () => {
+it('the recorder reports how long it got no positions', async () => {
   moveTo(30)
   const r = recorder()
   r.start()
@@ -84,11 +84,11 @@ it('the recorder reports how long it got no position', async () => {
   expect(onGap).toHaveBeenCalledWith(305_000)
 })
 
-it('a track survives a closed app, is offered only to its own user, and stays until it is uploaded', async () => {
+it('a track is kept when the app is closed, until it is uploaded', async () => {
   moveTo(30)
   recorder().start('P1')
   await vi.advanceTimersByTimeAsync(5000)
-  // The app restarts: only what the first recorder stored is left.
+  // After a restart of the app, the phone has only what the first recorder has stored.
   const restarted = recorder()
   expect(await recorder('b').kept()).toEqual([])
   expect(await restarted.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
@@ -100,7 +100,7 @@ it('a track survives a closed app, is offered only to its own user, and stays un
   expect(await restarted.kept()).toEqual([])
 })
 
-it('an inaccurate position is recorded with a warning', async () => {
+it('an inaccurate position is recorded, and the user gets a warning', async () => {
   const r = recorder()
   moveTo(30).accuracy = 3120
   r.start()

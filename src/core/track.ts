@@ -1,4 +1,5 @@
-/* Records the user's path on foot. The recorder is independent of maps: whoever creates one must stop or leave it. */
+/* Records the user's path on foot. The recorder is independent of maps. Code that starts a recording must also end
+   it, with `stop`, `leave` or `discard`. */
 import { reactive } from 'vue'
 import { kept } from '@/platform/kept'
 import type { Device, PositionFix, Messages, Row } from '@/platform/types'
@@ -13,11 +14,11 @@ export interface TrackPoint {
 export interface Track {
   id: string
   /**
-   * The subject of the track, such as the code of a hazard point. It is fixed at the start, even if the user opens
-   * another point later.
+   * What the track belongs to, such as the code of a hazard point. This stays the same even if the user opens another
+   * point later.
    */
   subject: string
-  /** In milliseconds, as `endTime`. */
+  /** Milliseconds since 1970, like `endTime`. */
   startTime: number
   endTime: number
   startAddress: string
@@ -27,21 +28,21 @@ export interface Track {
 
 export interface TrackState {
   recording: boolean
-  /** "01:02:03" */
+  /** Duration of the recording, as "01:02:03". */
   elapsed: string
   /** Whether there is no position yet, or the last request for one failed. */
   waiting: boolean
-  /** Warning about an inaccurate last position. */
+  /** Warning for the user if the last position was inaccurate. */
   accuracyWarning?: string
 }
 
 export interface TrackOptions {
-  /** Keeps the stored tracks of different pages apart. */
+  /** Part of the storage key, which keeps the tracks of different pages apart. */
   name: string
   /** Id of the user. Stored tracks are offered only to their own user. */
   userId: string
   device: Pick<Device, 'locate' | 'addressOf' | 'awake'>
-  /** Called for each recorded position, in WGS-84. */
+  /** Called with each recorded position, in WGS-84. */
   onPoint?: (point: TrackPoint, track: Track) => void
   /** Called after a time without positions, for example while the phone was locked. */
   onGap?: (ms: number) => void
@@ -49,7 +50,7 @@ export interface TrackOptions {
 
 export const CLOCK_MS = 1000
 export const FIX_MS = 5000
-/** Report only longer gaps: indoors a position can take half a minute. */
+/** Shorter gaps are not reported: indoors it can take half a minute to get a position. */
 const REPORTED_GAP_MS = 60_000
 const POSITION_TIMEOUT_MS = 30_000
 
@@ -111,7 +112,9 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     onPoint?.(point, t)
   }
 
-  /** Finds the address without delaying the positions: offline there is no answer. */
+  /**
+   * Looks up the address in the background, because offline there is no response, and the next positions must not wait.
+   */
   async function findAddress(t: Track, at: TrackPoint) {
     if (isFindingAddress) return
     isFindingAddress = true
@@ -125,7 +128,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
 
   async function requestPosition() {
     const t = track
-    // Only one request at a time. After a timeout ask again: a request from before the phone was locked may never end.
+    // Request only one position at a time. After the timeout, request again: a request from before the phone was locked
+    // may never end.
     if (!t || Date.now() - requestedAt < POSITION_TIMEOUT_MS) return
     const ownRequest = (requestedAt = Date.now())
     const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
@@ -159,14 +163,14 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       release = device.awake()
       const startedAt = now
       timers = [
-        // Compute from the start time: timers stop while the phone is locked.
+        // Compute the duration from the start time, because timers stop while the phone is locked.
         setInterval(() => (state.elapsed = hoursText(Date.now() - startedAt)), CLOCK_MS),
         setInterval(requestPosition, FIX_MS),
       ]
       void requestPosition()
     },
 
-    /** Ends the recording and returns the track. It stays on the phone until `sent` is called. */
+    /** Ends the recording and returns the track. The track stays on the phone until `sent` is called. */
     stop(): Track | undefined {
       const ended = endRecording()
       if (!ended) return undefined
@@ -175,7 +179,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       return ended
     },
 
-    /** For a closing page: ends the recording and keeps the track on the phone. */
+    /** Ends the recording when the page closes, and keeps the track on the phone. */
     leave: () => void endRecording(),
 
     /** Ends the recording and deletes the track. */
@@ -195,7 +199,10 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
 }
 export type TrackRecorder = ReturnType<typeof createTrackRecorder>
 
-/** Offers to upload the tracks on the phone. `send` returns whether the server has the track. */
+/**
+ * Asks the user whether to upload the tracks that are still on the phone. `send` resolves with whether the server has
+ * the track.
+ */
 export async function offerPendingTracks(
   recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
   messages: Messages,
@@ -230,8 +237,8 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
   USERNAME,
 })
 /**
- * Whether the server already has this track. An earlier upload may have arrived without a response; don't store it
- * twice.
+ * Whether the server already has this track. An earlier upload may have reached the server but got no response, and the
+ * track must not be stored twice.
  */
 export const isTrackUploaded = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
   rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

@@ -5,7 +5,7 @@ function party(opener?: BusClient) {
   return { alive: true, opener }
 }
 
-test('only the newest living exclusive listener gets an event; when its page closes, the previous one does', () => {
+test('only the newest exclusive listener whose page is still open gets an event', () => {
   const hub = createEventHub()
   const received: string[] = []
   const [first, second] = [party(), party()]
@@ -18,7 +18,7 @@ test('only the newest living exclusive listener gets an event; when its page clo
   expect(received).toEqual(['second', 'plain', 'first', 'plain'])
 })
 
-test('a page gets replies from pages that it opened and from services, not from other pages', () => {
+test('a page gets replies only from services and from the pages that it has opened', () => {
   const hub = createEventHub()
   const received: unknown[] = []
   const form = party()
@@ -32,7 +32,7 @@ test('a page gets replies from pages that it opened and from services, not from 
   expect(received).toEqual(['from the picker', 'from a service'])
 })
 
-test('a listener can run once, be removed, and remove others during an event', () => {
+test('a listener can run only once, and can be removed', () => {
   const hub = createEventHub()
   const bus = busFor(hub)
   const received: string[] = []

@@ -1,6 +1,6 @@
 import type { Bus } from './types'
 
-/** The page that listens or sends. Services have none. */
+/** A page that sends or receives events. Services have none. */
 export interface BusClient {
   readonly alive: boolean
   readonly opener?: BusClient
@@ -33,7 +33,7 @@ export function createEventHub(): EventHub {
       for (const l of active) {
         if (l.exclusive && l !== newest) continue
         if (l.answer && sender && l.party && sender.opener !== l.party) continue
-        // The picker page is closed: a reply that it sends only now is no longer wanted.
+        // Ignore a reply from a page that is already closed: the user has left it without choosing.
         if (l.answer && sender && !sender.alive) continue
         if (l.once) drop(event, l)
         try {

@@ -40,7 +40,8 @@ export class SqliteEngine {
   run(s: Statement): EngineResult {
     return this.attempt(() => {
       const rows = this.step(s)
-      // All callers share one connection: an open transaction would include their statements too.
+      // Refuse a statement that leaves a transaction open. All callers share one connection, so their statements would
+      // be part of it.
       if (this.inTransaction()) throw new Error('Transactions are made with batch')
       return rows
     })
@@ -122,7 +123,7 @@ export class SqliteEngine {
       // An empty text at address 0 would be read as null.
       if (typeof v !== 'string' || !v) {
         statement.bind(i + 1, v as SqlValue)
-        // `bind` may have enlarged the memory, which makes the old view useless.
+        // `bind` may have enlarged the memory, which makes the old view invalid.
         heap = wasm.heap8u()
         continue
       }
@@ -148,7 +149,7 @@ export class SqliteEngine {
 }
 
 export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): FileFailure | undefined {
-  // A full phone makes a browser write less than asked, or throw.
+  // Whether an error means that the phone is full. The browser then writes less than requested, or throws an error.
   const isOutOfSpace = (x: unknown) =>
     x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
   if (isOutOfSpace(e) || isOutOfSpace(cause)) return 'full'
@@ -204,7 +205,7 @@ export function rebuildDatabase(
       )
       for (const { name, sql } of tables) rows += copyTable(old, fresh, String(name), String(sql))
     } catch {
-      // Not even the list of tables is readable: only the shipped data remains.
+      // Not even the list of tables can be read, so the new database has only the shipped data.
     } finally {
       old?.close()
     }
@@ -255,7 +256,7 @@ function copyTable(old: Connection, fresh: Connection, name: string, sql: string
       while (select.step()) insert.bind(select.get([]) as BindableValue[]).stepReset()
       break
     } catch {
-      // The damaged part: continue from the other end.
+      // Reading has reached the damaged part. Continue from the other end of the table.
     } finally {
       select.finalize()
     }

@@ -8,7 +8,7 @@ import { toBindable } from './db.values'
 import type { Database } from './types'
 
 export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
-  // The library would also print the errors of failing statements, which callers get anyway.
+  // Turn off the library's own error output, because callers get these errors anyway.
   Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()
   const engine = new SqliteEngine(sqlite3, file ? openInMemory(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))

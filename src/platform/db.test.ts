@@ -16,14 +16,14 @@ describe('statements', () => {
     await db.run({ sql: 'create table t (id integer primary key, name varchar(255) unique)' })
   })
 
-  it('a statement binds its values safely and returns the number of changes', async () => {
+  it('a statement binds its values safely and returns the number of changed rows', async () => {
     const name = `it's "x"; drop table t; --`
     expect(await db.run({ sql: 'insert into t (name) values (?)', values: [name] })).toMatchObject({ changes: 1 })
     expect(rows(await db.run({ sql: 'select name from t where name = ?', values: [name] }))).toEqual([{ name }])
     expect(await db.run({ sql: 'update t set name = 1 where id = 99' })).toMatchObject({ ok: true, changes: 0 })
   })
 
-  it('a failing statement undoes its whole batch', async () => {
+  it('a failing statement undoes all statements of its batch', async () => {
     const insert = (name: string) => ({ sql: 'insert into t (name) values (?)', values: [name] })
     expect(await db.batch([insert('a'), insert('b'), insert('a')])).toMatchObject({ ok: false })
     expect(rows(await db.run({ sql: 'select * from t' }))).toEqual([])
@@ -65,13 +65,13 @@ describe('a broken file', async () => {
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
-  it('a full disk is not reported as a broken file', () => {
+  it('a full disk is not reported as a damaged database', () => {
     expect(fileFailureOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 
   it.each([
     ['cut short', (b: Uint8Array) => b.subarray(0, b.length - 12 * 4096 + 100), 250, 399],
-    // Rows before and after the unreadable part are found.
+    // The rows before and after the unreadable part are rescued.
     ['overwritten in the middle', (b: Uint8Array) => b.slice().fill(7, 20 * 4096, 21 * 4096), 370, 399],
     ['no database at all', () => new Uint8Array(5000).fill(65), 0, 0],
     ['empty', () => new Uint8Array(0), 0, 0],

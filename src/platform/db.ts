@@ -1,4 +1,5 @@
-/* The phone database. A worker of the app's main window holds it; framed web pages get this same object. */
+/* The phone database. A worker of the app's main window has it open, and framed web pages use it through this same
+   object. */
 import type { EngineResult } from './db.engine'
 import { toBindable } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
@@ -12,7 +13,7 @@ export interface DatabaseSetup {
   shippedUrl: string
   /** A query that returns a row only in a complete copy of the shipped file. */
   completenessQuery: string
-  /** Creates missing tables. All other statements wait until it has ended. */
+  /** Creates missing tables. All other statements wait until this has ended. */
   prepare(db: Database): Promise<unknown>
   /** Shows the user a message about their data. */
   report(text: string): void
@@ -20,7 +21,7 @@ export interface DatabaseSetup {
 
 /** Wait this long after a failed opening before the next statement tries again. */
 const RETRY_MS = 3000
-/** Delay of the opening at start, so that the first page loads faster. */
+/** Delay before the database opens at the start of the app, so that the first page loads faster. */
 const HEAD_START_MS = 1500
 
 let setup: DatabaseSetup | undefined
@@ -38,7 +39,7 @@ let counter = 0
 const pendingAnswers = new Map<number, (a: EngineResult | Opened) => void>()
 
 let windowTurn: ReturnType<typeof createWindowLock> | undefined
-const turn = () => (windowTurn ??= createWindowLock('database', handOver))
+const getWindowLock = () => (windowTurn ??= createWindowLock('database', handOver))
 
 // ---- the worker
 function ask(question: Question): Promise<EngineResult | Opened> {
@@ -62,8 +63,8 @@ const REFUSED =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'
 
 /**
- * `at` is the time of the failure. By default it lies in the future: the cause lasts until the next start, so the app
- * neither tries nor reports again.
+ * Handles a failed opening. `at`: time of the failure, after which the app waits before it tries again. Without `at` it
+ * doesn't try again before the next start.
  */
 function fail(s: DatabaseSetup, error: string, at = Infinity): false {
   stopWorker(error)
@@ -100,11 +101,11 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   return true
 }
 
-// ---- when it may be used
+// ---- waiting for the database
 function ready(): Promise<boolean> {
   const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
   if (mustReopen) opened = setup && open(setup)
-  return (opened ??= announced.then(() => turn().take()).then(() => open(setup!)))
+  return (opened ??= announced.then(() => getWindowLock().take()).then(() => open(setup!)))
 }
 
 /** Gives the database to another window. Statements of this window wait until it has the lock again. */
@@ -115,14 +116,14 @@ function handOver(): void {
     await previousOpening
     await ask({ do: 'close' })
     stopWorker('')
-    turn().release()
-    await turn().take()
+    getWindowLock().release()
+    await getWindowLock().take()
     return open(setup!)
   })()
 }
 
 async function run(s: Statement): Promise<SqlResult> {
-  return handleTrouble(await ask({ do: 'run', statement: toBindable(s) }))
+  return handleFailure(await ask({ do: 'run', statement: toBindable(s) }))
 }
 
 async function batch(list: Statement[]): Promise<SqlResult> {
@@ -131,10 +132,10 @@ async function batch(list: Statement[]): Promise<SqlResult> {
     if (!textNumbers.has(sql)) textNumbers.set(sql, textNumbers.size)
     return [textNumbers.get(sql)!, values]
   })
-  return handleTrouble(await ask({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
+  return handleFailure(await ask({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
 }
 
-function handleTrouble(answer: EngineResult | Opened): SqlResult {
+function handleFailure(answer: EngineResult | Opened): SqlResult {
   const { failure, ...ran } = answer as EngineResult
   if (failure === 'full') setup?.report((ran as { error: string }).error)
   if (failure === 'broken' && !needsDeepCheck) {

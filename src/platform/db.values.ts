@@ -1,6 +1,6 @@
 import type { Statement } from './types'
 
-/** A value that SQLite can bind and that can be sent to the worker: objects become JSON text. */
+/** Converts a value so that SQLite can bind it and the worker can receive it: objects become JSON text. */
 const bindable = (v: unknown): unknown =>
   v === undefined || v === null ? null : v instanceof Uint8Array || typeof v !== 'object' ? v : JSON.stringify(v)
 

@@ -1,4 +1,4 @@
-/* The worker that owns the database file. It answers questions strictly in order. */
+/* The worker that has the database file open. It handles requests strictly in order. */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import {
@@ -96,7 +96,7 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOr
   return cached
 }
 
-/** Saves the broken file among the app's own files, from where it can be fetched later. */
+/** Saves a copy of the broken file among the app's own files, so that its data can still be examined. */
 async function setAside(name: string, bytes: Uint8Array): Promise<string> {
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const file = name.replace(/(\.\w+)?$/, `.broken-${time}$1`)

@@ -1,4 +1,4 @@
-/* Position, camera, microphone and other services of the phone. Only a failed `snap` rejects. */
+/* Position, camera, microphone and other services of the phone. No function but `snap` rejects. */
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, PositionFix } from './types'
@@ -6,7 +6,7 @@ import type { Camera, Device, PositionFix } from './types'
 type AddressService = (at: { longitude: number; latitude: number }) => Promise<PositionFix['address']>
 let addressOf: AddressService = async () => undefined
 
-/** Sets the service that names the address of a position. The platform itself knows no back-end. */
+/** Sets the service that finds the address of a position. The platform itself knows no back-end. */
 export function setAddressService(service: AddressService) {
   addressOf = service
 }
@@ -17,7 +17,10 @@ function position(options: PositionOptions) {
   )
 }
 
-/** A satellite fix. Indoors, where there is none, the less exact position that the network gives. */
+/**
+ * Gets the position from satellites. Indoors, where this fails, it gets the less exact position that the network
+ * provides.
+ */
 async function getFix() {
   const exact = await position({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
   if ('coords' in exact || exact.code === 1) return exact
@@ -28,13 +31,16 @@ async function openStream(constraints: MediaStreamConstraints) {
   try {
     return await navigator.mediaDevices.getUserMedia(constraints)
   } catch {
-    return undefined // permission refused, used by another app, or missing
+    return undefined // the device is missing, used by another app, or not permitted
   }
 }
 
 const stopTracks = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
 
-/** Some phones open a camera that another app is using: its picture stays black. */
+/**
+ * How long to wait for the first picture. Some phones open a camera that another app is using, and its picture stays
+ * black.
+ */
 const FIRST_PICTURE_TIMEOUT_MS = 15_000
 
 async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined> {
@@ -144,7 +150,7 @@ async function requestPermission(what: 'camera' | 'microphone' | 'location') {
 }
 
 /**
- * Keeps the screen on. The phone drops the lock whenever the app is covered, so request it again each time it is
+ * Keeps the screen on. The phone ends this whenever the app is covered, so request it again each time the app is
  * visible.
  */
 function awake() {

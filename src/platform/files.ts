@@ -20,7 +20,7 @@ const temporaryFiles = new Map<string, File>()
 /** Object URLs by file path. They are revoked when the file is removed or replaced. */
 const objectUrls = new Map<string, string>()
 
-/** Whether an error means that the phone is full. Browsers then also report an invalid state or an unknown error. */
+/** Whether an error means that the phone is full. Some browsers then report an invalid state or an unknown error. */
 const isStorageFull = (e: unknown) =>
   e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
 
@@ -126,15 +126,15 @@ async function read(path: string): Promise<File | undefined> {
   }
 }
 
-/** `as`: the URL gets this type instead of the file's own. */
+/** Returns the object URL of a file. `as`: MIME type for the URL, in place of the file's own type. */
 async function url(path: string, as?: string): Promise<string> {
-  // A key below the file's path, so that `revokeUrls` finds it too.
+  // This key begins with the file's path, so that `revokeUrls` finds it, too.
   const key = as ? `${path}/${as}` : path
   const existingUrl = objectUrls.get(key)
   if (existingUrl) return existingUrl
   const file = await read(path)
   if (!file) return ''
-  // Check again: a second call may have stored its URL meanwhile, and this one would never be revoked.
+  // Check again, because a second call may have stored its URL meanwhile. This URL would then never be revoked.
   if (!objectUrls.has(key)) objectUrls.set(key, URL.createObjectURL(as ? new Blob([file], { type: as }) : file))
   return objectUrls.get(key)!
 }
@@ -216,7 +216,7 @@ async function fetchBlob(
           clearTimeout(stalled)
           stalled = setTimeout(() => stop.abort(), STALLED_MS)
           loaded += part.length
-          // `content-length` counts the compressed bytes, so `loaded` can exceed it.
+          // `content-length` counts the compressed bytes, so `loaded` can exceed this value.
           if (total) progress?.(Math.min(99, (loaded / total) * 100))
           out.enqueue(part)
         },
@@ -249,10 +249,10 @@ export const files: Files = {
     const taken = chosen.slice(0, max)
     if (!compressed) return taken
     const compressedImages: LocalFile[] = []
-    // The loading indicator blocks the page: a save during the compression would miss the photos.
+    // This loading indicator blocks the page, because a save during the compression would miss the photos.
     const done = messages.loading('正在处理照片...', true)
     try {
-      // One at a time: a phone lacks the memory to decode nine photos at once.
+      // Compress one photo at a time, because a phone lacks the memory to decode nine photos at once.
       for (const file of taken) compressedImages.push(await files.compress(file, 0.8))
     } finally {
       done()
@@ -302,7 +302,7 @@ export const files: Files = {
     if (parsePath(path)) return (await thumbnailUrl(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
     const copy = await serverThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
-    // As a data URL, which needs no revoking.
+    // Return a data URL, because an object URL would have to be revoked.
     return (copy && (await dataUrlOf(copy))) || path
   },
   async dataUrl(path) {
@@ -324,7 +324,7 @@ export const files: Files = {
   open(f) {
     const type = f.type || typeOf(f.ext)
     const shown = viewableType(type)
-    // A type that the browser can't show is downloaded, and the phone opens it with a suitable app.
+    // The browser downloads a type that it can't show, and the phone opens the file with a suitable app.
     const shows = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, shows ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')
@@ -358,7 +358,8 @@ export const files: Files = {
   async download(address, to, progress) {
     requirePath(to)
     const data = await fetchBlob(address, progress)
-    // An HTML reply to a download of another type is an error page of a firewall or proxy: no file.
+    // An HTML response to a download of another type is the error page of a firewall or proxy, and must not be stored
+    // as the file.
     const isPage = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
     if (!data || (isPage && effectiveStatus(200, await data.slice(0, 99).text()) !== 200)) return undefined
     try {

@@ -24,7 +24,7 @@ afterAll(() => {
   server.close()
 })
 
-test('GET encodes each value once, leaves out undefined keys and sends empty ones', async () => {
+test('a GET request encodes each value once and leaves out undefined values', async () => {
   const data = { name: 'a&b+c', none: undefined, empty: '', filter: { KIND: '滑坡' }, page: 1 }
   const reply = await http.request({ url: `${origin}/list?x=1`, method: 'GET', data })
   expect(reply).toMatchObject({ statusCode: 200, data: { code: 200 } })
@@ -42,19 +42,19 @@ test.each([
   [{ data: { a: [1] } }, '{"a":[1]}', 'application/json'],
   [{ data: { a: '1+1', b: null }, form: true }, 'a=1%2B1', 'application/x-www-form-urlencoded'],
   [{ data: '["key"]' }, '["key"]', 'application/json'],
-])('POST sends %j as the right body and content type', async (call, body, type) => {
+])('a POST request sends %j with the right body and content type', async (call, body, type) => {
   await http.request({ url: `${origin}/save`, method: 'POST', ...call })
   expect(received.body).toBe(body)
   expect(received.headers['content-type']).toContain(type)
 })
 
-test('a captcha typed in Chinese reaches the server in a header', async () => {
+test('a captcha that the user types in Chinese can be sent in a header', async () => {
   const header = { 'Captcha-Code': '验1' }
   expect(await http.request({ url: `${origin}/`, method: 'POST', data: {}, header })).toBeTruthy()
   expect(decodeURIComponent(String(received.headers['captcha-code']))).toBe('验1')
 })
 
-test('an error status is a reply, an HTML page counts as status 503, and a failed connection or time-out gives undefined', async () => {
+test('a response with an error status is returned, but a failed connection gives `undefined`', async () => {
   const ask = (url: string) => http.request({ url, method: 'GET', timeout: 200 })
   expect(await ask(`${origin}/broken`)).toMatchObject({ statusCode: 500, data: '<html>oops</html>' })
   expect(await ask(`${origin}/page`)).toMatchObject({ statusCode: 503 })

@@ -3,13 +3,16 @@ import type { Http, HttpRequest, Reply } from './types'
 
 const DEFAULT_TIMEOUT_MS = 60_000
 
-/** A value as text in a query or form field. `undefined`: the key is left out. */
+/** Converts a value to text for a query or a form. `undefined`: the key is left out. */
 function fieldText(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }
 
-/** Record as query string or form body: every key percent-encoded once, in the record's order. */
+/**
+ * Converts a record to a query string or a form body. Each key and value is percent-encoded once, and the record's
+ * order is kept.
+ */
 export function encodeFields(data: unknown): string {
   if (typeof data === 'string') return data
   return Object.entries(data ?? {})
@@ -21,8 +24,8 @@ export function encodeFields(data: unknown): string {
 }
 
 /**
- * A header holds Latin-1 only. Encode other characters: a captcha typed in Chinese must be refused by the server, not
- * make the request throw.
+ * Encodes all characters that a header can't contain. A captcha that the user types in Chinese must be refused by the
+ * server, and not make the request throw.
  */
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
@@ -48,7 +51,9 @@ function parseJson(text: string): unknown {
 
 /** Whether a proxy reports that the server behind it does not respond. The app treats this like being offline. */
 export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504
-/** An HTML page instead of data counts as status 503: it comes from a firewall, or from maintenance of the server. */
+/**
+ * Returns 503 for an HTML page in place of data: such a page comes from a firewall, or from the server's maintenance.
+ */
 export const effectiveStatus = (status: number, text: string): number =>
   status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status
 

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('values come back unchanged, and a prefix matches only its own keys', async () => {
+test('a stored value is read back unchanged, and a prefix matches only its own keys', async () => {
   const value = { text: `it's "x"`, list: [1, null], '': '滑坡' }
   await kept.set('draft:1:a', value)
   await kept.set('draft:12:a', 0)
@@ -25,7 +25,7 @@ test('values come back unchanged, and a prefix matches only its own keys', async
   expect(await kept.get('draft:1:a')).toBeUndefined()
 })
 
-test('continuous typing is written regularly, and nothing is written after the draft was dropped', async () => {
+test('input is stored at regular intervals while the user types', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let text: string | undefined = ''
   const draft = createAutosave('k', () => text)
@@ -48,7 +48,7 @@ test('continuous typing is written regularly, and nothing is written after the d
   expect(await kept.get('k')).toBeUndefined()
 })
 
-test('a short value is kept in the fallback while the phone is full, until it is written or removed', async () => {
+test('a short value can be stored even if the phone has no space left', async () => {
   await kept.set('typed:1:a', 'old')
   const failingPut = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
@@ -64,7 +64,7 @@ test('a short value is kept in the fallback while the phone is full, until it is
   expect(await kept.keys('typed:')).toEqual(['typed:1:a', 'typed:1:b', 'typed:2:c'])
   expect(await kept.get('typed:1:a')).toBe('new')
 
-  // The page closes while another write fails.
+  // The page closes and drops the value while another write fails.
   const last = note.now()
   await note.drop()
   await last

@@ -1,7 +1,6 @@
-/*
- * Key-value store for what must survive a closed app: drafts, hand-overs, pending uploads. It has an IndexedDB database
- * of its own, because the SQLite database takes time to open and loses writes of a closing page.
- */
+/* Key-value store for data that must be kept when the phone closes the app, such as drafts and pending uploads. It
+   has an IndexedDB database of its own, because the SQLite database opens slowly and loses writes of a closing
+   page. */
 import { createStore, promisifyRequest } from 'idb-keyval'
 import { storage } from './storage'
 
@@ -29,8 +28,8 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
 }
 
 /**
- * Fallback for short values when IndexedDB is full: `storage` has a little space of its own. A value in IndexedDB takes
- * precedence.
+ * Key of the fallback for short values when IndexedDB is full: `storage` has a little space of its own. If both contain
+ * a key, the value in IndexedDB is used.
  */
 const SPARE = 'spare'
 const readSpare = () => storage.get<Record<string, string>>(SPARE) || {}
@@ -63,12 +62,12 @@ export const kept = {
     } catch {
       return false
     }
-    // Delete the older value, which would take precedence.
+    // Delete the older value in IndexedDB, which would be used in place of this one.
     void write((store) => store.delete(key))
     return true
   },
   /**
-   * Stores a short value, if necessary in the fallback: a photo may have taken the last space, and its path must still
+   * Stores a short value, if necessary in the fallback. A photo may have taken the last space, and its path must still
    * be stored.
    */
   setShort: async (key: string, value: unknown): Promise<boolean> =>
@@ -88,16 +87,16 @@ export const kept = {
   },
 }
 
-/** Delay of a write after the first change. Continuous typing doesn't postpone it further. */
+/** Delay of a write after the first change. Further changes don't prolong this delay. */
 const WRITE_DELAY_MS = 600
 
 /**
- * Stores a value that changes with every keystroke. `value` returns the current one, `undefined` when there is nothing
- * to store. `failed` is called when a write fails.
+ * Returns functions that store a value which changes with every keystroke. `value` returns the current value, or
+ * `undefined` when there is nothing to store. `failed` is called when a write fails.
  */
 export function createAutosave(key: string, value: () => unknown, failed?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** JSON of the stored value; `null` when that is unknown. */
+  /** JSON of the stored value; `null` when the stored value is unknown. */
   let written: string | undefined | null = null
   let isDropped = false
   let isLastWriteFailed = false
@@ -119,9 +118,9 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
     changed: () => void (timer ??= setTimeout(now, WRITE_DELAY_MS)),
     /** Writes at once, because the app may be closed at any time. Resolves when the value is on the disk. */
     now,
-    /** Whether the latest write failed, usually because the phone is full. */
+    /** Whether the latest write has failed, usually because the phone is full. */
     isRefused: () => isLastWriteFailed,
-    /** Removes the value after it was saved or discarded, and ends all further writes. */
+    /** Removes the value after it was saved or discarded, and prevents all further writes. */
     drop(): Promise<boolean> {
       isDropped = true
       clearTimeout(timer)

@@ -23,7 +23,7 @@ export interface Question {
 export const toast = shallowRef<Toast>()
 export const questions = shallowReactive<Question[]>([])
 const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: PageEntry }[]>([])
-/** Whether to show a message now: those of a covered page wait until it is on top again. */
+/** Whether a message can be shown now. Messages of a covered page wait until the page is on top again. */
 const isOnTop = ({ page }: { page?: PageEntry }) => !page || page === stack.at(-1)
 export const question = computed(() => questions.find(isOnTop))
 export const loading = computed(() => loadings.findLast(isOnTop))
@@ -46,7 +46,7 @@ function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'canc
   })
 }
 
-// The back key closes the visible question first.
+// Register the question, so that the back key closes it first.
 let removeOverlay: (() => void) | undefined
 watch(
   question,
@@ -58,7 +58,7 @@ watch(
 )
 onPageClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
-/** Dialogs and bottom sheets of a page; without a page they belong to the app. */
+/** Returns the functions for dialogs and bottom sheets of a page. Without `page` they belong to the app. */
 export const dialogsOf = (page?: PageEntry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
     const choice = await ask({ ...o, page })

@@ -2,7 +2,7 @@
 
 /** The touch emulator ignores events while an element has this attribute. */
 const EMULATOR_OFF = 'data-no-touch-simulate'
-/** Pixels. A click moves the mouse less than this. */
+/** In pixels. During a click the mouse moves less than this. */
 const DRAG_THRESHOLD_PX = 15
 
 export function emulateTouchWithMouse(): void {
@@ -20,11 +20,12 @@ export function emulateTouchWithMouse(): void {
     // Buttons other than the left one open menus.
     switchEmulatorOff(event.button > 0)
   })
-  // A laptop may also have a touch screen: the browser then repeats each touch as mouse events.
+  // Turn the emulator off for real touches: a laptop may have a touch screen, and the browser repeats each touch as
+  // mouse events.
   listen('touchstart', ({ isTrusted }) => isTrusted && switchEmulatorOff(true))
   listen('pointermove', ({ buttons }) => {
     if (!pressed || buttons) return
-    // The button was released over a menu of the browser, and no event reported it.
+    // The button was released over a menu of the browser, which sends no event for this. Send the event now.
     root.dispatchEvent(new MouseEvent('mouseup', pressed))
     pressed = undefined
   })
@@ -32,13 +33,13 @@ export function emulateTouchWithMouse(): void {
     dragged = !!pressed && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > DRAG_THRESHOLD_PX
     pressed = undefined
   })
-  // Suppress the click at the end of a drag. A click by key has `detail` 0 and is kept.
+  // Suppress the click at the end of a drag. A click by keyboard has `detail` 0 and must still work.
   listen('click', (event) => {
     if (!dragged || !event.detail) return
     event.preventDefault()
     event.stopPropagation()
   })
-  // Otherwise the browser starts to drag the picture or link itself.
+  // Prevent the browser from dragging the picture or link itself.
   listen('dragstart', (event) => event.preventDefault())
 
   // The emulator does nothing if the browser has touch events, so hide them.

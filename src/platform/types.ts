@@ -1,7 +1,5 @@
-/*
- * Interfaces of the platform layer: everything that the app uses of the phone. The modules next to this file implement
- * them.
- */
+/* Interfaces of the platform layer, which gives the app access to the phone. The modules next to this file
+   implement them. */
 
 // ---- pages
 /** The query of a page, already decoded. A missing key is undefined, an empty value is ''. */
@@ -15,16 +13,16 @@ export interface PageRef {
   readonly query: Query
   readonly opener?: PageRef
   readonly alive: boolean
-  /** Functions that the page offers to the pages above it, such as `refreshCaseList` or `getDetail`. */
+  /** Functions that the page offers to the pages that it has opened, such as `refreshCaseList` or `getDetail`. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   readonly api: Record<string, any>
 }
 
-/** Every route with the query that it takes. The page table (`src/pages.ts`) fills it in. */
+/** Every route with the type of its query. The page table (`src/pages.ts`) adds the routes. */
 // eslint-disable-next-line @typescript-eslint/no-empty-object-type
 export interface Routes {}
 export type Route = keyof Routes & string
-/** Routes that accept any query. */
+/** Routes of pages that accept any query. */
 export type PlainRoute = { [R in Route]: QueryIn extends Routes[R] ? R : never }[Route]
 /** Arguments of a navigation. The query is optional if it has no required key. */
 type To<R extends Route> =
@@ -33,7 +31,7 @@ type To<R extends Route> =
 export interface Navigation {
   push<R extends Route>(...to: To<R>): PageRef | undefined
   replace<R extends Route>(...to: To<R>): PageRef | undefined
-  /** Closes all pages and opens this one. Also used to switch between main tabs. */
+  /** Closes all pages and opens this page. Also used to switch between the main tabs. */
   relaunch<R extends Route>(...to: To<R>): PageRef | undefined
   /** Closes `n` pages (1 by default), but never the first page. */
   back(n?: number): void
@@ -44,8 +42,8 @@ export interface Pages extends Navigation {
   readonly stack: readonly PageRef[]
 }
 /**
- * Actions of one page. They run at once while the page is on top, wait while it is covered, and do nothing once it is
- * closed; a question then gives 'dismissed'.
+ * Actions of one page. They run at once while the page is on top, wait while the page is covered, and do nothing after
+ * it was closed. A question of a closed page resolves with 'dismissed'.
  */
 export interface PageActions extends Navigation, Messages {
   /** Opens a file with the app's viewer or a suitable app of the phone. */
@@ -56,17 +54,25 @@ export interface PageActions extends Navigation, Messages {
 export interface Page extends PageActions {
   readonly ref: PageRef
   readonly query: Query
-  /** The page `n` levels below (1 by default), if it is still open. Works also after this page has closed. */
+  /**
+   * Returns the page `n` levels below (1 by default), if that page is still open. Works even after this page was
+   * closed.
+   */
   pageBelow(n?: number): PageRef | undefined
-  /** Offers functions to the pages above. */
+  /** Offers functions to the pages that this page opens. */
   expose(api: Record<string, unknown>): void
   onLoad(f: (q: Query) => void): void
   onReady(f: () => void): void
   onShow(f: (first: boolean) => void): void
   onHide(f: () => void): void
-  /** `byAddress`: the page closed because the user opened another address, so it could not ask about unsaved input. */
+  /**
+   * `byAddress`: the page was closed because the user opened another address, so it could not ask about unsaved input.
+   */
   onUnload(f: (byAddress: boolean) => void): void
-  /** Return true if the back press is handled and the page stays. The handler registered last is called first. */
+  /**
+   * Return `true` if the back press is handled and the page stays open. The handler that was registered last is called
+   * first.
+   */
   onBack(f: (by: 'key' | 'bar') => boolean): void
   onTitleButton(f: (b: { index: number; text: string }) => void): void
   onResize(f: (w: WindowInfo) => void): void
@@ -76,7 +82,7 @@ export interface Page extends PageActions {
   /** Replaces the buttons at the right of the title bar; an empty list removes them. */
   setButtons(texts: string[]): void
   scrollTo(top: number): void
-  /** Updates keys of the page's query, with which the page is restored after the phone has closed the app. */
+  /** Changes keys of the query with which the page is restored after the phone has closed the app. */
   remember(changed: QueryIn): void
   /** Events of the whole app. Listeners end with the page. */
   readonly bus: Bus
@@ -89,7 +95,7 @@ export interface WindowInfo {
   height: number
   keyboardOpen: boolean
   statusBar: number
-  /** width / 750 */
+  /** Window width divided by 750. */
   unit: number
 }
 
@@ -103,8 +109,8 @@ export interface Bus {
    */
   on(event: string, f: (p: any) => void, o?: { once?: boolean; exclusive?: boolean }): () => void
   /**
-   * Waits for the reply of a picker page. Replies from pages that this page did not open are ignored. A second call for
-   * the same event replaces the first.
+   * Waits for a reply from a page that this page has opened. Replies from other pages are ignored. A second call for
+   * the same event replaces the first call.
    */
   onReply(event: string, f: (p: any) => void): void
 }
@@ -113,18 +119,22 @@ export interface Bus {
 // ---- messages
 export interface Messages {
   toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
-  /** Dialogs queue up. 'dismissed': the page that asked was closed. */
+  /**
+   * Shows a dialog. Further dialogs wait until it is closed. 'dismissed': the page that opened the dialog was closed.
+   */
   dialog(o: {
     title: string
     text: string
     ok?: string
-    /** Text of a third button between the two. */
+    /** Text of a third button, between the two others. */
     other?: string
     cancel?: string | false
   }): Promise<'ok' | 'other' | 'cancel' | 'dismissed'>
   /** Shows a bottom sheet and returns the index of the chosen item; `undefined` if the user cancels. */
   sheet(items: string[], title?: string): Promise<number | undefined>
-  /** Shows a loading indicator until the returned function is called. `blocks`: the user can tap nothing meanwhile. */
+  /**
+   * Shows a loading indicator until the returned function is called. `blocks`: the user can't tap anything meanwhile.
+   */
   loading(text: string, blocks?: boolean): () => void
 }
 
@@ -136,7 +146,7 @@ export interface KeyValue {
   remove(key: string): void
 }
 export interface Secret {
-  /** Stores the text encrypted. `of` names its owner. */
+  /** Stores the text encrypted. `of`: the owner of the text. */
   keep(text: string, of?: string): Promise<void>
   read(): Promise<string>
   owner(): Promise<string | undefined>
@@ -151,7 +161,10 @@ export interface LocalFile {
   size: number
 }
 export interface Files {
-  /** Lets the user take or choose photos; without `from` it asks which. An empty list: nothing was chosen. */
+  /**
+   * Lets the user take or choose photos. Without `from`, the user is asked which of the two. An empty list: the user
+   * has chosen nothing.
+   */
   images(o: { max: number; compressed?: boolean; from?: 'camera' | 'album' }): Promise<LocalFile[]>
   video(from?: 'camera'): Promise<LocalFile[]>
   any(mime?: string): Promise<LocalFile[]>
@@ -190,7 +203,7 @@ export interface PositionFix {
   address?: [part: string, text: string][]
 }
 export interface Camera {
-  /** The camera in use. `flip` keeps it if the phone has no other one. */
+  /** The camera in use. `flip` changes it, unless the phone has only one. */
   readonly facing: 'user' | 'environment'
   flip(): Promise<void>
   snap(): Promise<LocalFile>
@@ -210,9 +223,9 @@ export interface Device {
 }
 export interface Update {
   readonly version: string
-  /** Downloads the newest build. `false`: the download failed. */
+  /** Downloads the newest build of the app. `false`: the download failed. */
   download(progress: (percent: number) => void): Promise<boolean>
-  /** Activates the downloaded build for the next start. `false`: there is none, or the change failed. */
+  /** Activates the downloaded build for the next start. `false`: there is no such build, or the change failed. */
   install(): Promise<boolean>
   restart(): void
 }
@@ -231,7 +244,7 @@ export interface WebviewStyle {
     size?: string
     buttons?: { text: string; tap?: () => void }[]
   }
-  /** Title, without buttons, while something else covers the web page. */
+  /** Title that is shown, without buttons, while something else covers the web page. */
   coveredTitle?: string
 }
 export interface Webview {
@@ -247,33 +260,37 @@ export interface Webview {
   style(s: WebviewStyle): void
   /** Calls a global function of the web page, if the page has it. */
   run(name: string, ...args: unknown[]): void
-  /** Calls `f` after the page has loaded; with `false` if its code could not be loaded. */
-  onLoaded(f: (came: boolean) => void): void
+  /** Calls `f` after the page has loaded. `isLoaded` is `false` if the page's code could not be loaded. */
+  onLoaded(f: (isLoaded: boolean) => void): void
 }
 export interface Webviews {
   /**
-   * `owner` is the page around the web page, by default the one on top. A page that is restored after a reload may be
-   * covered, so it names itself.
+   * `owner`: the page around the web page, by default the page on top. A page that is restored after a reload may be
+   * covered, so it passes its own `ref`.
    */
   create(path: string, id: string, s: WebviewStyle, extras: object, owner?: PageRef): Webview
   byId(id: string): Webview | undefined
 }
-/** Everything in the app that a framed web page can use, at `window.frameElement.bridge`. */
+/** Functions of the app that a framed web page can use, at `window.frameElement.bridge`. */
 export interface FrameBridge {
   self: Webview
   pages: Navigation
   /**
-   * Opens another local web page over this one, with a title bar. That page finds `title` and `value` in its extras.
+   * Opens another local web page on top of this one, with a title bar. The other page finds `title` and `value` in its
+   * `extras`.
    */
   open(path: string, title: string, value: object): void
   /** Replaces the web page in this frame by another local one. */
   load(path: string): void
   /**
-   * Registers something open over the web page: the next back press calls `close`. Returns a function to call once it
-   * is closed. `covers` is false for something that only handles the back press, such as a drawing in progress.
+   * Registers an overlay over the web page. A back press calls `close`. Returns a function to call after the overlay
+   * was closed. `covers`: `false` for something that only handles the back press, such as a drawing in progress.
    */
   overlay(close: () => void, covers?: boolean): () => void
-  /** Keeps the web page running, hidden, until this work has ended, even if its frame is closed meanwhile. */
+  /**
+   * Keeps the web page running until this work has ended. If its frame is closed meanwhile, the web page continues
+   * hidden.
+   */
   finish(work: Promise<unknown>): void
   /** Reports that a request of the web page got no response. */
   noAnswer(): void
@@ -297,11 +314,11 @@ export type SqlResult = { ok: true; rows: Row[]; changes: number } | { ok: false
 export interface Database {
   run(s: Statement): Promise<SqlResult>
   /**
-   * Runs the statements in one transaction, with no statement of another caller in between. Returns the rows of the
-   * last one.
+   * Runs the statements in one transaction, without statements of other callers in between. Returns the rows of the
+   * last statement.
    */
   batch(s: Statement[]): Promise<SqlResult>
-  /** Whether the database is open. `false`: it could not be opened. Statements wait for it. */
+  /** Whether the database could be opened. Statements wait for this. */
   readonly ready: Promise<boolean>
 }
 

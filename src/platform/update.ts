@@ -7,19 +7,19 @@ const registration = async () => ('serviceWorker' in navigator ? navigator.servi
 
 function waitForInstall(worker: ServiceWorker): Promise<boolean> {
   return new Promise((done) => {
-    const look = () => {
+    const checkState = () => {
       if (worker.state === 'installed') done(true)
       else if (worker.state === 'redundant') done(false)
     }
-    worker.addEventListener('statechange', look)
-    look()
+    worker.addEventListener('statechange', checkState)
+    checkState()
   })
 }
 
 /**
- * Keeps Chromium from losing the change to a new service worker: a request of the app that arrives while the old worker
- * stops restarts it, and the new one then waits for a long time. Whenever a page opens, Chromium checks again, and an
- * image in a frame counts as a page.
+ * Works around a fault of Chromium, which can delay the change to a new service worker: a request that arrives while
+ * the old worker stops restarts the old worker. Chromium tries the change again whenever a page opens, and an image in
+ * a frame counts as a page.
  */
 function makeWakeUpFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe')
@@ -34,17 +34,17 @@ export const update: Update = {
 
   async download(progress) {
     const current = await registration()
-    // Without a service worker nothing is cached: the next start loads the new build anyway.
+    // Without a service worker nothing is cached, so the next start loads the new build anyway.
     if (!current) return true
-    const hear = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
-    navigator.serviceWorker.addEventListener('message', hear)
+    const onProgress = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
+    navigator.serviceWorker.addEventListener('message', onProgress)
     try {
       if (!current.waiting && !current.installing) await current.update()
       return current.installing ? await waitForInstall(current.installing) : true
     } catch {
       return false
     } finally {
-      navigator.serviceWorker.removeEventListener('message', hear)
+      navigator.serviceWorker.removeEventListener('message', onProgress)
     }
   },
 
@@ -70,8 +70,8 @@ export const update: Update = {
 }
 
 /**
- * Registers the service worker, which stores the build on the phone, after the first page has loaded. Later starts look
- * for a new build.
+ * Registers the service worker after the first page has loaded. The service worker stores the build on the phone, and
+ * looks for a new build at later starts.
  */
 export function registerServiceWorker(): void {
   if (!('serviceWorker' in navigator) || import.meta.hot) return
@@ -81,7 +81,7 @@ export function registerServiceWorker(): void {
 }
 
 // ---- missing files of a replaced build
-/** Whether the server has a newer build: the files of the running one are then gone. */
+/** Whether the server has a newer build. The server then no longer has the files of the running build. */
 async function isBuildReplaced(): Promise<boolean> {
   const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
   try {
@@ -93,7 +93,10 @@ async function isBuildReplaced(): Promise<boolean> {
 }
 
 const RELOADED_KEY = 'app-reloaded'
-/** Reloads the app if a file is missing because of a new build. Reloads only once until a page has loaded. */
+/**
+ * Reloads the app if a file is missing because the server has a new build. A second reload is possible only after a
+ * page has loaded.
+ */
 export async function reloadIfReplaced(): Promise<boolean> {
   if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false
   sessionStorage.setItem(RELOADED_KEY, '1')

@@ -14,14 +14,14 @@ const isTyping = () => {
   return el instanceof HTMLElement && (el.isContentEditable || /^(INPUT|TEXTAREA)$/.test(el.tagName))
 }
 
-/** Closes the soft keyboard, which would cover what appears next. */
+/** Closes the soft keyboard, which would otherwise cover what appears next. */
 export const closeKeyboard = () => (document.activeElement as HTMLElement | null)?.blur()
 
 function measure() {
   const view = window.visualViewport
-  // Pinch zoom shrinks the visual viewport too, but not the space of the app.
+  // Ignore pinch zoom, which shrinks the visual viewport but not the space of the app.
   const height = Math.round(view && view.scale < 1.01 ? view.height : window.innerHeight)
-  // On a wide screen the app is a column of the window.
+  // On a wide screen the app takes only a column of the window.
   const width = document.body.clientWidth
   tallestByWidth.set(width, Math.max(height, tallestByWidth.get(width) ?? 0))
   // A device with a mouse has a real keyboard: a lower window then means that it was resized or zoomed.
@@ -34,11 +34,11 @@ function measure() {
   if (keyboardOpen) showField()
 }
 
-/** Scrolls the focused field into view, clear of the title bar and of a button bar. */
+/** Scrolls the focused field to a place where neither the title bar nor a button bar covers it. */
 function showField() {
   const field = document.activeElement!
   const { top, bottom } = field.getBoundingClientRect()
-  // For a field higher than the screen, the browser itself keeps the current line visible.
+  // If the field is higher than the screen, do nothing: the browser itself keeps the current line visible.
   if (bottom - top > info.height - 128) return
   if (top < 56 || bottom > info.height - 72) field.scrollIntoView({ block: 'center' })
 }

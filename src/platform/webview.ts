@@ -17,9 +17,9 @@ export interface WebviewEntry {
   readonly bridge: FrameBridge
   readonly state: { shown: boolean; style: WebviewStyle }
   frame?: BridgeFrame
-  /** Callbacks that wait for the first load; `undefined` after it. */
-  waiting?: ((came: boolean) => void)[]
-  /** Unfinished work of the web page. A closed frame stays in the document until it has ended. */
+  /** Callbacks that wait for the first load; `undefined` after the first load. */
+  waiting?: ((isLoaded: boolean) => void)[]
+  /** Unfinished work of the web page. A closed frame stays in the document until this work has ended. */
   readonly work: Set<Promise<unknown>>
   closed?: true
 }
@@ -82,17 +82,18 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       self,
       pages: ownerActions,
       open(next, title, value) {
-        // `create` closes a web page with the same id, so a double tap opens only one.
-        const upper = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
-        views.at(-1)!.bridge.overlay(() => upper.close())
-        upper.show()
-        upper.onLoaded((isLoaded) => {
+        // `create` first closes a web page with the same id, so a double tap opens only one page.
+        const openedPage = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
+        views.at(-1)!.bridge.overlay(() => openedPage.close())
+        openedPage.show()
+        openedPage.onLoaded((isLoaded) => {
           if (isLoaded) return
-          upper.close()
+          openedPage.close()
           ownerActions.toast(LOAD_FAILED_TEXT)
         })
       },
-      // `replace` adds no step to the browser's history; otherwise the next back press would only undo it.
+      // Use `replace`, which adds no entry to the browser's history. Otherwise the next back press would only undo this
+      // step.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close, covers) {
         const closed = overlay(close, view.owner, covers)

@@ -1,13 +1,13 @@
 /**
- * For `pointerdown.capture` on an element with picker wheels: stops every turning wheel when the user touches something
- * else. A wheel reports its value only when it stops, up to a second after the touch.
+ * Stops every turning picker wheel when the user touches something else. Use this for `pointerdown.capture` on an
+ * element with picker wheels. A wheel reports its value only when it stops, up to a second after the touch.
  */
 export function stopPickerWheels({ currentTarget, target, isPrimary }: PointerEvent) {
   for (const wheel of (currentTarget as Element).querySelectorAll('.van-picker-column__wrapper')) {
     const column = wheel.parentElement!
     if (column.contains(target as Node)) continue
-    // A wheel in motion already has the value of the row where it would stop. A simulated touch makes it take the
-    // current row instead; not at a touch by a second finger, since the first may be holding the wheel.
+    // A turning wheel already has the value of the row where it would stop. A simulated touch makes it take the current
+    // row instead. Don't simulate it for a second finger, because the first finger may be holding the wheel.
     for (const type of isPrimary ? ['touchstart', 'touchend'] : [])
       column.dispatchEvent(Object.assign(new Event(type), { touches: [{ clientX: 0, clientY: 0 }] }))
     wheel.dispatchEvent(new Event('transitionend'))

@@ -1,7 +1,5 @@
-/*
- * Only one window at a time may hold the phone database. A browser lock ensures it; over a channel another window can
- * ask for the lock.
- */
+/* Only one window at a time may use the phone database. A browser lock ensures this, and through a channel another
+   window can ask for the lock. */
 
 const TEXTS = {
   text: '应用已在其他窗口打开',
@@ -11,7 +9,7 @@ const TEXTS = {
   stuck: '另一窗口没有响应，请先将其关闭。',
 }
 
-interface Turn {
+interface WindowLock {
   /** Resolves when this window has the lock. Until then a notice covers the window. */
   take(): Promise<void>
   /** Releases the lock for the next window. */
@@ -19,7 +17,7 @@ interface Turn {
 }
 
 /** `onRequested` is called when another window asks for the lock. */
-export function createWindowLock(name: string, onRequested: () => void): Turn {
+export function createWindowLock(name: string, onRequested: () => void): WindowLock {
   const channel = new BroadcastChannel(name)
   let release: (() => void) | undefined
   let requestLock: (() => void) | undefined
@@ -30,7 +28,8 @@ export function createWindowLock(name: string, onRequested: () => void): Turn {
       new Promise((taken) => {
         let abortController = new AbortController()
         let notice: HTMLElement | undefined
-        // Wait before showing the notice: after a reload, the previous document still holds the lock for a moment.
+        // Wait before showing the notice, because after a reload the previous document still holds the lock for a
+        // moment.
         const noticeTimer = setTimeout(() => (notice = showNotice(() => channel.postMessage('mine'))), 800)
         requestLock = () => {
           abortController.abort()
@@ -44,7 +43,8 @@ export function createWindowLock(name: string, onRequested: () => void): Turn {
               taken()
               return untilReleased
             })
-            // Aborted by `requestLock`, which queues again so that the window that asked comes first.
+            // `requestLock` has cancelled this request and made a new one, so that the window that asked for the lock
+            // gets it first.
             .catch(() => undefined)
         }
         requestLock()
@@ -89,7 +89,7 @@ function showNotice(useHere: () => void): HTMLElement {
   }
   notice.append(text, why, button)
   document.body.append(notice)
-  // Move the focus off any field beneath the notice, which would still take what is typed.
+  // Move the focus to the notice. Otherwise a field beneath it would still receive what the user types.
   notice.tabIndex = -1
   notice.focus()
   return notice

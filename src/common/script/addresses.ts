@@ -19,12 +19,12 @@ export const findAddress = endpoint<[at: { longitude: number; latitude: number }
 })
 
 /** Parts of an address that are not shown. */
-const UNWRITTEN = ['country', 'cityCode']
+const HIDDEN_PARTS = ['country', 'cityCode']
 
 /** The address as one text; '' if it is unknown. */
 export const addressText = (address: PositionFix['address']): string =>
   (address ?? [])
-    .filter(([part]) => !UNWRITTEN.includes(part))
+    .filter(([part]) => !HIDDEN_PARTS.includes(part))
     .map(([, text]) => text)
     .join('')
 

@@ -11,12 +11,12 @@ interface StoredReply {
 }
 let cached: StoredReply | undefined
 /** Reads the storage only once, because the text is long and lists ask for a name in every row. */
-const stored = (): StoredReply => (cached ??= storage.get(KEY) || {})
-const all = (): Dictionaries => stored().Result ?? {}
+const storedReply = (): StoredReply => (cached ??= storage.get(KEY) || {})
+const storedDictionaries = (): Dictionaries => storedReply().Result ?? {}
 
 export const dictionary: Dictionary = {
-  options: (code) => Object.entries(all()[code] ?? {}).map(([key, value]) => ({ key, value })),
-  name: (code, key) => all()[code]?.[String(key ?? '')] ?? '',
+  options: (code) => Object.entries(storedDictionaries()[code] ?? {}).map(([key, value]) => ({ key, value })),
+  name: (code, key) => storedDictionaries()[code]?.[String(key ?? '')] ?? '',
   names: (code, keys) =>
     String(keys ?? '')
       .split(',')
@@ -29,9 +29,9 @@ export const dictionary: Dictionary = {
 const hasEntries = (lists: Dictionaries) =>
   Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
 
-export const hasDictionaries = () => hasEntries(all())
+export const hasDictionaries = () => hasEntries(storedDictionaries())
 /** Whether the phone has the server's dictionaries, not only those of the shipped database. */
-export const hasServerDictionaries = () => hasDictionaries() && Boolean(stored().Success)
+export const hasServerDictionaries = () => hasDictionaries() && Boolean(storedReply().Success)
 
 /** Stores the server's dictionaries. `false`: the reply contains none. */
 export function storeDictionaries(reply: StoredReply | undefined): boolean {

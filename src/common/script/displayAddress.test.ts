@@ -8,4 +8,4 @@ test.each([
   ['2024\\a.jpg', 'https://files/2024/a.jpg'],
   ['media\\2024\\05\\裂缝 #2.jpg', 'https://files/media/2024/05/%E8%A3%82%E7%BC%9D%20%232.jpg'],
   [null, ''],
-])('%s is shown from %s', (path, address) => expect(displayAddress(path)).toBe(address))
+])('the file "%s" is shown from the address "%s"', (path, address) => expect(displayAddress(path)).toBe(address))

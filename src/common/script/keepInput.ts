@@ -25,8 +25,8 @@ const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:$
 export async function unfinishedInputOn<T extends Row>(
   route: Route,
 ): Promise<{ place: string; query: Row; typed: T }[]> {
-  const places = await kept.keys(keyPrefixOf(route))
-  const found = places.map(async (place) => ({
+  const keys = await kept.keys(keyPrefixOf(route))
+  const found = keys.map(async (place) => ({
     place,
     query: parseRecord<Row>(place.slice(keyPrefixOf(route).length)) ?? {},
     typed: { ...(await kept.get<T>(place)) } as T,
@@ -67,8 +67,8 @@ export function keepInput(
     for (const name in typed) if (name in stored) typed[name]!.value = stored[name]
   }
   const values = () => Object.fromEntries(Object.entries(typed).map(([name, { value }]) => [name, value]))
-  const { typed: given, ...query } = page.query
-  restore(parseRecord(given) ?? {})
+  const { typed: storedInPage, ...query } = page.query
+  restore(parseRecord(storedInPage) ?? {})
   onAppHidden(() => page.remember({ typed: values() }))
   // Store nothing on pages that open without a sign-in: the next user of this phone may be another one.
   if (isPublicRoute(page.ref.route)) return undefined
@@ -77,25 +77,25 @@ export function keepInput(
   const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
   // Restore the stored copy, too. It may be newer than the copy in the page's query, which is written only when the
   // user switches to another app.
-  const opened = JSON.stringify(values())
-  let ready = false
+  const initialValues = JSON.stringify(values())
+  let isReady = false
   const restored = kept.get<Row>(key).then((stored) => {
-    const untouched = JSON.stringify(values()) === opened
-    if (stored && untouched) restore(stored)
-    ready = true
-    if (!untouched) writer.changed()
+    const isUnchanged = JSON.stringify(values()) === initialValues
+    if (stored && isUnchanged) restore(stored)
+    isReady = true
+    if (!isUnchanged) writer.changed()
   })
-  watch(values, () => ready && writer.changed(), { deep: true })
-  onAppHidden(() => ready && writer.now())
+  watch(values, () => isReady && writer.changed(), { deep: true })
+  onAppHidden(() => isReady && writer.now())
   // A sign-out in another window clears the stored input and reloads this window. Pass the input on to the reloaded
   // page.
-  page.bus.on('changedHands', () => void (ready && keepForReload(key, values())))
+  page.bus.on('changedHands', () => void (isReady && keepForReload(key, values())))
   // Signing in again closes the open pages, but their input must stay for the next page with the same route.
-  // `signingIn` is still `true` in `onUnload`, because this watch runs later.
-  let signingIn = false
-  watch(isSignInOpen, (isOpen) => (signingIn = isOpen), { immediate: true })
+  // `isSigningIn` is still `true` in `onUnload`, because this watch runs later.
+  let isSigningIn = false
+  watch(isSignInOpen, (isOpen) => (isSigningIn = isOpen), { immediate: true })
   // The input also stays when a link from another app has closed the page (`byAddress`).
-  page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
+  page.onUnload((byAddress) => void (isSigningIn || byAddress || stays() ? writer.now() : writer.drop()))
   return {
     /** Resolves when the stored input has been restored. */
     taken: restored,

@@ -18,17 +18,12 @@ vi.mock('@/platform/db', async () => {
 })
 vi.mock('./request', () => ({ parseRecord: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const {
-  findLocalUser,
-  storedHazardFields: knownOf,
-  hasStoredPassword: knowsPassword,
-  storeRecentSignIns: settleNewcomers,
-} = await import('./localUser')
-const { recentSignIns: newcomers } = await import('./recentSignIns')
-const { hashPassword: passwordHash, passwordMatches } = await import('./passwordHash')
+const { findLocalUser, storedHazardFields, hasStoredPassword, storeRecentSignIns } = await import('./localUser')
+const { recentSignIns } = await import('./recentSignIns')
+const { hashPassword, passwordMatches } = await import('./passwordHash')
 
 /** Hashes a password with few rounds, because the real number of rounds is slow on purpose. */
-const quick = (password: string) => passwordHash(password, 1000)
+const hashQuickly = (password: string) => hashPassword(password, 1000)
 await database.run({ sql: 'create table local_extra (tbl text, guid text, json text, primary key (tbl, guid))' })
 beforeEach(async () => {
   keyValueStore.clear()
@@ -41,53 +36,62 @@ const reply = { user_id: '7', account: 'diaocha', user_name: '陈志强', role_n
 const hazard = { userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001', token: 'secret' }
 
 test('a password matches only its own hash, and two hashes of one password differ', async () => {
-  const storedHash = await quick('demo@2024')
+  const storedHash = await hashQuickly('demo@2024')
   expect(await passwordMatches('demo@2024', storedHash)).toBe(true)
   expect(await passwordMatches('demo@2025', storedHash)).toBe(false)
-  expect(await quick('demo@2024')).not.toBe(storedHash)
+  expect(await hashQuickly('demo@2024')).not.toBe(storedHash)
   for (const broken of ['', null, 'demo@2024', 'null']) expect(await passwordMatches('demo@2024', broken)).toBe(false)
 })
 
 test('a user can sign in offline with their account name and with each of their phone numbers', async () => {
-  await newcomers.save({ ...reply, ...hazard }, await quick('old'), '13900000002')
-  await newcomers.save({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
-  await settleNewcomers()
+  await recentSignIns.save({ ...reply, ...hazard }, await hashQuickly('old'), '13900000002')
+  await recentSignIns.save({ user_id: '8', account: 'other', userId: '8' }, await hashQuickly('new'), 'other')
+  await storeRecentSignIns()
   expect(keyValueStore.size).toBe(0)
-  expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
-  expect(await knownOf(undefined)).toEqual({})
+  expect(await storedHazardFields('7')).toEqual({
+    userId: '9',
+    RealName: '陈志强',
+    xzqhcode: '510181',
+    phone: '13900000001',
+  })
+  expect(await storedHazardFields(undefined)).toEqual({})
   const accounts = { sql: 'select useraccount from user order by userID' }
   expect(await database.run(accounts)).toMatchObject({ rows: [{ useraccount: 'other' }, { useraccount: 'diaocha' }] })
   // Earlier versions of the app stored the phone number as the account.
   await database.run({ sql: "update user set useraccount = '13900000002' where userID = '9'" })
   expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
-  await newcomers.save(reply, await quick('new'), 'diaocha')
+  await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
   // In the first round the sign-in is only in `recentSignIns`, in the second round also in the table.
-  for (let settled = 0; settled < 2; settled++) {
+  for (let round = 0; round < 2; round++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
       expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', userName: 'diaocha', xzqhcode: '510181' })
       expect(await findLocalUser(name, 'old')).toBeUndefined()
     }
     expect(await findLocalUser('other', 'new')).toMatchObject({ userID: '8', account: 'other' })
     expect(await findLocalUser('', 'new')).toBeUndefined()
-    await settleNewcomers()
+    await storeRecentSignIns()
   }
 })
 
 test("a user who has just signed in can sign in offline even while the local table can't be read", async () => {
   table.isThere = false
-  expect(await knowsPassword()).toBeUndefined()
-  await newcomers.save(reply, await quick('new'), 'diaocha')
-  await settleNewcomers()
+  expect(await hasStoredPassword()).toBeUndefined()
+  await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
+  await storeRecentSignIns()
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha', userID: '7' })
   expect(JSON.stringify([...keyValueStore.values()])).not.toContain('secret')
 
   table.isThere = true
-  await settleNewcomers()
-  await newcomers.addFields({ ...reply, ...hazard })
+  await storeRecentSignIns()
+  await recentSignIns.addFields({ ...reply, ...hazard })
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ userID: '9', xzqhcode: '510181' })
-  await settleNewcomers()
+  await storeRecentSignIns()
   expect(keyValueStore.size).toBe(0)
   expect(await database.run({ sql: 'select userID from user' })).toMatchObject({ rows: [{ userID: '9' }] })
-  expect([await knowsPassword('7'), await knowsPassword('8'), await knowsPassword()]).toEqual([true, false, true])
+  expect([await hasStoredPassword('7'), await hasStoredPassword('8'), await hasStoredPassword()]).toEqual([
+    true,
+    false,
+    true,
+  ])
 })

@@ -85,9 +85,9 @@ export async function storeRecentSignIns(): Promise<void> {
     const before = (await usersInTable())?.filter(isUser(one.user))
     if (!before) return
     const { row, more } = toStoredUser(one, before)
-    const old = [...before.map((user) => user.row.userID), row.userID]
+    const oldIds = [...before.map((user) => user.row.userID), row.userID]
     const ran = await database.batch([
-      ...old.flatMap((key) => [
+      ...oldIds.flatMap((key) => [
         { sql: `delete from ${name} where userID = ?`, values: [key] },
         { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, key] },
       ]),

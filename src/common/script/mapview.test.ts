@@ -28,18 +28,18 @@ const paging = { sord: '', records: 0, total: 0, conditionJson: '' }
 
 test.each<[string, () => Promise<unknown>, string, unknown?]>([
   [
-    'a page of a layer sends its filter and circle in the address',
+    'a request for rain stations sends its filter in the address',
     () => mapview.getZHDPage(2, 30, 'CODE', { STATIONMH: 'A&B#1' }, {}, 3),
     '/WeatherManage/TBL_QXYB_WEATHERSTATION/GetPageListJson?page=2&rows=30&sidx=CODE&queryJson={"STATIONMH":"A&B#1"}&condition={}',
   ],
   [
-    'the list of hazard points sends its filter in the body',
+    'a request for hazard points sends its filter in the body',
     () => mapview.getZHDPage(1, 30, '', { txt_Key: '' }, {}, 1),
     '/TBL_HAZARDBASICINFOApi/PostPageListJson',
     { pagination: { rows: 30, page: 1, sidx: '', ...paging }, queryJson: '{"txt_Key":""}', condition: '{}' },
   ],
   [
-    'the filter for any name is not JSON',
+    'a search for hazard points around a position sends a filter that is not JSON',
     () => mapview.getAroundPage(1, 30, 0.1, '103', '31', 1),
     '/TBL_HAZARDBASICINFOApi/PostPageListJson',
     {
@@ -49,23 +49,23 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     },
   ],
   [
-    'supplies are searched by the circle alone',
+    'a search for supplies around a position sends only the circle',
     () => mapview.getAroundPage(1, 30, 0.1, '103', '31', 5),
     '/TBL_YJZH_DANGECASEINFOApi/GetJywzDataByCircle?page=1&rows=30&sidx=&queryJson={"radius":0.1,"x":"103","y":"31"}',
   ],
   [
-    'tracks are requested with the newest first',
+    'a request for tracks asks for the newest track first',
     () => mapview.getGj('t', { BUSINESSGUID: 'p' }),
     '/TBL_TRACKRECORDApi/GetPageListJson?queryJson={"BUSINESSGUID":"p"}&pagination.rows=10&pagination.page=1&pagination.sidx=STARTTIME&pagination.sord=desc',
   ],
   [
-    'a monitoring point is saved under its code',
+    'a monitoring point is saved with its code as the key',
     () => mapview.saveJCD('t', { MONITORPOINTCODE: 'p', OTHER: 1 }),
     '/TBL_JC_MONITORPOINTINFO/SaveForm?keyValue=p',
     { MONITORPOINTCODE: 'p', OTHER: 1 },
   ],
   [
-    'rain data is requested for a number of days',
+    'a request for rain data sends the number of days',
     () => mapview.getRAINJCDATA('t', flow),
     '/V3.0/FlowData/GetRainData?deviceId=d&fields=f&start=1&end=2&no=3&deviceCode=c&days=1',
   ],

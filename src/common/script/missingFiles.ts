@@ -8,8 +8,8 @@ import type { Messages } from '@/platform/types'
  */
 export async function isFileMissing(path: string): Promise<boolean> {
   const end = path.lastIndexOf('/')
-  const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
-  return !isThere && (await files.list('_doc')).length > 0
+  const isListed = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
+  return !isListed && (await files.list('_doc')).length > 0
 }
 
 export function reportMissingFiles(messages: Messages, lost: { name: string }[]): void {

@@ -42,7 +42,7 @@ const SIGN_IN_FIRST = {
 }
 
 /** Whether the hazard side responds at the moment. A refusal counts as a response. */
-async function serverAnswers(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
+async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
@@ -53,7 +53,7 @@ let pendingQuestion: Promise<boolean> | undefined
 let noQuestionUntil = 0
 
 async function askToGoOffline(): Promise<boolean> {
-  if (await serverAnswers()) return false
+  if (await isServerResponding()) return false
   if (session.mode !== 'online' || (await messages.dialog(NETWORK_GONE)) !== 'ok') {
     noQuestionUntil = Date.now() + ASK_LATER_MS
     return session.mode === 'offline'
@@ -129,8 +129,8 @@ async function offerReturn(by: PageMessages): Promise<boolean> {
     return true
   }
   const toUpload = pending > 0 && pages.stack.at(-1)?.route !== UPLOAD_PAGE
-  const answers = toUpload ? { ok: '去上传', other: NETWORK_BACK.ok } : {}
-  const answer = await by.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...answers })
+  const buttonTexts = toUpload ? { ok: '去上传', other: NETWORK_BACK.ok } : {}
+  const answer = await by.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...buttonTexts })
   if (answer === 'ok' || answer === 'other') await session.switchTo('online')
   if (answer === 'ok' && toUpload) by.push(UPLOAD_PAGE)
   if (answer === 'cancel') await rememberStayOffline()
@@ -154,7 +154,7 @@ let userWantsOnline = false
  */
 export async function goOnline(by: PageMessages): Promise<boolean> {
   const attempt = async () => {
-    if (!(await serverAnswers(REQUESTED_TIMEOUT_MS))) by.toast(NETWORK_ERROR)
+    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) by.toast(NETWORK_ERROR)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
       // Wait for the hazard side to identify the user, which it can't do during an offline sign-in.
@@ -183,31 +183,31 @@ export function watchNetwork(context: AppContext): void {
   bus.on('noAnswer', suggestOffline)
 
   /** Whether the user has answered the question whether to go online, and the network has not been lost since. */
-  let answered = false
-  const forgetAnswer = () => (answered = false)
+  let hasAnswered = false
+  const resetAnswer = () => (hasAnswered = false)
   bus.on('sessionMode', () => {
-    answered = false
+    hasAnswered = false
     void kept.remove(STAY_OFFLINE)
   })
   // The sign-in page emits this when the user, led there by the question, decides to stay offline.
   bus.on('staysOffline', () => void rememberStayOffline())
-  async function ask(): Promise<boolean> {
-    if (!(await serverAnswers())) forgetAnswer()
-    else if (!answered && !userWantsOnline && !(await hasChosenOffline())) {
+  async function offerReturnIfOnline(): Promise<boolean> {
+    if (!(await isServerResponding())) resetAnswer()
+    else if (!hasAnswered && !userWantsOnline && !(await hasChosenOffline())) {
       // Don't interrupt a user who is typing.
       if (isTyping() || session.mode !== 'offline' || isSigningIn()) return false
-      answered = !(await offerReturn({ ...messages, push: pages.push }))
+      hasAnswered = !(await offerReturn({ ...messages, push: pages.push }))
       return true
     }
     return false
   }
   function check() {
     // Ask again after the app was in the background, where it may have missed a loss of the network.
-    if (document.hidden) forgetAnswer()
-    else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(ask)
+    if (document.hidden) resetAnswer()
+    else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(offerReturnIfOnline)
   }
   setInterval(check, CHECK_INTERVAL_MS)
   addEventListener('online', check)
-  addEventListener('offline', forgetAnswer)
+  addEventListener('offline', resetAnswer)
   document.addEventListener('visibilitychange', check)
 }

@@ -9,7 +9,9 @@ const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
 const dialog = vi.hoisted(() => vi.fn())
 /** Content of the files on the server, by file name. */
 const onServer = vi.hoisted(() => ({}) as Record<string, string>)
-const unanswered = vi.hoisted(() => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'late', 'later']))
+const uploadsWithoutResponse = vi.hoisted(
+  () => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'late', 'later']),
+)
 /** A file that is too large to be compared byte by byte. */
 const VIDEO = { size: 30_000_000 }
 const web = new Map<string, string>()
@@ -55,7 +57,7 @@ vi.mock('@/platform/files', () => ({
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
       if (name !== 'unsent') onServer[`${name}.jpg`] = path
-      if (unanswered.delete(name)) return undefined
+      if (uploadsWithoutResponse.delete(name)) return undefined
       return { statusCode: 200, data: {} }
     },
   },
@@ -66,12 +68,12 @@ const of = (owner: string, ...names: string[]) =>
   names.map((name) => ({ file: photo(name), owner, moduleId: '', typeCode: '' }))
 
 test('photos of a saved record are uploaded even if the phone has no space left', async () => {
-  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+  const fullStorage = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
   await addToOutbox(of('a', '1', '2'))
   await vi.waitFor(() => expect(sent).toEqual(['1 of a', '2 of a']))
-  full.mockRestore()
+  fullStorage.mockRestore()
   await vi.waitFor(async () => expect(await countPendingFiles()).toBe(0))
 })
 

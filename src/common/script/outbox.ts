@@ -35,7 +35,7 @@ const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGEC
 const header = () => ({ Authorization: hazardToken() })
 
 /** How long the app may check whether the server already has a photo. The next photos wait meanwhile. */
-const SEARCH_TIMEOUT_MS = 20_000
+const CHECK_TIMEOUT_MS = 20_000
 /** Larger files are compared by size only: comparing the bytes of a long video freezes the page. */
 const MAX_COMPARED_BYTES = 20_000_000
 
@@ -49,15 +49,15 @@ async function isSameFile(address: string, file: Blob, signal: AbortSignal): Pro
   }
   const stored = new Uint8Array(await reply.arrayBuffer())
   if (stored.length !== file.size) return false
-  const own = new Uint8Array(await file.arrayBuffer())
-  return stored.every((byte, at) => byte === own[at])
+  const localBytes = new Uint8Array(await file.arrayBuffer())
+  return stored.every((byte, at) => byte === localBytes[at])
 }
 /** Whether the server already has the file. A file that can't be compared counts as missing, and is sent again. */
 async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Promise<boolean> {
   const content = await files.read(file.path)
   if (!content) return false
   const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
-  const reply = await http.request({ ...list, quiet: true, timeout: SEARCH_TIMEOUT_MS })
+  const reply = await http.request({ ...list, quiet: true, timeout: CHECK_TIMEOUT_MS })
   const listed: string[] = reply?.data?.Result ?? []
   for (const stored of listed)
     if (await isSameFile(attachmentAddress(stored), content, signal).catch(() => false)) return true
@@ -85,23 +85,23 @@ const outbox = retryUntilDone(async (tries) => {
   // take as long for each.
   let isHanging = false
   for (const key of keys) {
-    const parcel = await kept.get<PendingFile>(key)
-    const signal = AbortSignal.timeout(SEARCH_TIMEOUT_MS)
+    const entry = await kept.get<PendingFile>(key)
+    const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
     // If the check fails, send the photo anyway.
-    const arrived = parcel?.tried && !isHanging && (await isUploaded(parcel, signal).catch(() => false))
+    const isAlreadyUploaded = entry?.tried && !isHanging && (await isUploaded(entry, signal).catch(() => false))
     isHanging ||= signal.aborted
-    if (!parcel || prefix !== keyPrefix()) continue
-    if (!parcel.tried) await kept.setShort(key, { ...parcel, tried: true })
-    const outcome = arrived ? 'sent' : await send(parcel)
+    if (!entry || prefix !== keyPrefix()) continue
+    if (!entry.tried) await kept.setShort(key, { ...entry, tried: true })
+    const outcome = isAlreadyUploaded ? 'sent' : await send(entry)
     if (outcome === 'failed') {
       failedCount++
       continue
     }
     // Report the file as lost only if its entry still exists: otherwise another window of the app has sent it.
-    if (outcome === 'lost' && (await kept.get(key))) lost.push(parcel.file)
-    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${parcel.file.name}`)
+    if (outcome === 'lost' && (await kept.get(key))) lost.push(entry.file)
+    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`)
     await kept.remove(key)
-    await files.remove(parcel.file.path)
+    await files.remove(entry.file.path)
   }
   reportMissingFiles(messages, lost)
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
@@ -116,9 +116,9 @@ export const countPendingFiles = async () => (await kept.keys(keyPrefix())).leng
  * Adds the files of a saved record to the outbox and starts the upload. Resolves when the entries are stored on the
  * phone.
  */
-export async function addToOutbox(parcels: PendingFile[]): Promise<void> {
+export async function addToOutbox(entries: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
-  for (const [n, parcel] of parcels.entries())
+  for (const [n, parcel] of entries.entries())
     await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
   void outbox.next()
 }

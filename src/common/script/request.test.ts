@@ -35,15 +35,7 @@ vi.mock('@/static/config/systemConfig', () => ({
   systemConfig: { baseUrl: 'http://base/', mediaUrl: 'http://media' },
   settingsReady: async () => true,
 }))
-const {
-  apiRequest,
-  body,
-  callResult,
-  endpoint,
-  headersFor,
-  parseRecord: parseResult,
-  isSaved: saved,
-} = await import('./request')
+const { apiRequest, body, callResult, endpoint, headersFor, parseRecord, isSaved } = await import('./request')
 
 beforeEach(() => {
   apiRequest.initRequest()
@@ -92,7 +84,7 @@ test('special characters in the address of a call are encoded', async () => {
 test.each([
   [{ code: 400, msg: '用户未登录。' }, '用户未登录，请退出重新登录!'],
   [{ code: '401' }, '请求未授权，请退出重新登录!!'],
-])('%j ends the session and opens one sign-in page, however many calls receive it', async (answer, text) => {
+])('the response %j ends the session and opens a single sign-in page', async (answer, text) => {
   seen.answer = answer
   const mine = { token: 'client', BladeAuth: 'bearer new' }
   expect(await Promise.all([apiRequest.get('/a', {}, mine), apiRequest.get('/b', {}, mine)])).toEqual([
@@ -131,7 +123,7 @@ test.each([
   ['the hazard side does not respond to the check', async () => undefined],
   ['another user has signed in meanwhile', async () => ((seen.stored.userInfo = { token: 'his' }), 401)],
   ['the user works offline by then', async () => ((seen.stored.isOnline = 2), 401)],
-])('a refused call does not end the session when %s', async (_, who) => {
+])('a refused call does not end the session if %s', async (_, who) => {
   Object.assign(seen, { status: 401, answer: { Success: false }, who })
   Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
   expect((await apiRequest.get('/a', {}, { token: 'mine' }))?.data).toEqual(seen.answer)
@@ -147,8 +139,8 @@ test('functions that read a response body accept any content without an error', 
     [{ Success: true, Result: { type: '1' } }, true],
     [{ Success: true, Result: 'key' }, true],
   ]
-  for (const [reply, good] of cases) expect(saved(reply), JSON.stringify(reply)).toBe(good)
-  expect([parseResult('{"a":1}'), parseResult({ a: 1 }), parseResult('<x>'), parseResult(null)]).toEqual([
+  for (const [reply, good] of cases) expect(isSaved(reply), JSON.stringify(reply)).toBe(good)
+  expect([parseRecord('{"a":1}'), parseRecord({ a: 1 }), parseRecord('<x>'), parseRecord(null)]).toEqual([
     { a: 1 },
     { a: 1 },
     undefined,

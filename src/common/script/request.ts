@@ -13,7 +13,7 @@ type Method = HttpRequest['method']
 type Header = Record<string, string>
 
 // ---- headers
-const full = (c: Credentials): Header => ({
+const allCredentials = (c: Credentials): Header => ({
   Authorization: c.token ?? '',
   'Tenant-Id': c.tenantId ?? '',
   'Blade-Auth': c.BladeAuth ?? '',
@@ -22,7 +22,7 @@ const full = (c: Credentials): Header => ({
 
 /** Headers that carry the credentials of a call, by HTTP method. */
 export const headersFor: Record<Method, (c: Credentials) => Header> = {
-  GET: (c) => ({ ...full(c), ...(c.appkey ? { appkey: c.appkey } : {}) }),
+  GET: (c) => ({ ...allCredentials(c), ...(c.appkey ? { appkey: c.appkey } : {}) }),
   POST: (c) => {
     if (c.CaptchaCode)
       return {
@@ -32,7 +32,7 @@ export const headersFor: Record<Method, (c: Credentials) => Header> = {
         'Captcha-Key': c.key ?? '',
         Token: c.BladeAuth ?? '',
       }
-    return c.token || c.BladeAuth ? full(c) : {}
+    return c.token || c.BladeAuth ? allCredentials(c) : {}
   },
   DELETE: (c) => ({ Authorization: c.token ?? '', Token: c.BladeAuth ?? '' }),
 }
@@ -78,7 +78,7 @@ let pendingCheck: Promise<boolean> | undefined
  * The hazard back-end answers 401 both for an expired session and for a missing permission. Resolves with whether the
  * session has expired.
  */
-async function hazardSessionExpired({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
+async function isHazardSessionExpired({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
   const token = header?.Authorization
   if (statusCode !== 401 || !isCurrentToken(token)) return false
   return (pendingCheck ??= checkHazardSession(token).finally(() => (pendingCheck = undefined)))
@@ -150,7 +150,7 @@ export class requestClient {
     const reply = this.after({ ...answer, config: sent })
     const expired = sessionEndIn(reply.data)
     if (expired) endSession(expired, sent.header?.Token)
-    else if (!(await hazardSessionExpired(reply, sent))) return reply
+    else if (!(await isHazardSessionExpired(reply, sent))) return reply
     return undefined
   }
 
@@ -241,12 +241,12 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
  * Whether the response comes from a gateway, because the server behind it has failed. Such a response is a web page, or
  * JSON with none of the server's fields.
  */
-const byGateway = ({ data, statusCode }: Reply) =>
+const isFromGateway = ({ data, statusCode }: Reply) =>
   typeof data === 'string' ||
   (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
 
 /** Returns the response body, with any status. `undefined`: there was no response, or only one from a gateway. */
-export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !byGateway(r) ? r.data : undefined)
+export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !isFromGateway(r) ? r.data : undefined)
 
 /** Returns the response body if the status is 200; otherwise `undefined`. */
 export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)

@@ -11,7 +11,7 @@ test.each([
   ['/pages/main/main?a=1', '', `${login}%2Fpages%2Fmain%2Fmain%3Fa%3D1`],
   ['pages/user/user', 'kpy', `${login}pages%2Fuser%2Fuser`],
   ['/pages/index', 'user', undefined],
-])('%s for the role "%s" opens %s', (url, role, opened) => {
+])('opening the page %s with the role "%s" leads to %s', (url, role, opened) => {
   userLog.setUserInfo({ role })
   const open = vi.fn()
   vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -142,11 +142,11 @@ test('a user who has signed in with a password can sign in offline later', async
   void session.signIn(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)
   expect(seen.opened).toEqual(['pages/index'])
-  const known = () => seen.kept.get('person:7')
-  expect(known()).toMatchObject({ userpwd: 'hash of a password', typed: '13800000004' })
+  const storedSignIn = () => seen.kept.get('person:7')
+  expect(storedSignIn()).toMatchObject({ userpwd: 'hash of a password', typed: '13800000004' })
   await vi.runAllTimersAsync()
-  expect(known()).toMatchObject({ user: { account: 'diaocha', RealName: '陈志强', xzqhname: '都江堰市' } })
-  expect(JSON.stringify(known())).not.toContain('token')
+  expect(storedSignIn()).toMatchObject({ user: { account: 'diaocha', RealName: '陈志强', xzqhname: '都江堰市' } })
+  expect(JSON.stringify(storedSignIn())).not.toContain('token')
 })
 
 test('a user who has signed in offline stays offline when a slower online sign-in succeeds', async () => {
@@ -278,7 +278,7 @@ test.each([
   ['an expired session', 1, tokenUntil(Date.now() - 1000), false],
   ['a valid session', 1, tokenUntil(Date.now() + 3_600_000), true],
 ])(
-  'a fresh start after %s locks this window unless the token is valid, and never locks another window',
+  'a fresh start after %s locks only this window, and only if the token is invalid',
   (_, isOnline, access_token, opens) => {
     Object.assign(seen.stored, { isOnline, access_token, userInfo: { account: 'diaocha' } })
     session.onFreshStart()

@@ -50,9 +50,9 @@ const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** Makes `session.mode` reactive: every change of the mode increases this number. */
 const modeChanges = ref(0)
 /** Number of mode changes. A slow decision is dropped if this number has changed since the decision began. */
-let modeDecisions = 0
+let modeChangeCount = 0
 function setMode(mode: 1 | 2 | ''): void {
-  modeDecisions++
+  modeChangeCount++
   if (mode) sessionStorage.removeItem(LOCKED)
   storage.set('isOnline', mode)
   modeChanges.value++
@@ -69,13 +69,13 @@ const SIGNED_IN = 'signedIn'
 const PAGE_OWNER = 'app:person'
 const signedInUser = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
 const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER, signedInUser())
-function noteSignIn(): void {
+function markSignIn(): void {
   markPageOwner()
   storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
-  storage.remove(LEAVING)
+  storage.remove(SIGN_OUT_STARTED)
 }
 
-function keepUser(user: UserInfo): void {
+function storeUser(user: UserInfo): void {
   storage.set('userInfo', user)
   void recentSignIns.addFields(user)
   if (session.mode === 'online') userLog.setUserInfo(user)
@@ -87,17 +87,17 @@ function keepUser(user: UserInfo): void {
  */
 const hazardProof = () => accessToken()
 
-async function hazardRecord(account: string): Promise<UserInfo | undefined> {
+async function fetchHazardRecord(account: string): Promise<UserInfo | undefined> {
   const token = (await userLogin.getTokenMD5('', hazardProof()))?.data
-  const given = token && (await userLogin.getinfo(token))?.data
-  if (!given) return undefined
-  return { ...toHazardUser(given, account, token), wkt: given.wkt, areaExtend: given.areaExtend }
+  const userRecord = token && (await userLogin.getinfo(token))?.data
+  if (!userRecord) return undefined
+  return { ...toHazardUser(userRecord, account, token), wkt: userRecord.wkt, areaExtend: userRecord.areaExtend }
 }
 
 // ---- data that is fetched in the background after a sign-in
-let completing: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
+let pendingFetch: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
 
-function reportFullStore(error: unknown): false {
+function reportStorageFull(error: unknown): false {
   if (!isStoreFull(error)) throw error
   messages.toast(STORE_FULL)
   return false
@@ -107,17 +107,17 @@ function reportFullStore(error: unknown): false {
  * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with whether the phone has
  * them all. Calls with the same access token share one run.
  */
-function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
+function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
   if (!token) return Promise.resolve(false)
-  if (completing?.token === token) return completing.done
+  if (pendingFetch?.token === token) return pendingFetch.done
   const isSameSession = () => accessToken() === token
   const addHazardRecord = async () => {
     const { token: hazardToken, account } = session.user()
-    const found = hazardToken ? undefined : await (pendingRecord ?? hazardRecord(account))
-    if (found && isSameSession()) keepUser({ ...session.user(), ...found })
+    const found = hazardToken ? undefined : await (pendingRecord ?? fetchHazardRecord(account))
+    if (found && isSameSession()) storeUser({ ...session.user(), ...found })
   }
-  const known = addHazardRecord().catch(reportFullStore)
+  const known = addHazardRecord().catch(reportStorageFull)
   const run = async () => {
     await known
     if (!isSameSession()) return false
@@ -129,15 +129,15 @@ function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolea
     ])
     if (!isSameSession()) return false
     const name = areas?.data?.[0]?.F_AreaName
-    if (name) keepUser({ ...session.user(), xzqhname: name })
+    if (name) storeUser({ ...session.user(), xzqhname: name })
     return storeDictionaries(dictionaries?.data)
   }
   const done = run()
-    .catch(reportFullStore)
+    .catch(reportStorageFull)
     .finally(() => {
-      if (completing?.done === done) completing = undefined
+      if (pendingFetch?.done === done) pendingFetch = undefined
     })
-  completing = { token, known, done }
+  pendingFetch = { token, known, done }
   return done
 }
 
@@ -145,11 +145,11 @@ function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolea
  * Fetches the hazard data that is still missing after a sign-in. The app doesn't wait for it, and uses the dictionaries
  * of the shipped database meanwhile.
  */
-function completeInBackground(): void {
-  if (!session.user().token || !hasServerDictionaries()) void complete()
+function fetchHazardDataInBackground(): void {
+  if (!session.user().token || !hasServerDictionaries()) void fetchHazardData()
 }
 
-const stillValid = (token: string): boolean => {
+const isTokenValid = (token: string): boolean => {
   try {
     return Date.now() < jwtDecode(token).exp * 1000
   } catch {
@@ -162,7 +162,7 @@ const stillValid = (token: string): boolean => {
  * down.
  */
 const storedHazardFields = (user_id: unknown) =>
-  import('./localUser').then((people) => people.storedHazardFields(user_id))
+  import('./localUser').then((localUser) => localUser.storedHazardFields(user_id))
 
 /**
  * Chooses the online mode if the server responds, otherwise the offline mode. Hazard pages read and save their data
@@ -172,12 +172,12 @@ async function chooseMode(): Promise<void> {
   const settings = settingsReady()
   const online = await withTimeout(START_TIMEOUT_MS, settings)
   setMode(online ? 1 : 2)
-  if (online) return completeInBackground()
+  if (online) return fetchHazardDataInBackground()
   if (!hasDictionaries()) void loadShippedDictionaries()
-  const decision = modeDecisions
+  const decision = modeChangeCount
   // If the settings are loaded later, go online, unless the mode was changed meanwhile.
   void settings.then((found) => {
-    if (found && decision === modeDecisions) void session.switchTo('online')
+    if (found && decision === modeChangeCount) void session.switchTo('online')
   })
 }
 
@@ -206,7 +206,7 @@ export const session: Session = {
   },
 
   async signIn(reply, { by, hash, typed = reply.account } = {}) {
-    const hadUser = Boolean(storage.get('user_id'))
+    const hadEarlierUser = Boolean(storage.get('user_id'))
     // A user whose session is still valid signs in again only to store their password for offline work. Their open
     // pages stay.
     const routeBelow = by?.pageBelow()?.route
@@ -216,35 +216,35 @@ export const session: Session = {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // From here on the user is signed in. All further steps only add data to the session.
       setMode(1)
-      noteSignIn()
+      markSignIn()
       storage.set('byCode', !hash)
-      keepUser({ ...reply })
+      storeUser({ ...reply })
     } catch (error) {
       storage.remove('access_token')
       throw error
     }
     const isLast = session.watchSignIn()
-    const passwordStored = hash?.then(async (hash) => {
+    const passwordSaved = hash?.then(async (hash) => {
       if (hash) await recentSignIns.save({ ...reply, ...(isLast() && session.user()) }, hash, typed)
     })
-    const passwordStoredInTime = passwordStored && withTimeout(HAZARD_TIMEOUT_MS, passwordStored)
-    const record = hazardRecord(reply.account)
+    const passwordSavedInTime = passwordSaved && withTimeout(HAZARD_TIMEOUT_MS, passwordSaved)
+    const record = fetchHazardRecord(reply.account)
     // Start this first: other callers then share its requests.
-    const completed = complete(record)
-    if (passwordStored)
-      void Promise.all([passwordStored, completed])
+    const completed = fetchHazardData(record)
+    if (passwordSaved)
+      void Promise.all([passwordSaved, completed])
         .then(() => import('./localUser'))
-        .then((people) => people.storeRecentSignIns())
+        .then((localUser) => localUser.storeRecentSignIns())
         .catch(() => undefined) // the next start tries again
     // Don't wait for the local table of users on a new phone: it is still downloading, and contains no user yet.
-    const storedFields = hadUser ? storedHazardFields(reply.user_id) : undefined
+    const storedFields = hadEarlierUser ? storedHazardFields(reply.user_id) : undefined
     const fallback = (await withTimeout(HAZARD_TIMEOUT_MS, record))
       ? undefined
       : storedFields && (await withTimeout(HAZARD_TIMEOUT_MS, storedFields))
-    await passwordStoredInTime
+    await passwordSavedInTime
     // Stop if the user has signed in offline meanwhile because they did not want to wait.
     if (!isLast()) return
-    if (fallback && !session.user().token) keepUser({ ...reply, ...fallback })
+    if (fallback && !session.user().token) storeUser({ ...reply, ...fallback })
     // The user may have opened another page meanwhile, such as the registration. That page stays open.
     const from = by?.ref.alive ? by : pages
     if (keepsPages) by?.back()
@@ -253,7 +253,7 @@ export const session: Session = {
   },
 
   finishSignOut() {
-    if (storage.get(LEAVING)) close()
+    if (storage.get(SIGN_OUT_STARTED)) closeSession()
   },
 
   pagesBelongToOther(routes) {
@@ -265,12 +265,12 @@ export const session: Session = {
 
   onFreshStart() {
     markPageOwner()
-    if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
+    if (isTokenValid(accessToken())) sessionStorage.removeItem(LOCKED)
     else lock()
   },
 
   async signInWithToken() {
-    if (!stillValid(accessToken())) {
+    if (!isTokenValid(accessToken())) {
       // Lock the app if the sign-in page is the only page. If other pages are open below it, their user only renews the
       // session.
       if (pages.stack.length === 1) lock()
@@ -284,21 +284,21 @@ export const session: Session = {
   async onAppRestored() {
     markPageOwner()
     // Check the network again only on the home page. An open form stays in the mode in which it was opened.
-    const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
-    if (!stillValid(accessToken())) return
-    if (atHome) await chooseMode()
-    else if (session.mode === 'online') completeInBackground()
+    const isAtHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
+    if (!isTokenValid(accessToken())) return
+    if (isAtHome) await chooseMode()
+    else if (session.mode === 'online') fetchHazardDataInBackground()
   },
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
 
-  canGoOnline: () => stillValid(accessToken()),
+  canGoOnline: () => isTokenValid(accessToken()),
 
   async switchTo(mode) {
     if (session.mode === mode || session.mode === 'out') return
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
-      completeInBackground()
+      fetchHazardDataInBackground()
       bus.emit('sessionOpen')
     } else {
       bus.emit('sessionClosed')
@@ -320,8 +320,8 @@ export const session: Session = {
     // Pages read the signed-in user from these keys, too.
     for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
     setMode(2)
-    noteSignIn()
-    keepUser(user)
+    markSignIn()
+    storeUser(user)
     if (!hasDictionaries()) await withTimeout(HAZARD_TIMEOUT_MS, loadShippedDictionaries())
     pages.relaunch(HOME)
     return true
@@ -329,32 +329,32 @@ export const session: Session = {
 
   async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
-    void complete()
-    await withTimeout(timeout, Promise.resolve(completing?.known))
+    void fetchHazardData()
+    await withTimeout(timeout, Promise.resolve(pendingFetch?.known))
   },
 
   async hazardReady() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
-    return (await withTimeout(HAZARD_TIMEOUT_MS, complete())) ?? false
+    return (await withTimeout(HAZARD_TIMEOUT_MS, fetchHazardData())) ?? false
   },
 
   async signOut(anyway) {
     if (session.mode === 'online') {
-      noteLeaving()
+      markSignOutStarted()
       const answer = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
       // Without an access token the server has already ended the session.
       if (!answer?.success && accessToken()) {
         messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
-        if (!(await anyway?.())) return storage.remove(LEAVING)
+        if (!(await anyway?.())) return storage.remove(SIGN_OUT_STARTED)
       }
     }
-    close()
+    closeSession()
     pages.relaunch(SIGN_IN)
   },
 
   async closeAfterPasswordChange() {
-    close()
+    closeSession()
     storage.remove('userflag')
     await secret.remove()
   },
@@ -364,25 +364,25 @@ export const session: Session = {
  * Key that marks a sign-out in progress. It is removed when the session is closed or the user stays; otherwise the next
  * start finishes the sign-out.
  */
-const LEAVING = 'leaving'
-function noteLeaving(): void {
+const SIGN_OUT_STARTED = 'leaving'
+function markSignOutStarted(): void {
   try {
-    storage.set(LEAVING, 1)
+    storage.set(SIGN_OUT_STARTED, 1)
   } catch {
     // Storage is full. The sign-out goes on without this mark.
   }
 }
 
 /** Closes the session and clears the data of the user, because another user may use the phone next. */
-function close(): void {
+function closeSession(): void {
   // Do this first: it needs the user id that is cleared below.
   void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])
   // Clear these first: on a full phone this makes room for the rest.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
   markPageOwner()
-  for (const key of [LEAVING, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
+  for (const key of [SIGN_OUT_STARTED, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
   for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
-  void import('./temporaryFiles').then(({ clearTemporaryFiles: forgetPapers }) => forgetPapers())
+  void import('./temporaryFiles').then(({ clearTemporaryFiles }) => clearTemporaryFiles())
   bus.emit('sessionClosed')
 }

@@ -30,7 +30,7 @@ export type Dictionaries = Record<string, Record<string, string>>
 export type MessageResult<T = Row> = { success: boolean; message: string; data: T | undefined }
 
 const caller = (credentials: Credentials) => credentials
-const bearing = (token: string) => ({ token })
+const withToken = (token: string) => ({ token })
 const storedToken = () => ({ token: storage.get('userInfo')?.token ?? '' })
 const result = (b: Row) => b.Result
 
@@ -123,7 +123,7 @@ export class userLogin {
   static getinfo = endpoint<[token: string], { success: true; data: Row } | undefined>({
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
-    as: bearing,
+    as: withToken,
     reply: successWith(result),
   })
 
@@ -181,7 +181,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/DataItemApi/GetBusinessDataItemDic',
     address: () => [['businessCode', '']],
-    as: bearing,
+    as: withToken,
     reply: successReply((b) => b),
   })
 

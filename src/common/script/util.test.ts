@@ -26,14 +26,14 @@ describe('input rules', () => {
     ['Abcdefgh1', true],
     ['abcde1!', true],
     ['abcdef1!', false],
-  ])('password %s is weak: %s', (text, weak) => expect(util.checkPassword(text)).toBe(weak))
+  ])('the password "%s" is too weak: %s', (text, weak) => expect(util.checkPassword(text)).toBe(weak))
 
   it.each([
     ['13800000000', true],
     ['12800000000', false],
     ['1380000000', false],
     ['138000000000', false],
-  ])('mobile number %s: %s', (text, ok) => expect(util.isPoneAvailable(text)).toBe(ok))
+  ])('the mobile number %s is valid: %s', (text, ok) => expect(util.isPoneAvailable(text)).toBe(ok))
 
   it.each([
     ['11010119900231123X', true],
@@ -41,7 +41,7 @@ describe('input rules', () => {
     ['110101179902311234', false],
     ['110101199013011234', false],
     ['110101199001321234', false],
-  ])('identity number %s: %s', (text, ok) => expect(util.checkSFZ(text)).toBe(ok))
+  ])('the identity number %s is valid: %s', (text, ok) => expect(util.checkSFZ(text)).toBe(ok))
 })
 
 describe('dates are local', () => {
@@ -62,7 +62,7 @@ describe('dates are local', () => {
     ['', -7, '2024-01-29'],
     ['2024/03/01 00:30:00', -1, '2024-02-29'],
     ['no date', 1, ''],
-  ])('%s and %i days give %s', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
+  ])('the date "%s" plus %i days is "%s"', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
 
   it('dates are read in several notations, and invalid dates are rejected', () => {
     expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
@@ -83,7 +83,7 @@ describe('addresses and tokens', () => {
     ['/upload//a.png', 'http://app.test:8080/upload/a.png'],
     ['https://files.test/mediaminio/a//b.png/', 'https://10.0.0.1/mediaminio/a/b.png'],
     ['http:\\/other.test//x.png', 'http://other.test/x.png'],
-  ])('%s is shown from %s', (path, address) => expect(util.GetminiOUrl(path)).toBe(address))
+  ])('the file "%s" is shown from the address "%s"', (path, address) => expect(util.GetminiOUrl(path)).toBe(address))
 
   it('query parameters are encoded and added to an address', () => {
     expect(util.appendQueryParams('/p?x=1', { a: 'b c&d' })).toBe('/p?x=1&a=b%20c%26d')

@@ -5,7 +5,7 @@ vi.mock('@/platform/messages', () => ({ messages }))
 vi.mock('@/platform/update', () => ({ update: { version: '1.2.3', download: async () => false } }))
 vi.mock('./request', () => ({ apiRequest: { get } }))
 vi.stubGlobal('sessionStorage', { getItem: () => null })
-const { decideUpdate: decide, versionManager } = await import('./version-manager')
+const { decideUpdate, versionManager } = await import('./version-manager')
 
 test.each([
   ['1.2.3', '1.2.3', ''],
@@ -17,9 +17,12 @@ test.each([
   ['1.2', '1.2.0', ''],
   ['1.02.3', '1.2.3', ''],
   ['1.2.3', undefined, ''],
-])('%s installed, %s on the server: %s', (installed, VersionCode, type) => {
-  expect(decide(installed, { VersionCode, url: 'apk', wgturl: 'wgt' })).toMatchObject({ type, url: type })
-})
+])(
+  'with version %s installed and version %s on the server, the type of the update is "%s"',
+  (installed, VersionCode, type) => {
+    expect(decideUpdate(installed, { VersionCode, url: 'apk', wgturl: 'wgt' })).toMatchObject({ type, url: type })
+  },
+)
 
 test('a failed update shows a message on any page, but a failed check shows none', async () => {
   const fail = vi.fn()

@@ -11,8 +11,8 @@ export interface FileLocation {
 /** Splits a path into folders and name. `undefined`: the path is invalid or outside `_doc/` and `tmp/`. */
 export function parsePath(path: string): FileLocation | undefined {
   const parts = path.replace(/\/$/, '').split('/')
-  const sound = parts.every((part) => part && part !== '.' && part !== '..' && !/[\\\0]/.test(part))
-  if (!sound || parts.length < 2 || !['_doc', 'tmp'].includes(parts[0])) return undefined
+  const isValid = parts.every((part) => part && part !== '.' && part !== '..' && !/[\\\0]/.test(part))
+  if (!isValid || parts.length < 2 || !['_doc', 'tmp'].includes(parts[0])) return undefined
   return { folder: parts.slice(0, -1), name: parts.at(-1)! }
 }
 
@@ -52,7 +52,7 @@ const TYPES: Record<string, string> = {
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
 export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
-/** The first of the types that a server sent, without parameters such as the charset. */
+/** Returns the first of the types that a server has sent, without parameters such as the charset. */
 const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
 export const extensionOfType = (type: string): string => {
   const first = firstOf(type)
@@ -60,8 +60,8 @@ export const extensionOfType = (type: string): string => {
 }
 
 /**
- * The type under which the browser may open a file in a new window; '' if it may not. HTML is never opened: its scripts
- * would run with the rights of the app.
+ * Returns the type with which the browser may open a file in a new window; '' if it may not open the file. HTML is
+ * never opened, because its scripts would run with the rights of the app.
  */
 export function viewableType(type: string): string {
   const first = firstOf(type)

@@ -1,16 +1,14 @@
-/*
- * Thumbnails of photos on a server, which offers only originals. They are cached: lists then need neither the network
- * nor the original.
- */
+/* Thumbnails of photos on a server that has only the originals. They are cached, so that lists can show them
+   without the network. */
 import { makeQueue } from '../queue'
 import { makeThumbnail } from './thumbnails'
 
 const CACHE_NAME = 'photos'
-/** About 20 MB. The oldest thumbnails are deleted first. */
+/** This limits the cache to about 20 MB. The oldest thumbnails are deleted first. */
 const MAX_COPIES = 500
 /** A photo below this size needs no thumbnail. */
 const SMALL_ENOUGH_BYTES = 50_000
-/** After this time the next download starts, even if this one has not ended. */
+/** After this time the next download starts, even if the current download has not ended. */
 const DOWNLOAD_TIMEOUT_MS = 10_000
 
 const enqueue = makeQueue(DOWNLOAD_TIMEOUT_MS)
@@ -21,8 +19,8 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
 }
 
 /**
- * The thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels when the photo is scrolled
- * out of sight: mobile data costs money.
+ * Returns the thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels the download when the
+ * photo is scrolled off the screen, because mobile data costs money.
  */
 export async function serverThumbnail(
   address: string,
@@ -30,7 +28,8 @@ export async function serverThumbnail(
   stop?: AbortSignal,
 ): Promise<Blob | undefined> {
   try {
-    // Open the cache before the download: a sign-out deletes it, together with what is still written to it.
+    // Open the cache before the download. If the user signs out meanwhile, this cache is deleted together with what is
+    // still written to it.
     const cache = await caches.open(CACHE_NAME)
     const cached = async () => (await cache.match(address))?.blob()
     const make = async () => {
@@ -42,7 +41,7 @@ export async function serverThumbnail(
       if (!original) return undefined
       const isSmallEnough = original.type.startsWith('image/') && original.size < SMALL_ENOUGH_BYTES
       const small = (await makeThumbnail(original)) ?? (isSmallEnough ? original : undefined)
-      // When the phone is full, the thumbnail is shown without being cached.
+      // When the phone is full, show the thumbnail without caching it.
       if (small) await addToCache(cache, address, small).catch(() => undefined)
       return small
     }
@@ -52,5 +51,5 @@ export async function serverThumbnail(
   }
 }
 
-/** Deletes all cached thumbnails, at sign-out: they show what the previous user has seen. */
+/** Deletes all cached thumbnails at sign-out, because they show photos that the previous user has seen. */
 export const clearServerThumbnails = () => caches.delete(CACHE_NAME).catch(() => false)

@@ -1,11 +1,12 @@
-/* Writes a file on iPhones before iOS 26, where only a worker may. Posts the error message, or '' after a success. */
+/* Writes a file on iPhones before iOS 26, where only a worker can write files. Posts the error message, or '' after
+   a success. */
 import { openFolder } from './paths'
 
 export interface WriteOrder {
   folder: string[]
   name: string
   data: Blob
-  /** Bytes that are read into memory at once. */
+  /** Number of bytes that are read into memory at once. */
   part: number
 }
 
@@ -15,7 +16,7 @@ onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<WriteOrd
   try {
     out = await (await (await openFolder(folder)).getFileHandle(name)).createSyncAccessHandle()
     out.truncate(0)
-    // Older browsers accept only a typed array here, no ArrayBuffer.
+    // Older browsers accept only a typed array here, not an ArrayBuffer.
     for (let at = 0; at < data.size; at += part)
       out.write(new Uint8Array(await data.slice(at, at + part).arrayBuffer()), { at })
     out.flush()

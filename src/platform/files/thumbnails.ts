@@ -17,7 +17,7 @@ interface Thumbnail {
   address: Promise<string>
 }
 const thumbnails = new Map<string, Thumbnail>()
-/** One at a time: a phone lacks the memory to decode thirty originals at once. */
+/** Make one thumbnail at a time, because a phone lacks the memory to decode thirty originals at once. */
 const enqueue = makeQueue()
 export const makeThumbnail = (original: Blob, isNeeded = () => true) =>
   enqueue(() => (isNeeded() ? compressPhoto(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
@@ -26,14 +26,17 @@ async function readStored(path: string, since: number): Promise<Blob | undefined
   const { folder, name } = parsePath(path)!
   try {
     const copy = await (await (await openFolder([FOLDER, ...folder])).getFileHandle(name)).getFile()
-    // A thumbnail older than its original shows an earlier file of the same path.
+    // Ignore a thumbnail that is older than its original: it shows an earlier file with the same path.
     return copy.size && copy.lastModified >= since ? copy : undefined
   } catch {
     return undefined
   }
 }
 
-/** Object URL of the thumbnail, which is made at the first call; '' if it would not be smaller than the original. */
+/**
+ * Returns the object URL of a photo's thumbnail, and makes the thumbnail at the first call; '' if it would not be
+ * smaller than the original.
+ */
 export function thumbnailUrl(
   path: string,
   read: (path: string) => Promise<File | undefined>,
@@ -50,9 +53,9 @@ export function thumbnailUrl(
     if (storedCopy) return storedCopy
     const small = await makeThumbnail(original, isNeeded)
     const { folder, name } = parsePath(path)!
-    // When the phone is full, the thumbnail is shown without being stored, and made again next time.
+    // When the phone is full, show the thumbnail without storing it. The next call makes it again.
     if (small && isPermanent && isNeeded()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
-    // The photo was removed meanwhile.
+    // Delete the new thumbnail if the photo was removed meanwhile.
     if (isPermanent && !thumbnails.has(path)) await deleteThumbnail(path)
     return small
   }
@@ -68,7 +71,9 @@ export function thumbnailUrl(
   return copy.address
 }
 
-/** Drops the thumbnail of a file that was replaced or removed; for a folder, those of all its files. */
+/**
+ * Deletes the thumbnail of a file that was replaced or removed. For a folder, deletes the thumbnails of all its files.
+ */
 export function dropThumbnail(path: string): void {
   for (const [key, { address }] of thumbnails)
     if (key === path || key.startsWith(`${path}/`)) {

@@ -12,7 +12,7 @@ function isWriting({ activeElement: element }: Document): boolean {
   return framed ? isWriting(framed) : !!element?.matches(':read-write')
 }
 
-/** When the visible question appeared. */
+/** Time at which the visible question appeared. */
 let shownAt = 0
 /** Moves the focus into the question, unless the user is typing. */
 function takeFocus() {
@@ -33,7 +33,7 @@ function onKeydown(event: KeyboardEvent) {
     if (key === 'Enter' && element.matches('form input')) event.preventDefault()
     return
   }
-  // An Enter right after the question appeared was meant for the page beneath.
+  // An Enter right after the question has appeared was meant for the page beneath.
   const isIntended = !repeat && (key === 'Escape' || timeStamp - shownAt > 350)
   // The browser itself presses a focused button of the question.
   if (key === 'Enter' && isIntended && element.closest('.messages button')) return

@@ -6,11 +6,11 @@ test.each([
   ['pages/x?name=%E6%BB%91%E5%9D%A1&empty=&a=b=c', 'pages/x', { name: '滑坡', empty: '', a: 'b=c' }],
   ['pages/x?rate=100%&sum=1+2', 'pages/x', { rate: '100%', sum: '1+2' }],
   ['pages/x?twice=%2525', 'pages/x', { twice: '%25' }],
-])('%s is decoded once', (url, route, query) => {
+])('the address %s is split into a route and a query, and decoded only once', (url, route, query) => {
   expect(readAddress(url)).toEqual({ route, query })
 })
 
-test('a query holds only texts, leaves out null and undefined, and keeps empty texts', () => {
+test('query values are converted to text, and null and undefined are left out', () => {
   expect(toQuery({ a: 0, b: '', c: null, d: undefined, e: { f: [1] }, g: false, h: '50%25' })).toEqual({
     a: '0',
     b: '',

@@ -14,7 +14,7 @@ const decode = (text: string) => {
   try {
     return decodeURIComponent(text)
   } catch {
-    return text // a bare % that was never encoded
+    return text // the text contains a bare % and was never encoded
   }
 }
 

@@ -12,9 +12,9 @@ interface State {
 }
 
 /**
- * Makes the browser's history follow the page stack. Each page has one history entry, which holds the stack up to that
- * page. An entry without a page lies below the first one, so that the app notices a back press there.
- * The stack changes at once, but the history moves asynchronously: `follow` compares the two and takes the next step.
+ * Makes the browser's history follow the page stack. Each page has one history entry, which contains the stack up to
+ * that page. One more entry lies below the first page, so that the app notices a back press on that page. The stack
+ * changes at once, but the history changes asynchronously: `follow` compares the two and makes the next change.
  */
 export function syncHistory(o: {
   stack: () => StoredPage[]
@@ -22,15 +22,18 @@ export function syncHistory(o: {
   pressed: () => void
   /** Called when the user types another address while the app is running. */
   typed: (address: string) => void
-  /** Called when the app can't leave because it is the first entry of the history: the next back press closes it. */
+  /**
+   * Called when the app can't close itself because it is the first entry of the history. The next back press then
+   * closes it.
+   */
   staying: () => void
 }) {
-  /** Page ids by history position, as far as known. Position 0 is the entry below the first page. */
+  /** Page ids by position in the history, as far as they are known. Position 0 is the entry below the first page. */
   let knownIds = [0]
   let current = 0
   let moveTimer: ReturnType<typeof setTimeout> | undefined
   let isLeaving = false
-  /** Positions whose history entry holds an outdated query. Each is rewritten when it is the current one. */
+  /** Positions whose history entry has an outdated query. Each entry is rewritten when it becomes the current entry. */
   const outdated = new Set<number>()
 
   const baseAddress = () => location.pathname + location.search
@@ -43,7 +46,7 @@ export function syncHistory(o: {
     outdated.delete(position)
   }
   function go(to: number) {
-    // If the entry no longer exists (browsers keep fifty), no event arrives: continue after a second.
+    // Browsers keep only fifty entries. If this entry no longer exists, no event arrives, so continue after a second.
     moveTimer = setTimeout(() => {
       moveTimer = undefined
       current = to
@@ -108,18 +111,18 @@ export function syncHistory(o: {
     } else if (back) o.pressed()
     follow()
   })
-  // The user came back from another site, and the app was still in memory.
+  // The user has returned from another site while the app was still in memory.
   window.addEventListener('pageshow', (e) => e.persisted && stopLeaving())
 
   return {
     follow,
-    /** Tells that the stored query of the page at this position has changed. */
+    /** Call this when the stored query of the page at this position has changed. */
     changed(position: number) {
       for (let n = position; n <= current; n++) outdated.add(n)
       follow()
     },
     leave,
-    /** The pages before a reload; `undefined` on a fresh start. */
+    /** Returns the pages from before a reload; `undefined` on a fresh start. */
     restore(): StoredPage[] | undefined {
       const state = history.state as State | null
       if (!state?.at) {

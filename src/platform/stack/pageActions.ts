@@ -2,12 +2,12 @@ import { dialogsOf, showLoading, messages } from '../messages'
 import type { BridgeFrame, Files, PageActions } from '../types'
 import { pages, whenOnTop, type PageEntry } from './stack'
 
-/** Loaded when a file is first opened, to keep the start fast. */
+/** Loads the module for files only when a file is first opened, to keep the start fast. */
 const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
-/** Navigation and messages of one page; without a page those of the app. */
+/** Returns the functions for navigation and messages of a page, or those of the app without `entry`. */
 export function actionsOf(entry?: PageEntry): PageActions {
-  // A framed web page uses those of its host page.
+  // A framed web page uses the functions of its host page.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }
   if (!entry) return { ...pages, ...messages, openFile }

@@ -22,7 +22,7 @@ export interface PageStyle {
   ground?: string
   /**
    * Query keys that only the previous page may set: secrets, decisions, server addresses. They are removed from an
-   * address that comes from outside.
+   * address that another app or site has opened.
    */
   internalKeys?: readonly string[]
 }
@@ -31,11 +31,11 @@ export type PageTable = readonly (readonly [route: string, title: string, style?
 export interface StartOptions {
   /** The first row is the entry page. */
   table: PageTable
-  /** Returns the component itself if it is already loaded; the page then appears without a wait. */
+  /** Returns the component itself if it is already loaded, so that the page appears at once. */
   load: (route: string) => Component | Promise<Component>
   /** Whether a page may open. If not, the entry page opens instead. */
   isAllowed?: (route: string) => boolean
-  /** Awaited before a page is created. A rejection does not stop the page. */
+  /** A page is created only after this promise has settled, even if it is rejected. */
   beforeOpen?: (route: string) => Promise<unknown> | undefined
   /** Called on a fresh start, before the first page is chosen. */
   onFreshStart?: () => void
@@ -88,11 +88,12 @@ export const openPages = (): readonly PageRef[] => stack
 export const layers = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
 /**
- * Counts page changes, opened overlays and the like. Each change blocks a second tap at the same place for a moment.
+ * Increases with each page change, opened overlay and the like. Each change blocks a second tap at the same place for a
+ * moment.
  */
 export const contentChanges = ref(0)
 const closeListeners: ((page: PageEntry) => void)[] = []
-/** Registers a listener for closed pages, for parts that belong to a page but are not inside it. */
+/** Registers a listener for closed pages. Use this for parts that belong to a page but are displayed outside it. */
 export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
 let options: StartOptions
 let styles: Map<string, PageTable[number]>
@@ -146,7 +147,7 @@ function callHook(hook: Hook, x?: unknown) {
   try {
     return hook.f(hook.moment === 'show' ? first : x)
   } catch (error) {
-    reportError(error) // one failing hook must not stop the page stack
+    reportError(error) // report the error, so that a failing hook doesn't stop the page stack
   }
 }
 const windowSize = () => `${windowInfo.width}x${windowInfo.height}`
@@ -167,14 +168,16 @@ export function markMounted(entry: PageEntry) {
   entry.size = windowSize()
   callHooks(entry, 'load', entry.query)
   if (entry === top()) {
-    // Count again: a cheap phone may be so busy with drawing that it handles the second tap only now.
+    // Block a second tap once more: a slow phone may have been busy with drawing, and handles the second tap only now.
     contentChanges.value++
     showPage(entry)
   }
   void nextTick(() => callHooks(entry, 'ready'))
 }
 
-/** Calls the hooks of a component that was mounted after its page, for the events that it has missed. */
+/**
+ * Calls the hooks of a component that was mounted later than its page, for the events that the component has missed.
+ */
 export function callMissedHooks(entry: PageEntry, hooks: Hook[]) {
   if (!entry.up) return
   const missed = (moment: Moment, x?: unknown) =>
@@ -202,7 +205,7 @@ async function fetchView(entry: PageEntry) {
     console.warn(`The page ${entry.route} did not load`, error)
     if (await reloadIfReplaced()) return
     entry.failed.value = true
-    entry.opening = undefined // lets the next call try again
+    entry.opening = undefined // the next call tries again
   }
 }
 
@@ -243,14 +246,17 @@ function replaceStack(next: PageEntry[], byAddress = false) {
   while (newTop && newTop === top() && newTop.waiting.length) newTop.waiting.shift()!()
 }
 
-/** Runs an action of a page: at once if the page is on top, later if it is covered, never if it is closed. */
+/**
+ * Runs an action of a page: at once if the page is on top, later if the page is covered, and never if the page is
+ * closed.
+ */
 export function whenOnTop<T>(entry: PageEntry, act: () => T): T | undefined {
   if (entry === top() || entry === unloadingPage) return act()
   if (entry.alive) entry.waiting.push(act)
   return undefined
 }
 
-/** The page `n` levels below (1 by default), if it is still open. */
+/** Returns the page `n` levels below (1 by default), if that page is still open. */
 export function pageBelow(of: PageRef, n = 1): PageRef | undefined {
   let page: PageRef | undefined = of
   for (; n > 0; n--) page = page?.opener
@@ -264,7 +270,7 @@ function resolveTarget(url: string, query?: object): [route: string, query: Quer
   return undefined
 }
 
-/** Types a computed address as a route. An unknown route is refused when it is opened. */
+/** Converts a computed address to the type of a route. An unknown route is refused when it is opened. */
 export const asRoute = <R extends Route>(address: string) => address as R
 
 export const pages: Pages = {
@@ -275,8 +281,8 @@ export const pages: Pages = {
     const to = resolveTarget(url, query)
     if (!to) return undefined
     const from = top()
-    const again = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
-    if (again && performance.now() - lastPushAt < 500) return from // a double tap
+    const isSamePage = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
+    if (isSamePage && performance.now() - lastPushAt < 500) return from // ignore a double tap
     lastPushAt = performance.now()
     const entry = createEntry(...to, from)
     replaceStack([...stack, entry])
@@ -305,9 +311,9 @@ export const pages: Pages = {
 const overlays: { close: () => void; over?: PageEntry }[] = []
 
 /**
- * Registers something open over a page, or over all pages: the next back press calls `close`, for the newest overlay
- * first. Returns a function to call once it is closed. `covers` is false for something that only handles the back
- * press, such as a drawing in progress.
+ * Registers an overlay over a page, or over all pages. A back press calls `close` of the newest overlay. Returns a
+ * function to call after the overlay was closed. `covers`: `false` for something that only handles the back press, such
+ * as a drawing in progress.
  */
 export function overlay(close: () => void, over?: PageEntry, covers = true): () => void {
   // A framed web page has no page stack: register the overlay with the app around it.
@@ -320,7 +326,7 @@ export function overlay(close: () => void, over?: PageEntry, covers = true): () 
     const at = overlays.indexOf(overlayEntry)
     if (at < 0) return
     overlays.splice(at, 1)
-    // The content beneath is visible again.
+    // Count a content change, because the page beneath is visible again.
     if (covers) contentChanges.value++
   }
 }
@@ -337,14 +343,14 @@ export function pressBack(by: 'key' | 'bar') {
 }
 
 /**
- * Query keys under which pages remember their own state. They are restored from the history, and never accepted from an
+ * Query keys with which pages remember their own state. They are restored from the history, but never read from an
  * address.
  */
 const REMEMBERED_KEYS = ['typed', 'asks']
 
 /**
- * Reads an address from outside, which may be a stranger's link: it may open any page, but its `internalKeys` are
- * removed.
+ * Reads an address from outside the app, such as a link from a stranger. It may open any page, but its `internalKeys`
+ * are removed.
  */
 function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)
@@ -378,10 +384,10 @@ export function startPages(startOptions: StartOptions) {
   const address = location.hash.slice(1)
   const restoredPages = history.restore()
   if (!restoredPages) startOptions.onFreshStart?.()
-  // The history has to see a replacement as a different page, so it needs an unused id.
+  // A page that replaces another one needs an unused id, so that the history sees a different page.
   lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
-  const instead = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
-  const pagesToOpen = instead ? [{ id: ++lastId, route: instead, query: {} }] : restoredPages
+  const replacementRoute = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
+  const pagesToOpen = replacementRoute ? [{ id: ++lastId, route: replacementRoute, query: {} }] : restoredPages
   const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.isAllowed?.(route) ?? true))
   if (!kept?.length)
     return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
@@ -390,7 +396,7 @@ export function startPages(startOptions: StartOptions) {
   for (const { route, query, id } of kept) entries.push(createEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
   startOptions.onRestored?.()
-  // Load the pages below too, after the top one: they wait for its replies.
+  // Load the pages below the top page, too: they may wait for its replies.
   void (async () => {
     for (const entry of [...entries].reverse()) {
       if (entry.alive) await loadPage(entry)

@@ -15,7 +15,7 @@ import { pageBelow, callMissedHooks, createEntry, overlay, remember, type PageEn
 
 export const PAGE: InjectionKey<PageEntry> = Symbol('page')
 
-/** In a framed web page there is no page stack: the window itself counts as the page. */
+/** A framed web page has no page stack, so its window counts as its page. */
 let windowEntry: PageEntry | undefined
 function getWindowEntry() {
   windowEntry ??= Object.assign(createEntry('', {}), {
@@ -26,7 +26,10 @@ function getWindowEntry() {
   return windowEntry
 }
 
-/** The page of the calling component. All that is registered through it ends with the component. */
+/**
+ * Returns the page of the calling component. Listeners and functions that are registered through it are removed with
+ * the component.
+ */
 export function usePage(): Page {
   const entry = inject(PAGE, undefined) ?? getWindowEntry()
   const cleanups: (() => void)[] = []
@@ -79,7 +82,7 @@ export function usePage(): Page {
   }
 }
 
-/** For popups and drawers of a page: a back press first sets `shown` to false. */
+/** Makes a back press close a popup or drawer of the page first, by setting `shown` to `false`. */
 export function closeOnBack(shown: Ref<boolean>) {
   const entry = inject(PAGE, undefined)
   let removeOverlay: (() => void) | undefined

@@ -9,8 +9,8 @@ export interface BuildFile {
 }
 
 /**
- * The cache key of a file. It holds the checksum, so each content has its own key. Earlier versions stored unchecked
- * files under "revision".
+ * Returns the cache key of a file. The key contains the checksum, so each content has its own key. Earlier versions of
+ * the app stored unchecked files under "revision".
  */
 export function cacheKeyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
@@ -19,7 +19,8 @@ export function cacheKeyOf({ url, revision, integrity }: BuildFile, root: string
 }
 
 /**
- * The file of the build at this address; `undefined` if there is none. The app's root address stands for `index.html`.
+ * Returns the file of the build at this address; `undefined` if there is none. The app's root address means
+ * `index.html`.
  */
 export function findBuildFile(address: string, root: string, files: BuildFile[]): BuildFile | undefined {
   const url = new URL(address)
@@ -30,8 +31,8 @@ export function findBuildFile(address: string, root: string, files: BuildFile[])
 }
 
 /**
- * Whether a page belongs to this build: it names files in `assets/`, all of them from this build. A page can't be
- * checked by checksum, since firewalls insert scripts into it.
+ * Whether a page belongs to this build. Such a page refers to files in `assets/`, and all of them are from this build.
+ * A checksum would not work, because firewalls insert scripts into pages.
  */
 export function isPageOfBuild(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
   const named = [...text.matchAll(/(?:src|href)=["']?([^"'\s>]*\bassets\/[^"'\s>?]+)/g)]

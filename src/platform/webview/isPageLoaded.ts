@@ -1,4 +1,6 @@
-/** Whether a frame has loaded its page and the page's script has run. Offline, either may be missing. */
+/**
+ * Whether a frame has loaded its page, and the page's script has run. Offline, the page or the script may be missing.
+ */
 export function isPageLoaded(frame: HTMLIFrameElement): boolean {
   // The document of a browser's error page is not accessible.
   const appRoot = frame.contentDocument?.querySelector('#app')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from './systemConfig'
 
-test("addresses become absolute on the app's own origin, and end with or without a slash as their readers expect", () => {
+test('an address in the settings becomes absolute, and gets or loses its final slash as its readers expect', () => {
   const file = {
     baseUrl: '/',
     mediaUrl: '/media/',

@@ -8,8 +8,8 @@ export interface SystemConfig {
   /** Address of the media server; no closing "/". */
   mediaUrl: string
   /**
-   * Object store, by address and by host name. Files whose stored address has the host name are shown from the other
-   * one.
+   * Address of the object store, and its internal host name. In the address of a stored file, the host name is replaced
+   * by `miniOUrl`.
    */
   miniOUrl: string
   miniourl: string
@@ -18,15 +18,21 @@ export interface SystemConfig {
   /** Server for base maps and overlays, and the public map tile service. */
   tileServer: string
   publicTileServer: string
-  /** Only needed if they differ: a second map tile server; host and ":port" for calls of the map pages. */
+  /**
+   * Only needed if they differ from the other addresses: a second map tile server; host and ":port" for calls of the
+   * map pages.
+   */
   tileServer2: string
   domain: string
   port: string
-  /** Only needed if they differ: host and ":port" of the hazard service and the region service, for local web pages. */
+  /**
+   * Only needed if they differ from the other addresses: host and ":port" of the hazard service and the region service,
+   * for local web pages.
+   */
   port3: string
   domainSSO: string
   port47: string
-  /** Centre of a map that opens: longitude, latitude. */
+  /** Initial centre of a map: longitude, latitude. */
   mapCenter: [number, number]
   /** Service that finds the address of a position. */
   addressService: string
@@ -45,7 +51,7 @@ export interface SystemConfig {
   /** Division code at the root of the training regions. */
   rootRegionCode: string
 
-  // No page reads these, and a deployment may leave them out.
+  // No page uses these settings, and a deployment may leave them out.
   sideUrl: string
   mediaId: string
   nodeID: string
@@ -65,7 +71,7 @@ export interface SystemConfig {
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** Ending of each address. */
+/** The character with which each address must end. */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',
@@ -120,7 +126,10 @@ const record: SystemConfig = {
 
 type Given = Record<string, unknown>
 
-/** The known settings of a file, with addresses made absolute on `origin`. `undefined`: this is no settings file. */
+/**
+ * Returns the known settings of a file, with addresses made absolute on `origin`. `undefined`: the file contains no
+ * settings.
+ */
 export function readSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
   const given = file as Given | undefined
   if (typeof given !== 'object' || !given?.baseUrl) return undefined
@@ -150,7 +159,7 @@ async function load(): Promise<boolean> {
   try {
     storage.set(STORAGE_KEY, withoutSecrets(settings))
   } catch {
-    // Storage is full. Only an offline start would need the settings.
+    // Storage is full. Continue without storing the settings, which only an offline start needs.
   }
   return true
 }
@@ -158,8 +167,8 @@ async function load(): Promise<boolean> {
 let loading: Promise<boolean> | undefined
 
 /**
- * Whether the settings are loaded. Every server call waits for this, and the next call after a failure loads them
- * again.
+ * Resolves with whether the settings are loaded. Every server call waits for this. After a failure, the next call loads
+ * the settings again.
  */
 export function settingsReady(): Promise<boolean> {
   return (loading ??= load()

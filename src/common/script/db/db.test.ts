@@ -3,11 +3,11 @@ import type { Database, Row } from '@/platform/types'
 import type { PagedRows } from './db'
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
-const shared = vi.hoisted(() => ({ current: undefined as unknown }))
+const testDatabase = vi.hoisted(() => ({ current: undefined as unknown }))
 vi.mock('@/platform/db', () => ({
   database: {
-    run: (s: never) => (shared.current as Database).run(s),
-    batch: (s: never) => (shared.current as Database).batch(s),
+    run: (s: never) => (testDatabase.current as Database).run(s),
+    batch: (s: never) => (testDatabase.current as Database).batch(s),
   },
   connection: {},
 }))
@@ -20,19 +20,19 @@ const { memoryDatabase } = await import('@/platform/db.memory')
 const { db } = await import('./db')
 const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
-const { createStatement: creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
+const { createStatement, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
 /** Resolves with the arguments that `call` passes to its callback. */
 const resultOf = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
   new Promise<T>((resolve) => call((...a) => resolve(a)))
 const all = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
-  const ran = await (shared.current as Database).run({ sql, values })
+  const ran = await (testDatabase.current as Database).run({ sql, values })
   if (!ran.ok) throw new Error(ran.error)
   return ran.rows
 }
 
 beforeEach(async () => {
-  shared.current = await memoryDatabase()
+  testDatabase.current = await memoryDatabase()
   await localCommon.initDataTable()
 })
 
@@ -51,7 +51,7 @@ describe('work tables', () => {
     const before = { ...DTO }
     delete before.PHONE
     await all(`drop table ${name}`)
-    await all(creationOf(name, before, true))
+    await all(createStatement(name, before, true))
     await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
     // An older version of the app stored this field in `local_extra`.
     await all(`insert into local_extra values ('${name}', 'g', '{"PHONE":"028"}')`)
@@ -194,5 +194,5 @@ describe('coordinates', () => {
     [localCommon.formatDegree('110°36′36″', 'D.DD'), 110.61],
     [localCommon.formatDegree(29.99999999), '30°0′0″'],
     [localCommon.getABC(27), ''],
-  ])('%s', (got, expected) => expect(got).toBe(expected))
+  ])('converting a coordinate returns %s', (got, expected) => expect(got).toBe(expected))
 })

@@ -37,10 +37,10 @@ export function DegreeConvertBack(value: string | number): string | number {
 
 export function formatDegree(value: string | number, format = 'DMS.S2'): string | number {
   const asText = format === 'DMS.S2' || format === 'D°M′S″'
-  const written = String(value).includes('°')
-  if (written && asText) return value
-  const given = Number(written ? DegreeConvertBack(value) : value)
-  const degrees = Math.abs(given) > 360 ? unpack(given) : Math.abs(given)
+  const hasDegreeSign = String(value).includes('°')
+  if (hasDegreeSign && asText) return value
+  const number = Number(hasDegreeSign ? DegreeConvertBack(value) : value)
+  const degrees = Math.abs(number) > 360 ? unpack(number) : Math.abs(number)
   if (format === 'D.DD') return degrees
 
   // Calculate in hundredths of a second, so that 59.996 seconds become a minute and not 60.00 seconds.

@@ -34,7 +34,7 @@ export const localCommon = {
     })
   },
   async initDataTable(base: Database = database): Promise<void> {
-    const on = makeDb(base)
+    const localDb = makeDb(base)
     // Find out with one query what is missing. At nearly every start nothing is, and this saves hundreds of statements.
     const found = await base.run({
       sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
@@ -46,7 +46,7 @@ export const localCommon = {
       // Columns that the app has gained since this phone's tables were created.
       const missing = existing ? Object.keys(DTO).filter((column) => !existing.includes(column.toUpperCase())) : []
       if (existing && !missing.length) continue
-      if (!existing) await on.initTable(name, DTO, undefined, true)
+      if (!existing) await localDb.initTable(name, DTO, undefined, true)
       const added = missing.map((column) => `ALTER TABLE ${name} ADD ${column} varchar(255)`)
       await base.batch([...added, ...indexStatements(name, DTO)].map((sql) => ({ sql })))
     }

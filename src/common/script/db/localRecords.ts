@@ -18,7 +18,7 @@ import { definitionOf, tableDefinitions } from './tableDefinitions'
 export const CREATE_LOCAL_EXTRA =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
-const BASIC = tableDefinitions.tbl_hazardbasicinfo_history
+const HAZARD_LIST = tableDefinitions.tbl_hazardbasicinfo_history
 
 /** The fields of a record that are columns of a table. A field that is `undefined` is left out. */
 export function pickColumns(columns: Row, record: Row): Row {
@@ -30,13 +30,13 @@ export function pickColumns(columns: Row, record: Row): Row {
  * that the record lacks are empty.
  */
 export function listRowOf(record: Row, type: string, whole: boolean): Row {
-  const own: Row = { ...record, DISASTERTYPE: type }
-  if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
-  if ('COUNTYCODE' in record || whole) own.COUNTY = record.COUNTYCODE ?? ''
+  const fields: Row = { ...record, DISASTERTYPE: type }
+  if ('DISASTERUNITNAME' in record || whole) fields.DISASTERNAME = record.DISASTERUNITNAME ?? ''
+  if ('COUNTYCODE' in record || whole) fields.COUNTY = record.COUNTYCODE ?? ''
   // The lists show these times and sort by them.
-  if (record.CREATORTIME) own.CREATETIME = record.CREATORTIME
-  if (record.UPDATETIME || record.CREATORTIME) own.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
-  return whole ? util.diff(BASIC.DTO, own) : pickColumns(BASIC.DTO, own)
+  if (record.CREATORTIME) fields.CREATETIME = record.CREATORTIME
+  if (record.UPDATETIME || record.CREATORTIME) fields.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
+  return whole ? util.diff(HAZARD_LIST.DTO, fields) : pickColumns(HAZARD_LIST.DTO, fields)
 }
 
 function extraOf(table: string, columns: Row, record: Row, guid: string): Statement[] {
@@ -88,7 +88,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     const statements = [updateStatement(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
       const listed = listRowOf(listedChanges(given, loaded), kind, false)
-      statements.push(updateStatement(BASIC.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
+      statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
       if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeMoves(loaded.UNIFIEDCODE, code))
     }
@@ -103,12 +103,14 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     // Update the point's row in the list if there is one: the point may have been downloaded without its survey record.
     // Otherwise insert a row.
     const code = textOf(given.UNIFIEDCODE)
-    const { sql, values } = insertStatement(BASIC.name, listRowOf(given, kind, true))
+    const { sql, values } = insertStatement(HAZARD_LIST.name, listRowOf(given, kind, true))
     if (code)
-      statements.push(updateStatement(BASIC.name, listRowOf(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'))
+      statements.push(
+        updateStatement(HAZARD_LIST.name, listRowOf(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'),
+      )
     statements.push({
       sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
-        where not exists (select 1 from ${BASIC.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
+        where not exists (select 1 from ${HAZARD_LIST.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
       values: [...values!, code],
     })
   }
@@ -155,7 +157,7 @@ export function planOverwrite(table: string, record: Row, before: Row): Statemen
   if (kind && before.UNIFIEDCODE)
     statements.push(
       updateStatement(
-        BASIC.name,
+        HAZARD_LIST.name,
         listRowOf(listedChanges(given, before), kind, false),
         'UNIFIEDCODE',
         before.UNIFIEDCODE,

@@ -20,9 +20,9 @@ type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false;
 type Refusal = Extract<ImResult, { ok: false }>
 type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 
-const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', noResponse: true }
+const NO_RESPONSE: Refusal = { ok: false, message: '网络异常，请稍后重试', noResponse: true }
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
-const ANSWER_TIMEOUT_MS = 15_000
+const RESPONSE_TIMEOUT_MS = 15_000
 /**
  * How often the app checks the connection. After a phone has changed its network, the connection can fail without any
  * event.
@@ -51,14 +51,14 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   let identity: { userId: string; userSig: string } | undefined
   let ended = false
   /**
-   * Time of the latest message. After a lost connection, the service sends all messages since this time. `known`
+   * Time of the latest message. After a lost connection, the service sends all messages since this time. `knownIds`
    * filters out those that the client already has.
    */
   let since = 0
-  const known = new Set<string>()
+  const knownIds = new Set<string>()
   let failures = 0
-  let retry: ReturnType<typeof setTimeout> | undefined
-  let calls = 0
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
+  let callCount = 0
   const pendingCalls = new Map<number, (answer: ImResult<never>) => void>()
   const messageListeners: ((m: MessagesReceived) => void)[] = []
   const kickedListeners: (() => void)[] = []
@@ -75,22 +75,22 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   }
 
   function receive(text: string) {
-    const given = parseRecord<Answer | Event>(text)
-    if (typeof given !== 'object') return
-    if ('id' in given) {
+    const received = parseRecord<Answer | Event>(text)
+    if (typeof received !== 'object') return
+    if ('id' in received) {
       // Deliver pending messages first, because they arrived before this response.
       deliver()
-      const { id, ...answer } = given
+      const { id, ...answer } = received
       pendingCalls.get(id)?.(answer as ImResult<never>)
-    } else if (given.event === 'message') {
-      for (const message of readMessages(given.data)) {
-        if (known.has(message.ID)) continue
-        known.add(message.ID)
+    } else if (received.event === 'message') {
+      for (const message of readMessages(received.data)) {
+        if (knownIds.has(message.ID)) continue
+        knownIds.add(message.ID)
         since = Math.max(since, message.time)
         batch.push(message)
       }
       batchTimer ??= setTimeout(deliver, BATCH_MS)
-    } else if (given.event === 'kicked') {
+    } else if (received.event === 'kicked') {
       logout()
       kickedListeners.forEach((f) => f())
     }
@@ -101,18 +101,18 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     if (!closing || socket !== closing) return
     socket = undefined
     closing.close()
-    for (const answer of [...pendingCalls.values()]) answer(NO_ANSWER)
+    for (const answer of [...pendingCalls.values()]) answer(NO_RESPONSE)
     if (ended || !identity) return
     connectionListeners.forEach((f) => f(false))
-    retry = setTimeout(() => void signIn(), RETRY_SECONDS[Math.min(failures++, RETRY_SECONDS.length - 1)]! * 1000)
+    retryTimer = setTimeout(() => void signIn(), RETRY_SECONDS[Math.min(failures++, RETRY_SECONDS.length - 1)]! * 1000)
   }
 
   function connect(): Promise<boolean> {
-    clearTimeout(retry)
+    clearTimeout(retryTimer)
     return new Promise((done) => {
       const opening = new WebSocket(messagingUrl.replace(/^http/, 'ws'))
       socket = opening
-      const limit = setTimeout(() => opening.close(), ANSWER_TIMEOUT_MS)
+      const limit = setTimeout(() => opening.close(), RESPONSE_TIMEOUT_MS)
       opening.onopen = () => {
         clearTimeout(limit)
         done(true)
@@ -126,11 +126,11 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     })
   }
 
-  function ask<T>(name: string, args: object = {}, timeout = ANSWER_TIMEOUT_MS): Promise<ImResult<T>> {
+  function ask<T>(name: string, args: object = {}, timeout = RESPONSE_TIMEOUT_MS): Promise<ImResult<T>> {
     return new Promise((done) => {
       const current = socket
-      if (current?.readyState !== WebSocket.OPEN) return done(NO_ANSWER)
-      const id = ++calls
+      if (current?.readyState !== WebSocket.OPEN) return done(NO_RESPONSE)
+      const id = ++callCount
       const finish = (answer: ImResult<never>) => {
         clearTimeout(limit)
         pendingCalls.delete(id)
@@ -146,7 +146,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   function signIn(): Promise<ImResult> {
     return (signingIn ??= (async () => {
       // Stop if the user has signed out while the signature was requested.
-      if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
+      if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_RESPONSE
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
@@ -187,7 +187,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
 
   function logout() {
     ended = true
-    clearTimeout(retry)
+    clearTimeout(retryTimer)
     clearInterval(checkTimer)
     clearTimeout(batchTimer)
     removeEventListener('online', checkConnection)
@@ -205,7 +205,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     const sent = await call<unknown>('send', { to, key, payload })
     if (!sent.ok) return sent
     const [data] = readMessages([sent.data])
-    return data ? { ok: true, data } : NO_ANSWER
+    return data ? { ok: true, data } : NO_RESPONSE
   }
 
   return {
@@ -221,7 +221,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     setProfile: (profile) => call('profile', profile),
     async importAccount({ userID, nick }) {
       const reply = await importOne({ Identifier: userID, Nick: nick, FaceUrl: '' })
-      if (!reply) return NO_ANSWER
+      if (!reply) return NO_RESPONSE
       return reply.Success ? { ok: true, data: undefined } : { ok: false, message: reply.Message ?? '' }
     },
     async createGroup(group) {
@@ -250,7 +250,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadAs()))
       const path: unknown = reply?.data?.data?.link
       if (reply?.statusCode === 413) return TOO_LARGE
-      if (reply?.statusCode !== 200 || !path) return NO_ANSWER
+      if (reply?.statusCode !== 200 || !path) return NO_RESPONSE
       return send(to, key, { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] })
     },
     onMessage: (f) => void messageListeners.push(f),
