@@ -4,8 +4,8 @@ import ts from 'typescript-eslint'
 
 const root = import.meta.dirname
 
-/** For each folder the other folders from which it may import. */
 const shared = ['src/record', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static']
+/** For each folder the other folders from which it may import. */
 const importRules = {
   'src/platform': [],
   'src/core': ['src/platform'],

@@ -1,10 +1,10 @@
-/* Times in the form of both back-ends: Chinese local time, whatever the time zone of the machine. */
+/* Formats and reads times as both back-ends do: in Chinese local time, independent of the time zone of the machine. */
 
 export const minute = 60_000
 export const hour = 60 * minute
 export const day = 24 * hour
 
-/** The time `fromNow` milliseconds from now, as 2024-05-01 09:00:00. */
+/** The time `fromNow` milliseconds from now, in the form "2024-05-01 09:00:00". */
 export const timeText = (fromNow = 0): string =>
   new Date(Date.now() + fromNow + 8 * hour).toISOString().slice(0, 19).replace('T', ' ')
 /** Like `timeText`, but with 00 seconds, for planned dates. */
@@ -12,6 +12,6 @@ export const planText = (fromNow: number): string => `${timeText(fromNow).slice(
 export const dayText = (fromNow = 0): string => timeText(fromNow).slice(0, 10)
 /** Milliseconds since 1970; NaN if the text is no time. */
 export const timeOf = (text: string): number => Date.parse(`${text.replace(' ', 'T')}+08:00`)
-/** The day `days` from today, at a full or half hour, such as 9 or 14.5. */
+/** The time `at` on the day that is `days` days from today. `at` is a full or half hour, such as 9 or 14.5. */
 export const dayAt = (days: number, at: number): string =>
   `${dayText(days * day)} ${String(Math.trunc(at)).padStart(2, '0')}:${at % 1 ? '30' : '00'}:00`

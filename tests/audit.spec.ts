@@ -15,7 +15,7 @@ test('the user can search and filter the list of declarations, and reset the fil
   await app.signIn('field')
   await app.open(LIST)
   await expect(title(page)).toHaveText('审批（17）')
-  const asked = () => query(server.calls('AUDITINFOApi/GetPageListJson').at(-1))
+  const lastFilter = () => query(server.calls('AUDITINFOApi/GetPageListJson').at(-1))
 
   await top(page).getByText('修改类型').click()
   await page.getByRole('menuitem', { name: '核销' }).click()
@@ -26,13 +26,13 @@ test('the user can search and filter the list of declarations, and reset the fil
   await page.getByPlaceholder('请输入...').first().fill('斜坡')
   await page.getByRole('button', { name: '确定' }).click()
   await expect(title(page)).toHaveText('审批（1）')
-  expect(asked()).toMatchObject({ UPDATETYPE: 'D', SPSTATUS: '已审批', DISASTERUNITNAME: '斜坡', sidx: 'GUID' })
+  expect(lastFilter()).toMatchObject({ UPDATETYPE: 'D', SPSTATUS: '已审批', DISASTERUNITNAME: '斜坡', sidx: 'GUID' })
   await expect(top(page).getByRole('searchbox')).toHaveValue('斜坡')
 
   await top(page).getByRole('button', { name: '筛选' }).click()
   await page.getByRole('button', { name: '重置' }).click()
   await expect(title(page)).toHaveText('审批（17）')
-  expect(Object.values(asked()).filter(Boolean)).toEqual(['GUID'])
+  expect(Object.values(lastFilter()).filter(Boolean)).toEqual(['GUID'])
 
   await top(page).getByRole('button', { name: '筛选' }).click()
   const name = page.getByPlaceholder('请输入...').first()
@@ -54,7 +54,7 @@ test('a second quick tap on a menu that is closing does not change the chosen op
   const { x, y, height } = (await choice.boundingBox())!
   const tapThere = () => page.touchscreen.tap(x + 100, y + height / 2)
   await tapThere()
-  // Another option is now under the finger.
+  // The menu is closing, so another option has moved to the position of the tap.
   await expect.poll(async () => (await choice.boundingBox())!.y, { intervals: [50] }).toBeLessThan(y - height)
   await tapThere()
   await expect(choice).toBeHidden()
@@ -166,8 +166,8 @@ test('a filter whose start and end date are both today covers the whole day', as
   await pickToday(page)
   await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
   const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
-  const asked = () => JSON.parse(server.calls('WorkProgressList').at(-1)!.body.queryJson)
-  await expect.poll(asked).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
+  const lastFilter = () => JSON.parse(server.calls('WorkProgressList').at(-1)!.body.queryJson)
+  await expect.poll(lastFilter).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
 })
 
 test('an approver cannot replace a decision that the server has already saved, even if its response was lost', async ({

@@ -6,7 +6,7 @@ test('a chart adapts to a new width, and the user can tap it and scroll the page
   const canvas = chart.locator('canvas')
   await expect(canvas).toBeVisible()
   const box = (await chart.boundingBox())!
-  // The canvas exists before the chart is drawn, and ignores taps until then.
+  // The canvas ignores taps until the chart is drawn, so repeat the tap until the chart reacts.
   await expect(async () => {
     await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2)
     await expect(page.getByTestId('touched')).not.toBeEmpty({ timeout: 1000 })

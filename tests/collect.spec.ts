@@ -124,13 +124,13 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(rows(page).first()).toContainText('新测的滑坡')
 
   // The list doesn't reload after a form that saved nothing.
-  const asks = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
-  const before = asks()
+  const countListCalls = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
+  const before = countListCalls()
   await rows(page).first().getByRole('button', { name: '编辑' }).click()
   await expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue('新测的滑坡')
   await page.goBack()
   await expect(rows(page).first()).toBeVisible()
-  expect(asks()).toBe(before)
+  expect(countListCalls()).toBe(before)
 
   await rows(page).first().getByRole('button', { name: '编辑' }).click()
   await fill(page, 'DISASTERUNITNAME', '改名的滑坡')
@@ -138,7 +138,7 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(rows(page).first()).toContainText('改名的滑坡')
 
   // Filter by name, level and number of people, and reset what was chosen in the filter drawer.
-  const asked = () => JSON.parse(server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').at(-1)!.body.queryJson)
+  const lastFilter = () => JSON.parse(server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').at(-1)!.body.queryJson)
   await top(page).getByPlaceholder('请输入灾情名称').fill('滑坡')
   await tap(page, '搜索')
   await expect(rows(page).nth(1)).toContainText('滑坡')
@@ -147,11 +147,16 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await top(page).getByLabel('威胁人口(人)下限').fill('20')
   await tapSheet(page, '确定')
   await expect(page.getByRole('heading', { name: /采集（\d）/ })).toBeVisible()
-  expect(asked()).toMatchObject({ txt_Key: '滑坡', DISASTERLEVEL: 'B', THREATENPEOPLEBEGIN: '20', sidx: 'MODIFYTIME' })
+  expect(lastFilter()).toMatchObject({
+    txt_Key: '滑坡',
+    DISASTERLEVEL: 'B',
+    THREATENPEOPLEBEGIN: '20',
+    sidx: 'MODIFYTIME',
+  })
   await openFilter(page)
   await tapSheet(page, '重置')
   await expect(rows(page).first()).toContainText('改名的滑坡')
-  expect(asked()).not.toHaveProperty('DISASTERLEVEL')
+  expect(lastFilter()).not.toHaveProperty('DISASTERLEVEL')
 
   const point = server.store.find('HAZARDBASICINFO', 'DISASTERNAME', '改名的滑坡')!
   await localRows(
@@ -187,7 +192,7 @@ test('a hazard point cannot be edited or deleted during its approval', async ({ 
   await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
 })
 
-test('if no code can be loaded for another county, the form does not keep the code of the previous county', async ({
+test('if the user changes the county and no new hazard point code can be loaded, the old code is removed', async ({
   page,
   app,
   server,
@@ -277,13 +282,13 @@ test('"select all" downloads every row of a long list, except the rows that the 
 test('resetting the filter of the hazard points also resets the filter of the tasks', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/downLoad/downLoad')
-  const asked = () => JSON.parse((server.calls('WorkProgressList').at(-1)!.body as Row).queryJson).CATEGORY
+  const requestedCategory = () => JSON.parse((server.calls('WorkProgressList').at(-1)!.body as Row).queryJson).CATEGORY
   const section = (name: string) => top(page).getByRole('dialog').getByRole('button', { name, exact: true })
   await openFilter(page)
   await expect(section('开始时间')).toBeVisible()
   await tapSheet(page, '核查')
   await tapSheet(page, '确定')
-  await expect.poll(asked).toBe('核查')
+  await expect.poll(requestedCategory).toBe('核查')
 
   await top(page).getByRole('tab', { name: '在线数据' }).click()
   await openFilter(page)
@@ -291,7 +296,7 @@ test('resetting the filter of the hazard points also resets the filter of the ta
   for (const name of ['开始时间', '结束时间', '处理类型']) await expect(section(name)).toHaveCount(0)
   await tapSheet(page, '重置')
   await top(page).getByRole('tab', { name: '待处理' }).click()
-  await expect.poll(asked).toBe('核查,巡排查')
+  await expect.poll(requestedCategory).toBe('核查,巡排查')
 })
 
 test('the list of offline data keeps its filter and its scroll position when the user deletes a row', async ({
@@ -402,12 +407,12 @@ test('a download that stopped because the phone was full can be continued when t
   await expect(top(page).getByText('下载失败，请重新开始')).toBeVisible()
   await expect(top(page).getByText('暂停下载').first()).toBeVisible()
   await expect(top(page).getByText('下载中')).toHaveCount(0)
-  const asked = server.calls('GetDataSet').length
+  const callCount = server.calls('GetDataSet').length
   await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(0)
   await page.waitForTimeout(1000)
   await expect(question).toHaveCount(0)
   await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
-  expect(server.calls('GetDataSet')).toHaveLength(asked)
+  expect(server.calls('GetDataSet')).toHaveLength(callCount)
 
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
   server.fail('GetDataSet', {})
@@ -526,10 +531,10 @@ test.describe('upload', () => {
       await start(page)
       if (!lostCall) total = calls
       else {
-        const goOn = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
+        const continueButton = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
         // If the lost response belongs to a background call, the upload continues without the user.
-        await expect(goOn.or(page.getByText('全部上传完成。'))).toBeVisible()
-        if (await goOn.isVisible()) await goOn.click()
+        await expect(continueButton.or(page.getByText('全部上传完成。'))).toBeVisible()
+        if (await continueButton.isVisible()) await continueButton.click()
         await expect(page.getByText('全部上传完成。')).toBeVisible()
       }
       const record = store.rows('DCXM_LANDSLIP').filter((r) => r.UNIFIEDCODE === CODE)
@@ -566,7 +571,11 @@ test.describe('upload', () => {
     expect(record).toEqual({ ...original, LOCATION: '现场改的', UPDATETIME: expect.anything() })
   })
 
-  test('an upload asks the user only about fields that a colleague has changed, too', async ({ page, app, server }) => {
+  test('an upload asks the user which value to keep only if a colleague has changed the same field', async ({
+    page,
+    app,
+    server,
+  }) => {
     const record = server.store.rows('DCXM_LANDSLIP')[0]
     Object.assign(record, { THREATENPEOPLE: '8', VILLAGE: '幸福村', TEAM: '1组', DISASTERLEVEL: 'D' })
     await app.signIn('field')
@@ -763,8 +772,8 @@ test.describe('upload', () => {
     for (const name of names) {
       const file = { path: `_doc/media/${name}`, fileName: name, ext: name.split('.')[1], type: 'landslip' }
       // An earlier version of the app uploaded the photo old.jpg and left its copy in full size.
-      const of = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
-      await insert(page, 'mediaTable', { ...file, ...of, name: '照片' })
+      const upload = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
+      await insert(page, 'mediaTable', { ...file, ...upload, name: '照片' })
     }
     await start(page)
     await expect(page.getByText('全部上传完成。')).toBeVisible()
@@ -794,17 +803,17 @@ test.describe('upload', () => {
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     const { GUID: TASKGUID } = server.store.rows('TASK_ASSIGNMENT').find(({ STATUS }) => STATUS === '待巡查')!
     await insert(page, 'tbl_xc_record', { GUID: 'x', TASKGUID, XCINFO: '无变化', ISUPLOAD: '1' })
-    const arrive = server.hold('XC_RECORDApi/SaveEntity')
+    const release = server.hold('XC_RECORDApi/SaveEntity')
     await tap(page, '上传')
     await expect(page.getByText('正在上传')).toBeVisible()
     await page.goBack()
     await tap(page, '上传')
-    arrive()
+    release()
     await expect(page.getByText('没有需要上传的数据。')).toBeVisible()
     expect(server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
   })
 
-  test('if the codes of several new hazard points are taken, the user can replace all of them in one step', async ({
+  test('if the codes of several new hazard points are already taken, the user can replace all of them at once', async ({
     page,
     app,
     server,

@@ -39,9 +39,9 @@ async function holdMessages(page: Page) {
     })
   })
   return () => {
-    let goOn = () => {}
-    held = new Promise((done) => (goOn = done))
-    return goOn
+    let release = () => {}
+    held = new Promise((done) => (release = done))
+    return release
   }
 }
 
@@ -150,8 +150,8 @@ test("two members of a consultation receive each other's messages immediately", 
   await other.goto(addressOf(server))
   for (const one of [page, other]) await expect(log(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
-  // The app fetches missed messages only every 25 seconds. Within 10 seconds a message can only come over the
-  // connection.
+  // The app fetches missed messages only every 25 seconds. A message that appears within 10 seconds was sent to it
+  // directly.
   await expect(log(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
   await expect(input(page)).toHaveValue('')
   await choosePicture(other)
@@ -178,17 +178,17 @@ test('a consultation stays usable after malformed messages and after 1500 messag
   })
   const file = (fileName: unknown) => message(`file ${fileName}`, { fileUrl: 'http://localhost/a', fileName })
   server.store.rows('imMessage').push(file(5), file('报告\u202Efdp.exe'))
-  let line: WebSocketRoute
-  await page.routeWebSocket(/\/im$/, (opened) => void (line = opened).connectToServer())
-  const hear = (data: unknown) => line.send(JSON.stringify({ event: 'message', data }))
+  let socket: WebSocketRoute
+  await page.routeWebSocket(/\/im$/, (opened) => void (socket = opened).connectToServer())
+  const sendToApp = (data: unknown) => socket.send(JSON.stringify({ event: 'message', data }))
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByRole('button', { name: /5$/ })).toBeVisible()
   // The file name contains a character that reverses the text after it. Shown unchanged, it would end in "exe.pdf".
   await expect(log(page).getByRole('button', { name: /报告fdp\.exe$/ })).toBeVisible()
-  line!.send('?')
-  hear(null)
-  hear([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])
+  socket!.send('?')
+  sendToApp(null)
+  sendToApp([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])
   await expect(log(page).getByText('图片无法显示')).toBeVisible()
 
   const redrawn = await log(page).evaluateHandle((box) => {
@@ -196,7 +196,7 @@ test('a consultation stays usable after malformed messages and after 1500 messag
     new MutationObserver(() => times.count++).observe(box, { childList: true, subtree: true })
     return times
   })
-  for (let n = 1; n <= 1500; n++) hear([message(`many ${n}`, { text: `读数${n}号` })])
+  for (let n = 1; n <= 1500; n++) sendToApp([message(`many ${n}`, { text: `读数${n}号` })])
   await say(page, '全部收到')
   await expect(log(page).getByText('全部收到')).toBeVisible()
   const readings = log(page).getByText(/^读数\d+号$/)
@@ -220,32 +220,32 @@ test('a user who opened a consultation on a second phone can continue it on the 
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  const twin = await openAs(browser, server, 'diaocha')
-  await twin.goto(addressOf(server))
-  const comeBack = button(page, '会商已在别处登录，点击在这里继续')
-  await expect(comeBack).toBeVisible()
-  await say(twin, '换了一部手机')
-  await expect(log(twin).getByText('换了一部手机')).toBeVisible()
-  await comeBack.click()
+  const secondPhone = await openAs(browser, server, 'diaocha')
+  await secondPhone.goto(addressOf(server))
+  const continueHere = button(page, '会商已在别处登录，点击在这里继续')
+  await expect(continueHere).toBeVisible()
+  await say(secondPhone, '换了一部手机')
+  await expect(log(secondPhone).getByText('换了一部手机')).toBeVisible()
+  await continueHere.click()
   await expect(log(page).getByText('换了一部手机')).toBeVisible()
-  await expect(comeBack).toHaveCount(0)
-  await twin.context().close()
+  await expect(continueHere).toHaveCount(0)
+  await secondPhone.context().close()
 })
 
 test('a message whose response was lost is sent only once, even if the app restarts', async ({ page, app, server }) => {
-  const lines: WebSocketRoute[] = []
-  let dead = false
-  await page.routeWebSocket(/\/im$/, (line) => {
-    if (dead) return void line.close({ code: 4000 })
-    const there = line.connectToServer()
+  const sockets: WebSocketRoute[] = []
+  let isDisconnected = false
+  await page.routeWebSocket(/\/im$/, (socket) => {
+    if (isDisconnected) return void socket.close({ code: 4000 })
+    const serverSocket = socket.connectToServer()
     // The service receives everything, but its responses are lost.
-    there.onMessage((message) => dead || line.send(message))
-    lines.push(line)
+    serverSocket.onMessage((message) => isDisconnected || socket.send(message))
+    sockets.push(socket)
   })
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  dead = true
+  isDisconnected = true
   await say(page, '第二次读数：33.0')
   await expect
     .poll(
@@ -253,7 +253,7 @@ test('a message whose response was lost is sent only once, even if the app resta
         server.store.find('imMessage', 'from', idOf('diaocha')) && server.store.rows('imMessage').at(-1)!.payload.text,
     )
     .toBe('第二次读数：33.0')
-  await lines.at(-1)!.close({ code: 4000 })
+  await sockets.at(-1)!.close({ code: 4000 })
   await expect(page.getByText('发送失败！网络异常')).toBeVisible()
   await expect(input(page)).toHaveValue('第二次读数：33.0')
   await expect(page.getByText('网络已断开，正在重新连接...')).toBeVisible()
@@ -277,7 +277,7 @@ test('a message whose response was lost is sent only once, even if the app resta
     server.store
       .rows('imMessage')
       .push({ ...sent, ID: `later ${n}`, key: '', from: idOf('shiji'), payload: { text: '收到' } })
-  dead = false
+  isDisconnected = false
   await app.open(CHAT, demo)
   await expect(log(page).getByText('第二次读数：33.0')).toBeVisible()
   await expect(input(page)).toHaveValue('')
@@ -292,26 +292,26 @@ test("after a lost connection the user's own message is shown, even if many newe
   app,
   server,
 }) => {
-  let line: WebSocketRoute
-  let dead = false
+  let socket: WebSocketRoute
+  let isDisconnected = false
   await page.routeWebSocket(/\/im$/, (opened) => {
-    if (dead) return void opened.close({ code: 4000 })
-    opened.connectToServer().onMessage((message) => dead || opened.send(message))
-    line = opened
+    if (isDisconnected) return void opened.close({ code: 4000 })
+    opened.connectToServer().onMessage((message) => isDisconnected || opened.send(message))
+    socket = opened
   })
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  const said = () => server.store.rows('imMessage')
-  dead = true
+  const messages = () => server.store.rows('imMessage')
+  isDisconnected = true
   await say(page, '我方已断路')
-  await expect.poll(() => said().at(-1)!.payload.text).toBe('我方已断路')
-  await line!.close({ code: 4000 })
+  await expect.poll(() => messages().at(-1)!.payload.text).toBe('我方已断路')
+  await socket!.close({ code: 4000 })
   await expect(page.getByText(/发送失败/)).toBeVisible()
-  const theirs = { from: idOf('shiji'), to: demo.id, nick: '刘芳', time: said().at(-1)!.time + 1 }
-  // Two pages of messages.
-  for (let n = 1; n <= 35; n++) said().push({ ...theirs, ID: `late ${n}`, payload: { text: `回复${n}` } })
-  dead = false
+  const theirs = { from: idOf('shiji'), to: demo.id, nick: '刘芳', time: messages().at(-1)!.time + 1 }
+  // Add more messages than the app loads in one call.
+  for (let n = 1; n <= 35; n++) messages().push({ ...theirs, ID: `late ${n}`, payload: { text: `回复${n}` } })
+  isDisconnected = false
   await expect(log(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
   await expect(log(page).getByText('我方已断路')).toHaveCount(1)
   await expect(input(page)).toHaveValue('')
@@ -325,11 +325,11 @@ test('text that the user types while the previous message is being sent is not l
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  const goOn = hold()
+  const release = hold()
   await say(page, '好')
   await input(page).fill('')
   await input(page).fill('好的，马上到')
-  goOn()
+  release()
   await expect(log(page).getByText('好', { exact: true })).toBeVisible()
   await expect(input(page)).toHaveValue('好的，马上到')
   expect(server.store.rows('imMessage').at(-1)!.payload.text).toBe('好')
@@ -345,17 +345,17 @@ test('sending a message does not disturb the text that the user is composing wit
   await app.open(CHAT, demo)
   await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   const { compose, choose } = await inputMethod(page)
-  const arrives = async (goOn: () => void, text: string) => {
-    goOn()
+  const sendMessages = async (release: () => void, text: string) => {
+    release()
     await expect(log(page).getByText(text, { exact: true })).toBeVisible()
     await expect(button(page, '发送')).toBeVisible()
   }
-  let goOn = hold()
+  let release = hold()
   await say(page, '到了')
   await compose("zai'n")
   // The user taps the button again while the first message is still being sent.
   await top(page).locator('.send').click()
-  await arrives(goOn, '到了')
+  await sendMessages(release, '到了')
   await compose("zai'na")
   await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
@@ -363,19 +363,19 @@ test('sending a message does not disturb the text that the user is composing wit
   // A tap on the send button doesn't end the composition in the input method.
   await compose('r')
   await compose('儿')
-  goOn = hold()
+  release = hold()
   await button(page, '发送').click()
   await compose('儿s')
-  await arrives(goOn, '在哪儿')
+  await sendMessages(release, '在哪儿')
   await compose('儿san')
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
   // With some keyboards the composition doesn't end even when the user switches to another app.
-  goOn = hold()
+  release = hold()
   await button(page, '发送').click()
   await compose('组')
-  await arrives(goOn, '三')
+  await sendMessages(release, '三')
   await expect(input(page)).toHaveValue('三组')
   await page.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })

@@ -21,11 +21,11 @@ test('a double tap books a course only once, and the course then appears in the 
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
   await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
-  const arrive = server.hold('reserveOperTrain')
+  const release = server.hold('reserveOperTrain')
   await button(page, '预约').click()
   await button(page, '预约').click()
   await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
-  arrive()
+  release()
   await expect(page.getByText('预约成功！')).toBeVisible()
   expect(server.calls('reserveOperTrain')).toHaveLength(1)
   await expect(card(page, '电动机控制线路接线')).toBeVisible()
@@ -162,7 +162,7 @@ test('a trainee can rate a finished training once', async ({ page, app, server }
   await star.click({ position: { x: 4, y: 18 } })
   const comment = page.getByPlaceholder('请输入您的评价')
   await comment.fill('讲得清楚')
-  // The phone closes the app while the user looks something up.
+  // The phone closes the app before the user submits the rating.
   await expect.poll(async () => (await keptValues(page)).join()).toContain('讲得清楚')
   await page.reload()
   await expect(comment).toHaveValue('讲得清楚')

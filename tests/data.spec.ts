@@ -53,7 +53,7 @@ test.describe('right after the app was closed', () => {
       }
       new Worker(URL.createObjectURL(new Blob([`(${hold})()`])))
     })
-    // Several reloads, because the file must be unlocked at just the right moment.
+    // Reload several times, because the result depends on the moment at which the file is unlocked.
     for (let starts = 6; starts; starts--) {
       await page.reload()
       expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
@@ -93,7 +93,7 @@ test('the phone database can store ten thousand rows at once and read them page 
   expect(seen).toEqual([10000, '人4999'])
 })
 
-test('a second window of the app asks the user before it takes over from the first window', async ({
+test('a second window of the app asks the user before it deactivates the first window', async ({
   page: first,
   context,
 }) => {

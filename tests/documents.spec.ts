@@ -191,7 +191,7 @@ test('if a colleague has already created the plan of a hazard point, the user ca
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('a new household card takes over what the user has typed into the plan but not saved yet', async ({
+test('a new household card contains the text that the user has typed into the plan but not saved yet', async ({
   page,
   app,
   server,
@@ -288,7 +288,7 @@ test('a changed filter takes effect only after the user has confirmed it with "�
 }) => {
   await app.signIn('field')
   await app.open(LIST)
-  const asked = () => JSON.parse(server.calls('GetPageListJsonQCQFSearchNew').at(-1)!.body.queryJson)
+  const lastFilter = () => JSON.parse(server.calls('GetPageListJsonQCQFSearchNew').at(-1)!.body.queryJson)
   const open = () => page.getByRole('button', { name: '筛选' }).click()
   const tile = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
   await expect(page.getByText('两卡一表（14）')).toBeVisible()
@@ -298,14 +298,14 @@ test('a changed filter takes effect only after the user has confirmed it with "�
       ...['PROVINCE', 'CITY', 'COUNTY', 'TOWN'],
     ].map((field) => [field, '']),
   )
-  expect(asked()).toEqual(blank)
+  expect(lastFilter()).toEqual(blank)
 
   await open()
   await tile('滑坡').click()
   await tile('北京市').click()
   await tile('市辖区').click()
   await tile('确定').click()
-  await expect.poll(asked).toEqual({ ...blank, DISASTERTYPE: '滑坡', PROVINCE: '110000', CITY: '110100' })
+  await expect.poll(lastFilter).toEqual({ ...blank, DISASTERTYPE: '滑坡', PROVINCE: '110000', CITY: '110100' })
   await open()
   await tile('天津市').click()
   await tile('全部').click()
@@ -317,7 +317,7 @@ test('a changed filter takes effect only after the user has confirmed it with "�
     box.dispatchEvent(new Event('input', { bubbles: true }))
   })
   await tile('重置').click()
-  await expect.poll(asked).toEqual(blank)
+  await expect.poll(lastFilter).toEqual(blank)
   await expect(page.getByText('两卡一表（14）')).toBeVisible()
 
   server.fail('RemoveFormTwo', { json: { Success: false }, times: 1 })

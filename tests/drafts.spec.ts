@@ -1,4 +1,4 @@
-/* Drafts: when a form offers one, what is restored, and when a draft is deleted. */
+/* Drafts: when forms offer to restore them, what is restored, and when they are deleted. */
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
@@ -206,7 +206,7 @@ test('a report that is still being saved is not offered as a draft when the user
   await app.open(`${APP}/disasterreport/disasterreport`)
   await tap(page, '新增')
   const form = await fillReport(page, '第一条')
-  const arrive = server.hold('DANGECASEINFOApi/SaveForm')
+  const release = server.hold('DANGECASEINFOApi/SaveForm')
   await top(page).getByRole('button', { name: '提交', exact: true }).click()
   await leaveDuringSave(page)
   await expect(form.form).toHaveCount(0)
@@ -215,7 +215,7 @@ test('a report that is still being saved is not offered as a draft when the user
   await form.fill('ALARMDETAIL', '三户九人已转移')
   await isKept(page, '三户九人已转移')
   await expect(page.getByText('是否恢复')).toHaveCount(0)
-  arrive()
+  release()
   await expect
     .poll(() => server.store.rows('YJZH_DANGECASEINFO').some((row) => row.DANGECASETITLE === '第一条'))
     .toBe(true)
@@ -223,7 +223,7 @@ test('a report that is still being saved is not offered as a draft when the user
   expect(await drafts(page)).toContain('三户九人已转移')
 })
 
-test('a form that is emptied after each save then offers the next draft, and each draft only once', async ({
+test('a form that stays open after a save offers the next draft, and offers each draft only once', async ({
   page,
   app,
   server,

@@ -17,7 +17,7 @@ test('the user chooses the people of a new duty log from a list, which also prov
   const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
   const choose = async (field: string, ...names: string[]) => {
     await form.row(field).click()
-    // Tap the names in reverse order: the field shows them in the order of the list anyway.
+    // Tap the names in reverse order, to check that the field shows them in the order of the list.
     for (const name of names.toReversed())
       await top(page)
         .getByText(new RegExp(`^${name}`))

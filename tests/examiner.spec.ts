@@ -101,7 +101,7 @@ test('a marking sheet opens only after the face check has recognised the examine
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
   await expect(page.getByText('工具选择错误')).toBeVisible()
-  // The page of the face check is closed, so back leads to the list.
+  // The page of the face check is closed, so the back key leads to the list.
   await page.goBack()
   await expect(card(page, '何静')).toBeVisible()
   // From the list the back key leads to the tab of examinations, and from there out of the app.
@@ -155,7 +155,7 @@ test('a signed marking sheet is saved only once, even if the response is lost', 
   await page.reload()
   await expect(page).toHaveURL(/detailYPF/)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
-  // The photos are bound to the sheet although its page is closed.
+  // The app assigns the photos to the saved sheet even though the page of the sheet is closed.
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
 
   await app.open('pages/appraisal/appraisalYKP', { id: 'arrange-3' })
@@ -174,7 +174,7 @@ test('a signature contains all strokes of the finger, even if the hand also touc
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
   server.store.rows('faceCheck').push({ by: userId, idCard })
-  // On an iPhone a page can't create `Touch` objects.
+  // Remove `Touch`, because scripts on an iPhone can't create `Touch` objects.
   await page.addInitScript(() => Reflect.deleteProperty(window, 'Touch'))
   await app.open('pages/appraisal/detail/Operat', { id })
   await button(page, '考评员签字').click()
@@ -199,14 +199,14 @@ test('a signature contains all strokes of the finger, even if the hand also touc
     await touch('touchMove', thumb, { x: x + from + 20, y: y + 50 })
     await touch('touchEnd')
   }
-  // The hand touches the screen before the finger, and slides a little.
+  // The palm touches the screen before the finger, and slides a little.
   const handPoint = { x: x + 60, y: y + 170 }
   await touch('touchStart', { x: x + 40, y: y + 170 })
   await touch('touchMove', handPoint)
   await touch('touchStart', handPoint, { x: x + 180, y: y + 100 })
   await touch('touchMove', handPoint, { x: x + 220, y: y + 100 })
   await touch('touchEnd')
-  // The hand touches the screen in the middle of a stroke.
+  // The palm touches the screen in the middle of a stroke.
   const hand = { x: x + 250, y: y + 150 }
   const pen = (right: number) => ({ x: x + right, y: y + 100 })
   await touch('touchStart', pen(40))
@@ -285,10 +285,10 @@ test('a marking sheet and its photo are saved even if the examiner leaves the pa
   await addPhoto(page)
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
-  let goOn = () => {}
-  const held = new Promise<void>((done) => (goOn = done))
+  let continueCalls = () => {}
+  const waiting = new Promise<void>((done) => (continueCalls = done))
   await page.route('**/saveMarkingSheet', async (route) => {
-    await held
+    await waiting
     await route.continue()
   })
   await button(page, '提交').click()
@@ -301,12 +301,12 @@ test('a marking sheet and its photo are saved even if the examiner leaves the pa
   await button(page, '退出登录').click()
   await expect(page.getByText(/何静.*退出后将被删除/)).toBeVisible()
   await page.getByRole('button', { name: '取消', exact: true }).click()
-  goOn()
+  continueCalls()
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-/** Opens a marking sheet from the list, through the face check. Adds a photo and signs for both. */
+/** Opens a marking sheet from the list, passes the face check, adds a photo, and signs as examiner and as examinee. */
 async function signSheet(page: Page) {
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
@@ -369,16 +369,16 @@ test('an examinee disappears from the list as soon as their marking sheet is sav
   await expect(button(page, /继续提交/)).toBeVisible()
   await button(page, /继续提交/).click()
 
-  let goOn = () => {}
-  const held = new Promise<void>((done) => (goOn = done))
-  await page.route('**/examineeList*', async (route) => (await held, route.continue()))
+  let continueCalls = () => {}
+  const waiting = new Promise<void>((done) => (continueCalls = done))
+  await page.route('**/examineeList*', async (route) => (await waiting, route.continue()))
   await submit(page)
   await expect(card(page, '冯军')).toBeVisible()
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
   await expect(button(page, /继续提交/)).toHaveCount(0)
   await expect(top(page)).toContainText('已考评 1 项')
   const read = page.waitForResponse(/examineeList/)
-  goOn()
+  continueCalls()
   await read
   await expect(top(page)).toContainText('已考评 1 项')
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
@@ -416,8 +416,8 @@ test('the list removes an examinee whose marking sheet was saved without a respo
   await expect(other).toHaveCount(0)
 })
 
-/** Submits a signed sheet with 85 points and gets no response. `arrives`: whether the server stores the sheet. */
-async function submitUnanswered(page: Page, arrives: boolean) {
+/** Submits a signed sheet with 85 points and gets no response. `isStored`: whether the server stores the sheet. */
+async function submitWithoutResponse(page: Page, isStored: boolean) {
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
@@ -427,7 +427,7 @@ async function submitUnanswered(page: Page, arrives: boolean) {
   await page.route(
     '**/saveMarkingSheet',
     async (route) => {
-      if (arrives) await route.fetch()
+      if (isStored) await route.fetch()
       await route.abort()
     },
     { times: 1 },
@@ -443,7 +443,7 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
     server,
   }) => {
     await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
-    await submitUnanswered(page, true)
+    await submitWithoutResponse(page, true)
     // This mistake alone brings the score down to 0.
     await page.getByText('带电操作').click()
     await sign(page, '考评员签字')
@@ -465,23 +465,23 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
     expect(server.store.rows('markingSheet')).toHaveLength(1)
   })
 
-test('after each start, the app reminds the examiner once of a marking sheet that the server does not have', async ({
+test('after each start, the app reminds the examiner once of a marking sheet that is not on the server yet', async ({
   page,
   app,
   server,
 }) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
-  await submitUnanswered(page, false)
+  await submitWithoutResponse(page, false)
   const later = page.getByRole('button', { name: '稍后' })
   const online = async () => {
-    const looked = page.waitForResponse(/markingSheet/)
+    const response = page.waitForResponse(/markingSheet/)
     await page.evaluate(() => dispatchEvent(new Event('online')))
-    await looked
+    await response
   }
   server.fail('markingSheet', { silent: true })
-  const asked = page.waitForRequest(/markingSheet/)
+  const request = page.waitForRequest(/markingSheet/)
   await app.open('pages/index')
-  await asked
+  await request
   await page.waitForTimeout(500)
   await expect(later).toHaveCount(0)
   server.fail('markingSheet', {})

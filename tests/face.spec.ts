@@ -50,7 +50,7 @@ test('a user can reset a forgotten password with their identity number and a fac
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('the user can repeat a face check that failed, and also if the server refuses the password reset', async ({
+test('the user can repeat the face check if it failed or if the server refused the new password', async ({
   page,
   app,
   server,
@@ -163,14 +163,14 @@ test('a late response to a password reset does not close the form that the user 
   await field(page, '请输入短信验证码').fill('123456')
   await field(page, '请输入设置密码').fill(NEW)
   await field(page, '请输入确认密码').fill(NEW)
-  const arrive = server.hold('updatePassword')
+  const release = server.hold('updatePassword')
   await press(page, '确定')
   await expect.poll(() => server.calls('updatePassword').length).toBe(1)
   await page.goBack()
   await press(page, '继续离线')
   await expect(top.locator('textarea')).toBeVisible()
   const response = page.waitForResponse(/updatePassword/)
-  arrive()
+  release()
   await (await response).finished()
   await page.waitForTimeout(500)
   await expect(top.locator('textarea')).toHaveValue('讲得清楚')

@@ -93,10 +93,10 @@ test('messages that were sent while the connection was down are received after i
   await page.evaluate(() => im.end())
   // If the user signs out while a messaging session is being opened, that session doesn't start.
   server.fail('im/signature', { delay: 800, times: 1 })
-  const late = page.evaluate(async () => Boolean(await im.imClient()))
+  const isConnected = page.evaluate(async () => Boolean(await im.imClient()))
   await expect.poll(() => server.calls('im/signature').length).toBe(3)
   await page.evaluate(() => im.end())
-  expect(await late).toBe(false)
+  expect(await isConnected).toBe(false)
   await other.say('四')
   await page.waitForTimeout(500)
   expect(await heard(page)).toEqual(['一', '二'])

@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
-/* The back key works while a request runs. A late response must only affect the page that sent the request. */
+/* Users can leave a page while a request is running. A late response must affect only the page that sent the request.
+ */
 const top = (page: Page) => page.locator('.page:not([inert])')
 const card = (page: Page, ...texts: string[]) =>
   texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
@@ -18,13 +19,13 @@ test('if the examiner leaves a face check, its late response does not open a mar
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(top(page).getByText('切换摄像头')).toBeVisible()
-  const arrive = server.hold('faceAuth')
+  const release = server.hold('faceAuth')
   const response = responseFrom(page, 'faceAuth')
   await top(page).getByRole('button', { name: '开始验证' }).click()
   await page.goBack()
   await card(page, '冯军').getByRole('button').click()
   await expect(top(page).getByText('冯军')).toBeVisible()
-  arrive()
+  release()
   await response
   await page.waitForTimeout(500)
   await expect(page).toHaveURL(/appraisal\/detail\/identityAuth$/)
@@ -58,14 +59,14 @@ test('a late response about a payment does not affect the page that the user has
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
   const [order] = server.store.rows('payOrder')
   await page.request.post(`${server.origin}/stand-in/pay/${order!.id}`)
-  const arrive = server.hold('examineCostQuery')
+  const release = server.hold('examineCostQuery')
   const response = responseFrom(page, 'examineCostQuery')
   await top(page).getByRole('button', { name: '缴费', exact: true }).click()
   await page.goBack()
   await page.getByRole('button', { name: '我的', exact: true }).click()
   await page.getByText('个人信息').click()
   await expect(top(page).getByRole('button', { name: '保存' })).toBeVisible()
-  arrive()
+  release()
   await response
   await page.waitForTimeout(500)
   await expect(page).toHaveURL(/userInfo$/)
@@ -94,11 +95,11 @@ test('a user who leaves the page while their registration is being saved still s
   await expect(page.getByText('发送短信成功')).toBeVisible()
   await top(page).getByRole('button', { name: '下一步，人脸识别' }).click()
   await expect(top(page).getByText('切换摄像头')).toBeVisible()
-  const arrive = server.hold('temuserinfo/save')
+  const release = server.hold('temuserinfo/save')
   await top(page).getByRole('button', { name: '开始验证' }).click()
   await expect.poll(() => server.calls('temuserinfo/save').length).toBe(1)
   await page.goBack()
-  arrive()
+  release()
   await expect(page.getByText('注册成功')).toBeVisible()
   await expect(page).toHaveURL(/login\/login$/)
 })

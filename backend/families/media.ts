@@ -30,7 +30,7 @@ const media: Family = (server) => {
     bussinessGuid: binding?.guid ?? file.guid,
     fileinfoguid: file.guid,
     isComplete: Date.now() - file.at >= conversionTime ? 1 : 0,
-    // Paths have the form that they have on the server's disk.
+    // Like the real server, return the path of the file on the server's disk. The app derives the web address from it.
     originalFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
     transformationFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
   })

@@ -3,7 +3,7 @@ import { dayAt } from '../clock'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Family } from '../types'
 
-/** Day of the month, `days` from today. */
+/** Day of the month (1 to 31) of the date that is `days` days from today. */
 const dayOf = (days: number) => Number(dayAt(days, 0).slice(8, 10))
 
 const warnings = [
