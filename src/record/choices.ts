@@ -1,50 +1,56 @@
-/* Conflicts as the user decides them: the names and values of fields that were changed both on the phone and on the
-   server. */
+/* Prepares conflicts for the user to decide: fields that were changed both on the phone and on the server, with their
+   names and values. */
 import { textOf } from '@/common/script/db/db'
 import type { Row } from '@/platform/types'
 import type { FieldGroups } from './merge'
 
 /** How the conflict dialog names and shows the fields of a record. */
 export interface FieldLabels extends FieldGroups {
-  /** `undefined`: the field is on no screen. */
+  /** Returns the label of a field. `undefined`: no screen shows the field. */
   name(field: string): string | undefined
   show(field: string, value: unknown): string
-  /** The titles of the screen with the fields below them, in their order. */
+  /** The sections of the screen: the title of each section, and the fields in it. */
   sections?: { title: string; fields: string[] }[]
-  /** Combines the additions of both sides in one value. `undefined`: only one of the two can stay. */
-  both?(field: string, own: Row, theirs: Row, came: Row): string | undefined
+  /** Returns a value with the additions of both users. `undefined`: the two values can't be combined. */
+  both?(field: string, own: Row, serverVersion: Row, baseVersion: Row): string | undefined
 }
 
 export interface Choice {
-  /** The fields with both values, so that a choice is no longer valid after one of them has changed. */
+  /**
+   * Contains the fields and both values. If a value changes later, the `id` changes too, and an earlier decision no
+   * longer applies.
+   */
   id: string
   fields: string[]
   section?: string
   name: string
-  /** `mine` is the value on the phone, `theirs` the current one on the server. */
+  /** `mine`: the value on the phone. `theirs`: the current value on the server. */
   mine: string
   theirs: string
-  /** The fields with the additions of both sides, if nothing has to be dropped. */
+  /** The fields with the additions of both users. `undefined`: the two values can't be combined. */
   both?: Row
 }
-/** Which value stays. */
+/** The value that the user decides to keep. */
 export type Stays = 'mine' | 'theirs' | 'both'
 /** The user's decisions, by the `id` of the choice. */
 export type Chosen = Record<string, Stays>
 
-/** Returns the choices in the order of the screen. `clashes`: for each conflict, the fields that differ. */
+/**
+ * Returns one choice for each conflict, in the order of the fields on the screen. `clashes`: for each conflict, the
+ * fields that differ.
+ */
 export function choicesOf(
   clashes: string[][],
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  words: FieldLabels,
+  labels: FieldLabels,
 ): Choice[] {
-  const order = words.sections?.flatMap(({ fields }) => fields) ?? []
+  const order = labels.sections?.flatMap(({ fields }) => fields) ?? []
   const positionOf = ({ fields }: Choice) =>
     Math.min(...fields.map((field) => order.indexOf(field) + 1 || order.length + 1))
   return clashes
-    .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, words))
+    .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, labels))
     .sort((one, other) => positionOf(one) - positionOf(other))
 }
 
@@ -55,7 +61,8 @@ function choiceOf(
   baseVersion: Row,
   { name, show, both, sections }: FieldLabels,
 ): Choice {
-  // Show only the name that belongs to a code, because users don't know the codes.
+  // Show only fields that have a label: a code without a label means nothing to users, and its name is a field of its
+  // own.
   const fieldsWithName = fields.filter(name)
   const shown = fieldsWithName.length ? fieldsWithName : fields
   const values = (of: Row) =>

@@ -2,15 +2,15 @@
 import { dictionary } from '@/common/script/dictionary'
 import type { Option } from '@/core/options'
 
-/** Options in their order: a list of the server's dictionary, or a fixed list. */
+/** Where options come from: a list of the server's dictionary, or a fixed list. */
 export type OptionSource = { dict: string } | Option[]
 export const dict = (dict: string) => ({ dict })
 
 export interface CodeFormat {
-  /** Reads the value as one code, even if it contains commas. Otherwise codes joined by "," are read one by one. */
+  /** Reads the value as a single code. By default, a value such as "1,3" is read as two codes. */
   whole?: true
   /**
-   * For a code that is not in the list, shows the code itself or its name in another dictionary. Otherwise it shows
+   * What to show for a code that is not in the list: the code itself, or its name in another dictionary. Default:
    * nothing.
    */
   unknown?: 'itself' | { dict: string }

@@ -19,25 +19,25 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
     [],
   ],
   [
-    'an empty text and null count as the same',
+    'an empty text equals null',
     { own: { A: '', B: '' }, baseVersion: { A: null }, serverVersion: { A: null, B: 3 } },
     { A: null, B: 3 },
     [],
   ],
   [
-    'a field that both changed is a conflict',
+    'a field that two users changed to different values is a conflict',
     { own: { A: '2' }, baseVersion: { A: 1 }, serverVersion: { A: 3 } },
     { A: 3 },
     [['A']],
   ],
   [
-    'the same change on both sides is no conflict',
+    'the same change by two users is no conflict',
     { own: { A: '2' }, baseVersion: { A: 1 }, serverVersion: { A: 2 } },
     { A: 2 },
     [],
   ],
   [
-    'a position is never combined from two people',
+    'longitude and latitude are never combined from two users',
     {
       own: { LON: '2', LAT: '1' },
       baseVersion: { LON: 1, LAT: 1 },
@@ -48,7 +48,7 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
     [['LON', 'LAT']],
   ],
   [
-    'half of a position that equals the own one is no conflict, but an emptied half is',
+    'a field group has a conflict if a colleague emptied one of its fields, but not if it was always empty',
     {
       own: { LON: '2', LAT: '1', A: '2', B: '2' },
       baseVersion: { A: '1', B: '2' },
@@ -64,13 +64,13 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
     [['B']],
   ],
   [
-    'a repeated row that both added is a conflict as a whole',
+    'a repeated block that two users added is a conflict as a whole',
     { own: { TYPE2: 'a', WIDTH2: '' }, baseVersion: {}, serverVersion: { TYPE2: '', WIDTH2: '7' }, together: cracks },
     { TYPE2: '', WIDTH2: '7' },
     [['TYPE2', 'WIDTH2']],
   ],
   [
-    'an existing repeated row is merged field by field',
+    'a repeated block that existed before is merged field by field',
     {
       own: { TYPE2: 'a', WIDTH2: '1' },
       baseVersion: { TYPE2: 'b', WIDTH2: 1 },
@@ -90,13 +90,13 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
     [],
   ],
   [
-    'the creator and the creation time come from the server',
+    'the merged record has the creator and the creation time from the server',
     { own: { CREATORTIME: '08:01', A: '2' }, baseVersion: {}, serverVersion: { CREATORTIME: '08:00', A: '2' } },
     { CREATORTIME: '08:00', A: '2' },
     [],
   ],
   [
-    'a day with a time added by the server is the same day, but a day with other text is not',
+    'a date is unchanged if the server only adds a time to it',
     {
       own: { A: '2024-05-02', B: '2024-05-01 (宽)' },
       baseVersion: { A: '2024-05-01', B: '2024-05-01' },
@@ -109,7 +109,7 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
   expect(merge(own, baseVersion, serverVersion, together)).toMatchObject({ record, clashes }),
 )
 
-it('different stamps alone are no change, but a change that arrived without a response is one', () => {
+it('an unconfirmed change still counts as a change, but a new update time alone does not', () => {
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)
@@ -118,9 +118,16 @@ it('different stamps alone are no change, but a change that arrived without a re
   expect(changesIn(again.record, again.knownServerVersion)).toEqual(['A'])
 })
 
-it("an online save keeps colleagues' changes, and its own value where both changed a field", () => {
-  const came = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
-  const own = { ...came, LON: 2, A: 2, EXTRA: 'x' }
+it("an online save keeps colleagues' changes, except in fields that the user has changed, too", () => {
+  const baseVersion = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
+  const own = { ...baseVersion, LON: 2, A: 2, EXTRA: 'x' }
   const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }
-  expect(mergeForSave(own, came, theirs, position)).toEqual({ GUID: 'g', LON: 2, LAT: 1, A: 2, B: 3, EXTRA: 'x' })
+  expect(mergeForSave(own, baseVersion, theirs, position)).toEqual({
+    GUID: 'g',
+    LON: 2,
+    LAT: 1,
+    A: 2,
+    B: 3,
+    EXTRA: 'x',
+  })
 })

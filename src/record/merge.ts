@@ -3,61 +3,68 @@ import { textOf } from '@/common/script/db/db'
 import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
-/** Servers write times in different formats. */
+/** Whether two values are equal. Times are compared as times, because servers write them in different formats. */
 export const isSameValue = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
 /** Columns that describe the row in the phone's table, not the record. */
 const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
-/** Stamps of the last change: its user and time. They are sent with a change, but are no change themselves. */
+/** User and time of the last change. They are sent with a change, but don't count as a change themselves. */
 const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
-/** User and time of the creation. The server's values count once it has them. */
+/** User and time of the creation. The merge keeps the server's values. */
 const CREATION = ['CREATORUSERID', 'CREATORTIME']
 
-/** Fields that have to come from the same person. A function returns them where they depend on the two records. */
+/**
+ * Fields whose values must come from the same user, such as longitude and latitude. If the fields depend on the two
+ * records, a function returns them.
+ */
 export type FieldGroup = string[] | ((own: Row, theirs: Row) => string[])
 export interface FieldGroups {
   always?: FieldGroup[]
-  /** Repeated rows: two users may have added different ones at the same position. */
+  /**
+   * Groups that count only while all their fields are empty in the base version: the fields of one repeated block. Two
+   * users may have added different blocks at the same position.
+   */
   ifNew?: string[][]
 }
 
 export interface Merged {
-  /** The whole record as it should be on the server. Where there is a conflict, it has the server's value. */
+  /** The merged record, as it should be saved on the server. Fields with a conflict have the server's value. */
   record: Row
   /**
-   * The server version as far as the phone knows it. Fields of `record` that differ from it were changed on the phone.
+   * The server version, but with the base value in fields where the server already has the user's change. So `record`
+   * differs from it in every field that was changed on the phone.
    */
   knownServerVersion: Row
-  /** Conflicts: for each one, the fields that differ. */
+  /** For each conflict, the fields that differ. */
   clashes: string[][]
 }
 
-/** Whether the merge leaves the field out: record keys and stamps are saved as they are. */
+/** Whether the merge ignores a field: the record key, and the user and time of a change or creation. */
 export const isNotMerged = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
-/** Returns the fields in which a record differs from its base version, except for record keys and stamps. */
+/** Returns the fields in which a record differs from its base version. Fields that the merge ignores are left out. */
 export const changesIn = (record: Row, base: Row): string[] =>
   Object.keys(record).filter((field) => !isNotMerged(field) && !isSameValue(record[field], base[field]))
 
-const unitsOf = (
+const groupsOf = (
   { always = [], ifNew = [] }: FieldGroups,
   baseVersion: Row,
   own: Row,
   serverVersion: Row,
 ): string[][] => [
-  ...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, serverVersion))),
+  ...always.map((group) => (Array.isArray(group) ? group : group(own, serverVersion))),
   ...ifNew.filter((fields) => fields.every((field) => isSameValue(baseVersion[field], ''))),
 ]
 
-/** Returns these fields with their values, and all fields that have to come from the same person. */
+/** Returns the given fields with their values, and also all other fields of their groups. */
 export function withFieldGroups(fields: string[], record: Row, baseVersion: Row, together: FieldGroups): Row {
-  const whole = unitsOf(together, baseVersion, record, {}).filter((unit) => unit.some((one) => fields.includes(one)))
+  const whole = groupsOf(together, baseVersion, record, {}).filter((group) => group.some((one) => fields.includes(one)))
   return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, record[one]]))
 }
 
 /**
- * `own` is the record on the phone, `baseVersion` the record as the phone last read it, `attempts` the changes of each
- * save without a response. Where the server has a value from an attempt, it is the user's own, so a later value of the
- * user overwrites it.
+ * Merges the record on the phone (`own`) with the server version. `baseVersion`: the record as the phone last read it.
+ * `attempts`: for each save that got no response, the fields that it changed. A server value that equals a value from
+ * an attempt is the user's own, so overwriting it is no conflict.
  */
 export function merge(
   own: Row,
@@ -69,28 +76,30 @@ export function merge(
   const record = { ...serverVersion }
   const knownServerVersion = { ...serverVersion }
   const clashes: string[][] = []
-  const units = unitsOf(together, baseVersion, own, serverVersion)
+  const groups = groupsOf(together, baseVersion, own, serverVersion)
 
   const changed = changesIn(own, baseVersion)
   const handled = new Set<string>()
   for (const field of [...changed, ...attempts.flatMap((one) => changesIn(one, baseVersion))]) {
     if (handled.has(field)) continue
-    const unit = units.find((fields) => fields.includes(field)) ?? [field]
-    unit.forEach((one) => handled.add(one))
-    const differing = unit.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
+    const group = groups.find((fields) => fields.includes(field)) ?? [field]
+    group.forEach((one) => handled.add(one))
+    const differing = group.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
     const serverEquals = (row: Row) =>
-      unit.every((one) => isSameValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
-    // The server has the user's own values in some fields of the unit, and the others have always been empty.
-    const addsNothing = unit.every(
+      group.every((one) => isSameValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
+    // In every field of the group, the server either has the user's own value or has always been empty. So no colleague
+    // has changed the group.
+    const addsNothing = group.every(
       (one) =>
         isSameValue(serverVersion[one], own[one]) ||
         (isSameValue(serverVersion[one], '') && isSameValue(baseVersion[one], '')),
     )
     const isFromColleague = !serverEquals(baseVersion) && !addsNothing && !attempts.some(serverEquals)
     if (!isFromColleague) for (const one of differing) record[one] = own[one]
-    else if (differing.length && unit.some((one) => changed.includes(one))) clashes.push(differing)
-    // An earlier upload may have arrived without a response: the fields still count as changed on the phone.
-    if (!differing.length) for (const one of unit) knownServerVersion[one] = baseVersion[one]
+    else if (differing.length && group.some((one) => changed.includes(one))) clashes.push(differing)
+    // The server already has the user's values, perhaps from an upload that got no response. Count the fields as
+    // changed all the same, so that the upload is repeated and gets its response.
+    if (!differing.length) for (const one of group) knownServerVersion[one] = baseVersion[one]
   }
   if (changed.length)
     for (const stamp of STAMPS) if (!isSameValue(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
@@ -98,8 +107,8 @@ export function merge(
 }
 
 /**
- * Merges for a save online: keeps what colleagues have changed meanwhile. Where both changed a field, the user's value
- * wins.
+ * Merges a record for a save online. Changes by colleagues are kept. If the user has changed the same field, the user's
+ * value wins.
  */
 export function mergeForSave(
   own: Row,

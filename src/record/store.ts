@@ -1,26 +1,29 @@
-/* Where a record is read from, for forms and views. */
+/* Record stores. A store reads the record that a form or a view shows. */
 import type { Row } from '@/platform/types'
 
 export interface OpenedRecord {
   /** `undefined`: the record does not exist. */
   record?: Row
-  /** Record key, under which its files are stored as well. */
+  /** Record key. The files of the record are stored under the same key. */
   key?: string
-  /** Whether the files are on the phone. */
+  /** Whether the files of the record are on the phone. */
   onPhone?: boolean
-  /** The server's reason for refusing the record. */
+  /** Why the server refused to return the record. */
   refused?: string
 }
 export interface RecordStore {
-  /** `undefined`: no response. `show` receives the parts that have loaded, while others are still loading. */
+  /**
+   * Reads the record. `undefined`: no response. `show` is called for each part that has loaded, while other parts are
+   * still loading.
+   */
   open(show?: (part: OpenedRecord) => void): Promise<OpenedRecord | undefined>
 }
 /** One store, or a function that returns the store for online or offline work. */
 export type StoreOrSelector<S> = S | ((online: boolean) => S)
-export const selectStore = <S extends object>(places: StoreOrSelector<S>, online: boolean): S =>
-  typeof places === 'function' ? places(online) : places
+export const selectStore = <S extends object>(stores: StoreOrSelector<S>, online: boolean): S =>
+  typeof stores === 'function' ? stores(online) : stores
 
-/** Reads a record from JSON text in the query of a page. */
+/** Returns a store for a record that is passed as JSON text in the query of a page. */
 export const jsonRecordStore = (json: string | undefined): RecordStore => ({
   open: async () => {
     try {
@@ -32,8 +35,8 @@ export const jsonRecordStore = (json: string | undefined): RecordStore => ({
 })
 
 /**
- * Combines several records into one, each under its name. If one of them does not load, the others are shown all the
- * same, and stay while it is requested again.
+ * Returns a store that reads several records and combines them into one, each under its name. If a record does not
+ * load, the other records are still shown, also while the missing record is requested again.
  */
 export function combineStores(stores: Record<string, RecordStore>): RecordStore {
   const loaded: Row = {}

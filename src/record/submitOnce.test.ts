@@ -6,7 +6,7 @@ import { outcomeOf, refused, type Outcome } from './form/store'
 let userId = 'a'
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(userId), userId: () => userId || 'a' } }))
 
-/** Whether the server has the record. It accepts only one. */
+/** Whether the server has the record. It accepts only one record. */
 let isStored = false
 const way = (reply: () => Outcome) => ({
   save: async () => reply(),
@@ -24,17 +24,17 @@ beforeEach(() => {
 
 test.each([
   ['the first request had arrived', arriveWithoutResponse, mustNotSend],
-  ['the first request arrives just before the next one', loseResponse, refuseSecond],
+  ['the first request arrives just before the second request', loseResponse, refuseSecond],
 ])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
   expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ noResponse: 'sent' })
   expect(await unconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
   expect(await unconfirmedRequest('exam')).toBeUndefined()
-  // A refusal without an earlier attempt means that somebody else has sent the record.
+  // A refusal without an earlier attempt means that another user has sent the record.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
 
-test('an unconfirmed request belongs to its user, and one that was sent signed out belongs to the phone', async () => {
+test('an unconfirmed request is remembered only for the user who sent it', async () => {
   await submitOnce('exam', {}, way(loseResponse))
   userId = 'b'
   expect(await unconfirmedRequest('exam')).toBeUndefined()

@@ -5,16 +5,16 @@ import type { Row } from '@/platform/types'
 import { saveNew, noProgress, type SaveProgress } from './form/saving'
 import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 
-/** A request sent while signed out belongs to the phone, because a user who registers has no id yet. */
+/** Returns the storage key of a request. It contains the user id, which is '' for a user who is still registering. */
 const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
 
 /**
- * Sends a record that can exist only once, by one tap and without a form. If the response is lost, the next tap looks
- * for the record, even after the app was closed, and counts it as sent if it has arrived.
+ * Sends a record that can exist only once, without a form. If the response is lost, the next call first looks for the
+ * record on the server, even after a restart of the app, and reports success if the record is there.
  */
-export async function submitOnce(name: string, record: Row, way: SaveMethod): Promise<Outcome> {
+export async function submitOnce(name: string, record: Row, method: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
-  const achieved = (await kept.get<SaveProgress>(storageKey)) ?? noProgress()
+  const progress = (await kept.get<SaveProgress>(storageKey)) ?? noProgress()
   const savingOf = (existingKey: string, at: string) => ({
     opened: { isNew: true },
     existingKey,
@@ -25,12 +25,12 @@ export async function submitOnce(name: string, record: Row, way: SaveMethod): Pr
     setFields: () => {},
     options: () => [],
   })
-  const keep = () => kept.set(storageKey, achieved)
+  const keep = () => kept.set(storageKey, progress)
   const outcome = await saveNew(
-    { ...way, appendOnly: 'one' },
+    { ...method, appendOnly: 'one' },
     { record, typed: {} },
     savingOf,
-    achieved,
+    progress,
     keep,
     async () => false,
   )
@@ -39,8 +39,8 @@ export async function submitOnce(name: string, record: Row, way: SaveMethod): Pr
   return outcome
 }
 
-/** Returns what was sent under this name without a response. */
+/** Returns the last request with this name that got no response. */
 export const unconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
   (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
-/** Call this when the record was found on the server. */
+/** Deletes the note about an unconfirmed request. Call this when its record was found on the server. */
 export const forgetRequest = (name: string) => kept.remove(storageKeyOf(name))

@@ -13,8 +13,8 @@ vi.mock('@/components/m-video/localMedia', () => ({
 }))
 beforeEach(() => kept.clear(''))
 
-// The list of patrols refuses to submit one that has a draft.
-test('the draft of another record is deleted once it is empty', async () => {
+// A patrol with a draft can't be submitted, so no empty draft must stay.
+test('a draft that contains only photos is deleted when the user has deleted the photos', async () => {
   const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')
 
@@ -29,7 +29,7 @@ test('the draft of another record is deleted once it is empty', async () => {
   expect(await isLeft()).toBe(false)
 })
 
-test('adding to the draft of another record returns false on a full phone', async () => {
+test('`addToDraft` returns false if the phone is full', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
   const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
   expect(await addToDraft('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)

@@ -1,5 +1,5 @@
-/* Drafts: input of a form that was not saved, as when the phone closed the app. Stores them, and asks the user
-   whether to restore them. */
+/* Stores drafts, and asks the user whether to restore them. A draft is input that was not saved, for example because
+   the phone closed the app. */
 import { session } from '@/common/script/session'
 import {
   deleteMedia,
@@ -28,7 +28,7 @@ export interface Draft extends DraftInput {
   saved?: OfflineSave
 }
 export interface OfflineSave extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
-  /** Paths of its photos on the phone. */
+  /** Paths of the photos that belong to this part of the draft. */
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
@@ -39,7 +39,7 @@ export const isSavedOffline = (draft: Draft): boolean =>
   !!draft.saved &&
   draft.saved.at === draft.at &&
   photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
-/** The part of a draft that was saved offline, without later input. */
+/** Returns the part of a draft that was saved offline, without later input. */
 export const savedPartOf = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
@@ -55,8 +55,8 @@ export async function deletePhotos({ files = [], here = [] }: Photos, saved?: Of
 }
 /** Merges two drafts of one record. Where both have a field, `later` wins. */
 export function mergeDrafts(first: Draft, later: Draft): Draft {
-  // `before` holds what stood in the record before the user typed. For a field in both drafts only the earlier one
-  // knows.
+  // `before` contains the values that the record had before the user typed. If both drafts have a field, the value in
+  // the earlier draft is right.
   const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
   const [firstProgress, laterProgress] = [first.achieved ?? noProgress(), later.achieved ?? noProgress()]
   return {
@@ -93,7 +93,7 @@ export interface DraftSummary {
   photos: boolean
 }
 
-/** `undefined`: the page has closed. */
+/** Asks the user whether to restore a draft. `undefined`: the page was closed before the user answered. */
 async function askToRestore(page: Page, { name, at, unconfirmed, photos }: DraftSummary): Promise<boolean | undefined> {
   const title = '提示'
   const quotedName = name && `“${name}”`
@@ -112,47 +112,53 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
   const secondAnswer = await page.dialog(confirmation)
   return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
-/** For pages that ask one question about the drafts of all their forms: what it says. */
+/** For pages with several forms that ask a single question about all drafts: the summary that the question shows. */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
-export const setDraftSummary = (page: Page, left: DraftSummary) => void pageSummaries.set(page.ref, left)
+export const setDraftSummary = (page: Page, summary: DraftSummary) => void pageSummaries.set(page.ref, summary)
 interface Answer {
   restores: Promise<boolean | undefined>
-  /** When the user discarded the drafts. */
+  /** Time at which the user discarded the draft. */
   discardedAt?: string
 }
-function ask(page: Page, left: DraftSummary): Answer {
+function ask(page: Page, summary: DraftSummary): Answer {
   const answer: Answer = {
-    restores: askToRestore(page, left).then((restores) => {
+    restores: askToRestore(page, summary).then((restores) => {
       if (restores === false) answer.discardedAt = timeText()
       return restores
     }),
   }
   return answer
 }
-/** The answers by page, since the forms of one page share a question. */
+/** The user's answers, by page. All forms of a page share them, so that the user is asked only once. */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
- * Asks whether to restore a draft, once for each page. `n`: which of several drafts. Input typed after the user
- * discarded a draft is restored without a question.
+ * Asks the user whether to restore a draft, only once for each page. `n`: number of the draft, if there are several.
+ * Returns `true` without a question if the draft was typed after the user discarded an earlier one on this page.
  */
-export async function confirmRestore(page: Page, n: number, left: DraftSummary): Promise<boolean | undefined> {
+export async function confirmRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
   const answers = answersByPage.get(page.ref) ?? []
   answersByPage.set(page.ref, answers)
   const { discardedAt } = answers[n] ?? {}
-  if (discardedAt && left.at && left.at >= discardedAt) return true
-  return (answers[n] ??= ask(page, pageSummaries.get(page.ref) ?? left)).restores
+  if (discardedAt && summary.at && summary.at >= discardedAt) return true
+  return (answers[n] ??= ask(page, pageSummaries.get(page.ref) ?? summary)).restores
 }
-/** For a page that opens its form again while the user is working in it: the drafts are restored without a question. */
+/**
+ * Makes a page restore its drafts without a question. For a page that creates its form again while the user is working
+ * in it.
+ */
 export const restoreWithoutAsking = (page: Page) => {
   const restores = Promise.resolve(true)
   answersByPage.set(page.ref, [{ restores }, { restores }])
 }
-/** For a page that begins another record: the answers about earlier drafts do not apply to the next ones. */
+/**
+ * Makes a page ask again about drafts. For a page that starts another record: earlier answers do not apply to its
+ * drafts.
+ */
 export const forgetAnswers = (page: Page) => void answersByPage.delete(page.ref)
 
-/** Keys of drafts and pages that are being saved. The page may have closed meanwhile. */
+/** Keys of drafts and pages that are being saved. A save continues after the user has closed the page. */
 const beingSaved = new Set<string>()
-/** By storage key, the only form that may write the draft: the last one that opened it. */
+/** For each storage key, the only form that may write the draft: the form that opened it last. */
 const writers = new Map<string, object>()
 
 /** Prefix of the storage keys of this user's drafts. */
@@ -160,7 +166,7 @@ const ownPrefix = () => `draft:${session.userId()}:`
 /** Separates the draft key from the record key in the storage key of a new record. */
 const NEW = ':new:'
 
-/** Whether the record has a draft on one of these forms. `forms`: prefixes of their names. */
+/** Whether the record has a draft in one of the given forms. `forms`: prefixes of the form names. */
 export async function hasDraft(forms: string[], record: string): Promise<boolean> {
   const keys = (await Promise.all(forms.map((form) => kept.keys(ownPrefix() + form)))).flat()
   return keys.some((key) => key.endsWith(`:${record}`) || key.includes(`:${record}${NEW}`))
@@ -188,8 +194,9 @@ async function readOffers(keys: string[]): Promise<StoredDraft[]> {
   return (
     found
       .flatMap(({ key, draft }) => (draft ? [{ key, draft, saving: beingSaved.has(key) }] : []))
-      // Input typed into a new record after its save counts as a new record, too: its draft can't tell which record the
-      // save has made.
+      // Input that was typed into a new record after its save is restored as another new record, because the draft does
+      // not say which record the save created. So remove `before`, which would mark the draft as one of an existing
+      // record.
       .map(({ draft: { before, ...draft }, ...offer }) => ({
         ...offer,
         draft: draft.gone || draft.copied || !offer.key.includes(NEW) ? { ...draft, before } : draft,
@@ -201,7 +208,7 @@ async function readOffers(keys: string[]): Promise<StoredDraft[]> {
 /** Deletes a draft with its photos. */
 export async function deleteStoredDraft({ key, draft }: StoredDraft): Promise<void> {
   await deletePhotos(draft)
-  // A form that was left during its save must not write the draft again.
+  // Stop a form that is still saving after its page was closed: it must not write the draft again.
   writers.delete(key)
   await kept.remove(key)
 }
@@ -214,7 +221,10 @@ export async function discardLaterInput(offer: StoredDraft): Promise<void> {
   await kept.set(key, savedPartOf(draft))
 }
 
-/** Moves photos that wait for an upload to the phone's media table, so that they are shown offline, too. */
+/**
+ * Moves the draft's photos from its list of pending uploads to the phone's media table, so that they are shown offline,
+ * too.
+ */
 export async function movePhotosToTable(
   { key, draft: { files = [] }, saving }: StoredDraft,
   owner: string,
@@ -228,11 +238,11 @@ export async function movePhotosToTable(
   if (draft) await kept.set(key, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
 }
 
-// ---- pages of several forms, whose drafts share a draft key
+// ---- pages with several forms, whose drafts share a draft key
 export interface PageDraft extends StoredDraft {
   draftKey: string
 }
-/** The drafts of all such pages whose draft key begins with `begins`. */
+/** Returns the drafts of all pages with several forms whose draft key begins with `begins`. */
 export async function draftsByPrefix(begins: string): Promise<PageDraft[]> {
   const indexIn = (key: string) => key.indexOf(`:${begins}`)
   const keys = (await kept.keys(ownPrefix())).filter((key) => indexIn(key) > 0)
@@ -242,21 +252,24 @@ export async function draftsByPrefix(begins: string): Promise<PageDraft[]> {
     return { ...offer, draftKey, saving: offer.saving || beingSaved.has(draftKey) }
   })
 }
-/** Moves drafts to the page with the draft key `name`. `as` returns what is stored there. */
-export async function moveDrafts(name: string, left: PageDraft[], as = (offer: StoredDraft): Draft => offer.draft) {
-  for (const offer of left)
+/** Moves drafts to the page with the draft key `name`. `as` can change a draft before it is stored there. */
+export async function moveDrafts(name: string, drafts: PageDraft[], as = (offer: StoredDraft): Draft => offer.draft) {
+  for (const offer of drafts)
     if (await kept.set(offer.key.replace(`:${offer.draftKey}`, `:${name}`), as(offer))) await kept.remove(offer.key)
 }
-/** Marks the page with this draft key as being saved: meanwhile nobody is asked about its drafts. */
+/**
+ * Marks the page with this draft key as being saved until `save` ends. During that time its drafts are not offered to
+ * the user.
+ */
 export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
   beingSaved.add(name)
   return save.finally(() => beingSaved.delete(name))
 }
 
 /**
- * The drafts of one form. An existing record has one draft, each new record has its own, and two forms never share one.
- * `describe` returns the input to store. Nothing is written before `start`, so that a draft stays untouched while the
- * user is asked about it. `failed` is called when the phone has no room for the draft.
+ * Manages the drafts of one form. Each record has a draft of its own, and two forms never share a draft. `describe`
+ * returns the input to store. Nothing is written before `start`, so that a draft stays unchanged while the user is
+ * asked about it. `failed` is called when the phone has no room for the draft.
  */
 export function formDrafts(form: string, describe: () => Draft | undefined, failed?: () => void) {
   const self = {}
@@ -274,8 +287,8 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
 
   return {
     /**
-     * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record, which other
-     * records may use as well; `isThis` tells whether input found there belongs to this record.
+     * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record. Other records may
+     * have used the same keys, so `isThis` checks whether input with such a key belongs to this record.
      */
     async storedDrafts(
       record: string,
@@ -297,17 +310,17 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     async start(record: string, id: string, from: string[] = []): Promise<void> {
       writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       if (!from.length) return
-      // A form that was left during its save must not write these drafts any more.
+      // Stop a form that is still saving after its page was closed: it must not write these drafts again.
       for (const oldKey of from) writers.set(oldKey, self)
       await now()
-      // On a full phone the new draft could not be written: keep the old ones.
+      // Keep the old drafts if the phone is full, because then the new draft was not written.
       if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== currentKey).map(kept.remove))
     },
     changed: () => void (isMine() && writer!.changed()),
     /** Resolves when the draft is stored. */
     now,
     isRefused: () => isMine() && writer!.isRefused(),
-    /** Marks the draft as being saved: meanwhile nobody is asked about it. */
+    /** Marks the draft as being saved until `save` ends. During that time the draft is not offered to the user. */
     async during<T>(save: Promise<T>): Promise<T> {
       return currentKey ? markSaving(currentKey, save) : save
     },
@@ -327,7 +340,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     async addToDraft(record: string, more: Draft, saved = false): Promise<boolean> {
       const existing = await kept.get<Draft>(keyOf(record))
       const merged = mergeDrafts(existing ?? { fields: {} }, more)
-      // The user may have deleted some photos.
+      // Leave out photos that the user has deleted meanwhile.
       merged.here = (await unsentFiles(merged.here)).map(fileLocation)
       const { fields, before, achieved } = merged
       const photos = photoPathsOf(merged)

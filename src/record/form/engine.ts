@@ -1,4 +1,4 @@
-/* A form without its component: opens a record, saves it, and restores drafts. */
+/* The logic of a form without its components: opens a record, saves it, and restores drafts. */
 import { ref, triggerRef } from 'vue'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
@@ -24,19 +24,28 @@ import {
 import { stopped, type FormStore, type OpenedForm, type Outcome, type SaveContext, type SaveMethod } from './store'
 import { allRows, fieldsOf, repeatedBlocks, type FormTable } from './table'
 
-/** Callbacks with which the component around the form takes part in a save. */
+/**
+ * Callbacks for the parts of a save that the engine can't do itself: storing drafts, asking the user, and handling
+ * files.
+ */
 export interface SaveOptions {
-  /** Stores the progress of the save, so that it survives when the phone closes the app. */
+  /** Stores the progress of the save, so that the save can continue after the phone has closed the app. */
   keep?: () => Promise<unknown>
-  /** Asks whether to send a second record. */
+  /**
+   * Asks the user whether to send the input as a second record, because the first record was saved and can't be
+   * changed.
+   */
   another?: () => Promise<boolean>
-  /** Asks whether a record that was started on an earlier day is of today. `undefined`: the user has not answered. */
-  isOfToday?: (begun: string) => Promise<boolean | undefined>
-  /** Names of the files that wait for the save of the record. */
+  /**
+   * Asks the user whether a record that was started on an earlier day gets today's date. `undefined`: the user closed
+   * the question without an answer.
+   */
+  isOfToday?: (startedAt: string) => Promise<boolean | undefined>
+  /** Returns the names of the files that belong to the record and are uploaded after its save. */
   files?: () => string[]
   /**
-   * Called when an earlier attempt turns out to be a record of its own: `key` is its record key, `files` are the files
-   * that it had.
+   * Called when an earlier attempt has become a record of its own, separate from the current input. `key`: record key
+   * of that record. `files`: names of the files that were sent with it.
    */
   parted?: (key: string, files: string[]) => Promise<unknown>
   /** Replaces the form's own store, for a page that saves several records together. */
@@ -45,11 +54,11 @@ export interface SaveOptions {
 /** A save waits no longer than this for the phone's storage. */
 const STORAGE_TIMEOUT_MS = 2000
 
-export function createForm(table: FormTable, first: FormStore, how: FormOptions = {}) {
+export function createForm(table: FormTable, first: FormStore, settings: FormOptions = {}) {
   let store = first
-  const filling = createFormRecord(table, how)
-  const { record, state, opened, gone } = filling
-  const ownTime = presetTimeOf(table, filling)
+  const formRecord = createFormRecord(table, settings)
+  const { record, state, opened, gone } = formRecord
+  const presetTime = presetTimeOf(table, formRecord)
   const rows = allRows(table)
   /** The server's reason for refusing the record. */
   const refusal = ref('')
@@ -63,12 +72,12 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
     return { ...found, onPhone: true, key: found.key || (found.isNew ? id : String(found.record.GUID)) }
   }
   let latestLoad = 0
-  /** Returns `false` if the record did not load, or if the form was opened again meanwhile. */
+  /** Opens the record. Returns `false` if the record did not load, or if `load` was called again meanwhile. */
   async function load(key: string): Promise<boolean> {
     const thisLoad = ++latestLoad
     id = key
     state.value = 'loading'
-    const [found] = await Promise.all([openIn(store), filling.askLists()])
+    const [found] = await Promise.all([openIn(store), formRecord.askLists()])
     if (thisLoad !== latestLoad) return false
     if (!found || found.refused) {
       refusal.value = found?.refused ?? ''
@@ -76,58 +85,60 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
       return false
     }
     const saved = opened.value.isNew ? {} : { ...record }
-    filling.take(found)
-    if (found.isNew) ownTime.comeAfter([saved])
-    filling.openGroups(!!found.isNew)
+    formRecord.take(found)
+    if (found.isNew) presetTime.comeAfter([saved])
+    formRecord.openGroups(!!found.isNew)
     state.value = 'ready'
     return true
   }
 
-  /** Whether a new record began offline with a copy of what the phone has. */
+  /** Whether this is a new record that was started offline, with a copy of data from the phone. */
   const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
   /**
-   * Continues in another store, with the input. `false`: that store does not have the record, and nothing has changed.
+   * Switches the form to another store and keeps the input. `false`: that store does not have the record, and the form
+   * has not changed.
    */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)
     if (!found?.record || found.refused || (!isCopy() && !found.isNew !== !opened.value.isNew)) return false
     const { fields, first } = ownFields()
     store = next
-    // In this state, nothing takes the loaded fields for input.
+    // While the state is 'loading', changes of the record do not count as input.
     state.value = 'loading'
-    filling.take(found)
+    formRecord.take(found)
     state.value = 'ready'
     if (found.isNew) {
-      filling.setBack(first, true)
-      filling.setBack(ownTime.in(first))
+      formRecord.setBack(first, true)
+      formRecord.setBack(presetTime.in(first))
     }
     Object.assign(record, fields)
     return true
   }
 
   // ---- saving
-  let achieved = noProgress()
+  let progress = noProgress()
   const fieldGroups = {
     always: table.together,
     ifNew: repeatedBlocks(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
   /**
-   * The fields that differ from the opened record, and those that an unconfirmed save may have changed on the server.
+   * Returns the fields that differ from the opened record, and the fields that an unconfirmed save may have changed on
+   * the server.
    */
   function changed(): Row {
-    const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changedFields(typed, record)))
+    const sent = progress.tries.flatMap(({ typed }) => Object.keys(changedFields(typed, record)))
     return {
       ...Object.fromEntries(sent.map((field) => [field, record[field]])),
-      ...changedFields(record, filling.base),
+      ...changedFields(record, formRecord.base),
     }
   }
 
   /**
-   * What a draft stores of a new record: the input, and the fields that the form had set itself. Fields that were only
-   * copied are neither.
+   * Returns what a draft stores of a new record: the input (`fields`), and the values that the form had set itself
+   * (`first`). Values that were copied from another record are not stored.
    */
   function ownFields(): { fields: Row; first: Row; copied?: true } {
-    const { base } = filling
+    const { base } = formRecord
     const { copied } = opened.value
     if (!copied) return { fields: changed(), first: { ...base } }
     const fields = withFieldGroups(Object.keys(changed()), record, base, fieldGroups)
@@ -135,8 +146,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
   }
 
   /**
-   * Returns the function that reads the record again before a save, to keep what colleagues have changed. `undefined`:
-   * the record is new, or stored on the phone.
+   * Returns a function that reads the record again before a save, so that the save keeps changes by colleagues.
+   * `undefined`: there can be no such changes, because the record is new or stored on the phone.
    */
   function rereadOf(found: OpenedForm) {
     const { isNew, onPhone, record: base } = found
@@ -145,37 +156,37 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
       const current = await (store.reread ? store.reread(found) : store.open(''))
       const exists = current?.record && !(current as OpenedForm).isNew
       const gone = !!base && !exists && (!store.reread || !!(current as OpenedForm | undefined)?.isNew)
-      return current && { ...current, gone, record: exists ? filling.prepared(current.record) : undefined }
+      return current && { ...current, gone, record: exists ? formRecord.prepared(current.record) : undefined }
     }
   }
 
   const photoFields = rows.flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   /**
-   * Turns the form into another record: with a new record key, and with the current time where the form had set the
+   * Makes the input a separate record: sets a new record key, and the current time in fields where the form had set the
    * time.
    */
   function renew(): void {
     const key = NewGuid()
-    for (const field in record) if (id && record[field] === id) filling.setBack({ [field]: key })
+    for (const field in record) if (id && record[field] === id) formRecord.setBack({ [field]: key })
     if (opened.value.key === id) opened.value.key = key
     triggerRef(opened)
     id = key
-    ownTime.renew()
-    ownTime.comeAfter(achieved.tries.map(({ data }) => data))
+    presetTime.renew()
+    presetTime.comeAfter(progress.tries.map(({ data }) => data))
   }
   function applyDay(ofToday: boolean): void {
-    if (!ofToday) return ownTime.stands()
+    if (!ofToday) return presetTime.stands()
     renew()
-    for (const tried of achieved.tries) tried.other = true
+    for (const tried of progress.tries) tried.other = true
   }
 
-  async function save(how: SaveOptions = {}): Promise<Outcome> {
-    const { keep: write = async () => {}, another = async () => true, way = store } = how
+  async function save(callbacks: SaveOptions = {}): Promise<Outcome> {
+    const { keep: write = async () => {}, another = async () => true, way = store } = callbacks
     const keep = () => withTimeout(STORAGE_TIMEOUT_MS, write())
     if (gone.value) return stopped(RECORD_GONE)
-    const startedAt = ownTime.begunEarlier()
-    if (startedAt && how.isOfToday) {
-      const ofToday = await how.isOfToday(startedAt)
+    const startedAt = presetTime.begunEarlier()
+    if (startedAt && callbacks.isOfToday) {
+      const ofToday = await callbacks.isOfToday(startedAt)
       if (ofToday === undefined) return stopped('')
       applyDay(ofToday)
     }
@@ -185,78 +196,81 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
       opened: found,
       existingKey,
       at,
-      unconfirmed: achieved.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
-      step: stepRunner(achieved, keep),
+      unconfirmed: progress.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
+      step: stepRunner(progress, keep),
       async noteSentValues(fields) {
-        const sent = achieved.tries.at(-1)
+        const sent = progress.tries.at(-1)
         if (!sent || !Object.keys(fields).length) return
         sent.as = { ...sent.as, ...copy(fields) }
         await keep()
       },
       setFields(fields) {
-        filling.takeOver(fields)
+        formRecord.takeOver(fields)
         Object.assign(snapshot, copy(fields))
       },
-      options: filling.options,
+      options: formRecord.options,
     })
     const newRecord = (): RecordToAdd => ({
       record: (snapshot = copy(record)),
-      typed: changedFields(snapshot, filling.base),
+      typed: changedFields(snapshot, formRecord.base),
       // A getter, because another file may be added while the save is under way.
       get files() {
-        return how.files?.()
+        return callbacks.files?.()
       },
       apart: photoFields,
     })
     async function sendSecond(key: string, { other, files = [] }: SaveAttempt) {
       const isWanted = other || (await another())
       if (isWanted && !other) renew()
-      await how.parted?.(key, files)
+      await callbacks.parted?.(key, files)
       return isWanted && newRecord()
     }
     const reread = rereadOf(found)
     const outcome = found.isNew
-      ? await saveNew(way, newRecord(), savingOf, achieved, keep, sendSecond, fieldGroups)
+      ? await saveNew(way, newRecord(), savingOf, progress, keep, sendSecond, fieldGroups)
       : reread
         ? await saveChange(
             way,
-            { record: snapshot, came: filling.prepared(found.record), again: reread, together: fieldGroups },
+            { record: snapshot, came: formRecord.prepared(found.record), again: reread, together: fieldGroups },
             savingOf(),
-            achieved,
+            progress,
             keep,
           )
         : await way.save(snapshot, savingOf())
     if (!outcome.ok) return outcome
-    achieved = noProgress()
+    progress = noProgress()
     const saved = { ...snapshot, ...outcome.record }
-    // A form with `drafts: 'returned'` hands its record to the next page, which saves it: until then the input counts
+    // A form with `drafts: 'returned'` passes its record to the next page, which saves it. Until then the input counts
     // as unsaved.
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
-      // Input typed during the save is not saved yet.
+      // Keep what the user typed during the save: it is not saved yet.
       const since = changedFields(record, snapshot)
-      filling.base = copy(saved)
+      formRecord.base = copy(saved)
       Object.assign(record, saved, since)
     }
     return { ...outcome, added: !!found.isNew }
   }
 
   // ---- drafts
-  /** The record keys in a form with several records. If a key is missing later, that record was deleted. */
+  /** Returns the record keys in a form with several records. If a key is missing later, that record was deleted. */
   const keysIn = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
   let draftRecordKeys: Row = {}
-  /** For a draft that was restored into a copy: what stood in the record itself before the user typed. */
+  /**
+   * Set when a draft of an existing record was restored offline into a copy (`isCopy`): the values that the existing
+   * record had before the user typed.
+   */
   let beforeCopy: Row | undefined
   /** Makes missing fields `null`, because JSON drops `undefined`. */
   const withNulls = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
-  /** The input to store in the draft. `undefined`: everything is saved. */
+  /** Returns the input to store in the draft. `undefined`: everything is saved. */
   function unsavedInput(): DraftInput | undefined {
-    const { base } = filling
+    const { base } = formRecord
     const fields = Object.keys(changed())
     const isNew = !!opened.value.isNew && !gone.value
-    if (!fields.length && !hasProgress(achieved)) return undefined
+    if (!fields.length && !hasProgress(progress)) return undefined
     return {
       ...(isNew
         ? ownFields()
@@ -269,19 +283,21 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
             },
           }),
       ...(isCopy() && beforeCopy && { first: undefined, before: beforeCopy }),
-      achieved: hasProgress(achieved) ? achieved : undefined,
+      achieved: hasProgress(progress) ? progress : undefined,
       ...(gone.value && { gone: true }),
     }
   }
   /** Merges a draft into the open record. `undefined`: the record is new, so there is nothing to merge with. */
   function mergeDraft(typed: DraftInput) {
-    // The draft may have been started in a new record, which exists by now.
+    // A draft of a new record has no `before`. If the record has been saved since, compare with the values that the
+    // form had set itself.
     const baseValues = typed.before ?? (typed.copied ? undefined : typed.first)
     return opened.value.isNew || !baseValues ? undefined : applyDraft(typed, record, fieldGroups)
   }
   /**
-   * Restores a draft into the opened record. Where a colleague has changed the same fields since, `choose` returns
-   * those that keep the user's input. Returns `false` if the user has not chosen; then nothing changes.
+   * Restores a draft into the opened record. If a colleague has changed the same fields since, `choose` asks the user,
+   * and returns the fields that keep the user's input. Returns `false` if the user has not chosen; then nothing
+   * changes.
    */
   async function restore(typed: DraftInput, choose?: ChooseValues): Promise<boolean> {
     const { fields, before, first = {} } = typed
@@ -297,45 +313,47 @@ export function createForm(table: FormTable, first: FormStore, how: FormOptions 
       if (!chosen) return false
       restored = changedFields({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
-      // Fields that the form has set itself give way to those of the draft.
+      // Replace the values that the form has just set itself by those in the draft, such as the time of the first
+      // opening.
       const { copied = {} } = opened.value
       const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
-      filling.setBack(Object.fromEntries(ownValues))
+      formRecord.setBack(Object.fromEntries(ownValues))
     }
-    achieved = typed.achieved ?? noProgress()
+    progress = typed.achieved ?? noProgress()
     Object.assign(record, restored)
     beforeCopy = before
-    // Count the draft as input even where the phone's copy says the same: that copy may be outdated.
-    if (isCopy()) for (const field in restored) delete filling.base[field]
-    // Forget what earlier attempts sent in fields that need no restoring: it has arrived, or the user changed it back.
+    // Count restored fields as input even if the phone's copy has the same values, because that copy may be outdated.
+    if (isCopy()) for (const field in restored) delete formRecord.base[field]
+    // Remove fields that were not restored from the earlier attempts: the server has their values already, or the user
+    // changed them back.
     if (!opened.value.isNew)
-      for (const { typed } of achieved.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
-    filling.count()
+      for (const { typed } of progress.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
+    formRecord.count()
     return true
   }
 
-  const { shown, locked, locks, counts, folds, options, lost, doubts, missing } = filling
+  const { shown, locked, locks, counts, folds, options, lost, doubts, missing } = formRecord
   return {
     table,
     ...{ record, state, opened, gone, refusal, shown, locked, locks, counts, folds, options, lost, doubts, missing },
     load,
     isCopy,
     moveTo,
-    /** Sets the store to open from, before anything was loaded. */
+    /** Replaces the store, for a form that has not loaded its record yet. */
     setStore: (next: FormStore) => void (store = next),
     save,
     changed,
-    setBack: (fields: Row) => filling.setBack(fields),
+    setBack: (fields: Row) => formRecord.setBack(fields),
     /** Saves that got no response. */
-    tries: () => achieved.tries,
-    unanswered: () => isUnconfirmed(achieved),
-    /** Notes that the last attempt was refused because the session has expired, and that the user was told. */
+    tries: () => progress.tries,
+    unanswered: () => isUnconfirmed(progress),
+    /** Notes that the outcome of the last attempt is known: the server refused it because the session had expired. */
     noteRefusal(): void {
-      const last = achieved.tries.at(-1)
+      const last = progress.tries.at(-1)
       if (last) last.told = true
     },
-    /** Returns the requests of a step that got no response. */
-    unconfirmedSteps: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
+    /** For one step of a save that has several steps: returns the requests that got no response. */
+    unconfirmedSteps: (step: string): Row[] => (progress.sent[step] ?? []).map(({ data }) => data),
     /** Record key of a new record. */
     id: () => id,
     typedSoFar: unsavedInput,

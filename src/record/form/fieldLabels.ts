@@ -26,7 +26,7 @@ function partsOf({ title, rows }: Section) {
 export function fieldLabelsOf(table: FormTable): FieldLabels {
   const rows = allRows(table)
   const repeated = repeatedBlocks(rows)
-  // A repeated row needs the name of its block: "长度" alone may belong to any of them.
+  // Add the name of the block to the label of a repeated row: "长度" (length) alone could belong to any block.
   const single: { row: FormRow; block?: string }[] = [
     ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
     ...repeated.flatMap(({ row, n }) =>

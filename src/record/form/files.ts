@@ -6,11 +6,11 @@ import type { Row } from '@/platform/types'
 import type { FormStore, SaveMethod } from './store'
 import { allRows, type FormTable } from './table'
 
-/** One list of files. */
+/** A list of files in a form, such as the photos and videos of a survey. */
 export interface RecordFiles {
-  /** Assigns the waiting files to the record with this key. `only`: which of them. */
+  /** Assigns the files that wait for the save to the record with this key. `only` selects some of them. */
   bind(key: string, only?: (file: PendingAttachment) => boolean): void
-  /** Number of files that wait for the save of their record. On the phone they are stored already. */
+  /** Number of files that belong to no record until the form is saved. */
   waiting(): number
   waitingOnline(): PendingAttachment[]
   resume(files: PendingAttachment[]): void
@@ -21,7 +21,7 @@ export type Waiting = PendingAttachment & { of?: string }
 const namesOf = ({ kept, fileKey }: PendingAttachment) => [kept, fileKey].filter((name) => name !== undefined)
 
 export function filesOf(table: FormTable, record: Row) {
-  /** By the field that holds the key of their record; '' if the form has only one record. */
+  /** The lists of files, by the field that holds the key of their record. '': the form has only one record. */
   const lists = new Map<string, RecordFiles>()
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   const pathFields = allRows(table).flatMap((row) => (row.kind === 'own' && row.photo ? [row.field] : []))
@@ -54,7 +54,7 @@ export function filesOf(table: FormTable, record: Row) {
     async sendPhotos(as: FormStore['photoTarget'], [owner = '']: string[], chosen = photosIn(record)) {
       if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
-    /** Assigns files to an earlier record, and removes them from the one that is being filled in. */
+    /** Assigns files to a record that was saved earlier, and removes them from the current record. */
     async part(as: FormStore['photoTarget'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
@@ -63,7 +63,7 @@ export function filesOf(table: FormTable, record: Row) {
         record[field] = ((record[field] ?? []) as StoredFile[]).filter((photo) => !isEarlier(photo))
       await this.sendPhotos(as, [key], earlier)
     },
-    /** Deletes photos that the user has discarded from the phone. */
+    /** Deletes the photos in the fields of a discarded record from the phone's storage. */
     drop: (from: Row) =>
       deletePendingAttachments(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
   }

@@ -14,11 +14,11 @@ const readerOf = (lost = 0) =>
   )
 
 test.each([
-  ['on the third page', 'row 110', 110, 0, 'row 110', 3],
-  ['missing, so older pages are not read', 'none', 60, 0, false, 2],
-  ['missing, although all pages are newer', 'none', 400, 0, false, 3],
-  ['after a page without a response', 'row 110', 110, 2, undefined, 2],
-] as const)('keyInPages looks for a row that is %s', async (_, key, hours, lost, found, pages) => {
+  ['finds a row on the third page', 'row 110', 110, 0, 'row 110', 3],
+  ['does not read pages that are older than the record', 'none', 60, 0, false, 2],
+  ['reads all pages if none of them is older than the record', 'none', 400, 0, false, 3],
+  ['stops at a page without a response', 'row 110', 110, 2, undefined, 2],
+] as const)('`findKeyInPages` %s', async (_, key, hours, lost, found, pages) => {
   const read = readerOf(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
   expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
@@ -35,7 +35,7 @@ test.each([
   ['2026-03-16', false],
   ['2026-03-16 08:00:07 (裂缝加宽)', false],
   [null, false],
-])('a server record with the time %j matches one that was sent at 08:00:07: %s', (TIME, isThere) => {
+])('a server record with the time %j matches a record that was sent with the time 08:00:07: %s', (TIME, isThere) => {
   expect(
     matchesSent({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' }),
   ).toBe(isThere)

@@ -8,15 +8,16 @@ type Reply<T> = Partial<HazardResult<T>> | undefined
 
 interface Where<T> {
   /**
-   * The time field by which the list is sorted, newest first, and the time that was sent. Older pages need not be read.
+   * The time field by which the list is sorted, newest first, and its value in the record that was sent. Pages with
+   * older rows are not read.
    */
   by?: [field: string, sent: unknown]
   key?: (row: T) => unknown
 }
 
 /**
- * Returns the key of the first row that passes, in a list that is read page by page. `false`: there is none.
- * `undefined`: a page got no response.
+ * Reads a list page by page, and returns the key of the first row that passes. `false`: no row passes. `undefined`: a
+ * page got no response.
  */
 export async function findKeyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
@@ -39,8 +40,8 @@ export async function findKeyInPages<T extends Row>(
 }
 
 /**
- * Finds a record by the key that the phone gave it. The server may have given it another one: then `otherwise` looks
- * for it.
+ * Finds a record by the key that the phone gave it. `reply`: the server's response to a request for that key. If the
+ * server does not know the key, `otherwise` looks for the record: the server may have given it another key.
  */
 export async function findByKeyOr(
   reply: Reply<unknown>,
@@ -54,8 +55,8 @@ export const isFilled = (value: unknown): boolean => String(value ?? '').trim() 
 const isSame = (stored: unknown, sent: unknown) =>
   String(stored ?? '').trim() === String(sent ?? '').trim() || isSameTime(stored, sent)
 /**
- * Whether a record has every field that was filled in when it was sent. Additions by colleagues and the format of times
- * make no difference.
+ * Whether a record on the server is the one that was sent: every field that was filled in has the same value. Other
+ * fields may have been added by colleagues, and times may have another format.
  */
 export const matchesSent = (stored: Row, sent: Row): boolean =>
   Object.entries(sent).every(([field, value]) => !isFilled(value) || isSame(stored[field], value))

@@ -57,7 +57,7 @@ async function open(record: Row, more?: Partial<FormStore>, online = true) {
   return form
 }
 
-it('lists the fields of all rows, including repeated and folded ones', () => {
+it('`fieldsOf` returns the fields of all rows, including repeated and folded rows', () => {
   expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
   expect(fieldsOf(cracks)).toHaveLength(8)
   expect(filledBlocks(cracks, { LENGTH3: '7' })).toBe(3)
@@ -89,7 +89,7 @@ it.each<[Row, boolean, string | undefined]>([
   expect((await open(record, {}, online)).missing()?.message).toBe(message),
 )
 
-it('a save with several steps continues at the first missing step, even after the app was closed', async () => {
+it('a save with several steps does not repeat a finished step, even after a restart of the app', async () => {
   const ran: string[] = []
   let refuse = true
   const save: FormStore['save'] = async (record, { step }) => {
@@ -114,7 +114,7 @@ it('a save with several steps continues at the first missing step, even after th
   expect(ran).toEqual(['make', 'record with c1', 'record with c1', 'change c1', 'record with c1'])
 })
 
-it("a record that did not load can be opened again, and a refusal shows the server's reason", async () => {
+it('a record that did not load can be opened again', async () => {
   const open = vi.fn<FormStore['open']>(async () => undefined)
   const form = createForm(table, storeOf({}, { open }))
   await form.load('id')
@@ -123,7 +123,7 @@ it("a record that did not load can be opened again, and a refusal shows the serv
   await form.load('id')
   expect(form.refusal.value).toBe('没有权限')
 
-  // Offline the record was opened from the phone meanwhile, and the first request ends late.
+  // The first request ends only after the record was opened again, so its result must be ignored.
   let endFirstRequest = (_?: undefined) => {}
   open.mockReturnValueOnce(new Promise((come) => (endFirstRequest = come)))
   const first = form.load('id')
@@ -134,7 +134,7 @@ it("a record that did not load can be opened again, and a refusal shows the serv
   expect(form.state.value).toBe('ready')
 })
 
-it('a list without a response can be loaded again, and an empty list counts as loaded', async () => {
+it('a list of options that got no response can be loaded again', async () => {
   const answers = [undefined, undefined, []]
   const from = { list: 'units', ask: async () => answers.shift() }
   const form = createForm({ sections: [{ title: '', rows: [pick('单位', 'UNIT', from)] }], checks: [] }, storeOf({}))
@@ -146,7 +146,7 @@ it('a list without a response can be loaded again, and an empty list counts as l
   expect(form.options(from)).toEqual([])
 })
 
-it('a new record keeps the time of its first opening when it moves to another store', async () => {
+it('a new record keeps the time of its first opening when the form changes its store', async () => {
   vi.useFakeTimers({ now: Date.parse('2026-03-16T08:00:00+08:00'), toFake: ['Date'] })
   const rows = [date('时间', 'TIME', { stamp: 'now' }), text('名称', 'NAME')]
   const createStore = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
@@ -161,7 +161,7 @@ it('a new record keeps the time of its first opening when it moves to another st
   vi.useRealTimers()
 })
 
-it('several records are combined for one form and separated again', () => {
+it('several records can be combined for one form, and separated again', () => {
   const all = combineRecords({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
   expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })
   expect(extractRecord(all, 'card')).toEqual({ A: 1, B: '' })
@@ -176,7 +176,7 @@ it.each<[Row, Row, Row]>([
   expect(changedFields(now, opened)).toEqual(changed),
 )
 
-it('a store of the phone keeps the files under the record key', async () => {
+it('the files of a record on the phone are stored under its record key', async () => {
   const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }
   expect((await open({}, { ...isNew, onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'id' })
   expect((await open({ GUID: 'g' }, { onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'g' })

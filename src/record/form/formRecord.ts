@@ -45,7 +45,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
 
   const counts = shallowReactive(new Map<Group, number>())
   const groups = rows.filter((row) => row.kind === 'group')
-  /** Shows at least as many repeated blocks as the record fills. `exact`: no more than these. */
+  /** Shows at least as many repeated blocks as the record fills. `exact`: shows exactly that many. */
   function count(exact = false) {
     for (const group of groups) {
       const filled = filledBlocks(group, record)
@@ -87,7 +87,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
    * doubtful values, which are shown once.
    */
   function missing(asItStands = false): Check | undefined {
-    // Report this first, so that the user does not fill in the rest in vain.
+    // Report a deleted record before anything else, so that the user does not fill in the remaining fields for nothing.
     if (gone.value) return { field: '', message: RECORD_GONE }
     const empty = (value: unknown) => {
       const written = String(value ?? '')
@@ -106,7 +106,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
     base: {} as Row,
     ...{ record, shown, state, opened, gone, locked, locks, counts, count, folds, options, lost, doubts, missing },
     askLists: () => Promise.all([...asked.values()].map(ask)),
-    /** Returns a record with its derived fields, as the form shows it. */
+    /** Returns a copy of a record with its derived fields, as the form shows it. */
     prepared: (of: Row | undefined) => derive(copy(of ?? {})),
 
     take(found: OpenedForm) {
@@ -118,18 +118,21 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
       for (const coming of found.lateFields ?? [])
         void coming.then((row) => row && opened.value === found && this.setBack(row, true))
     },
-    /** Sets fields without counting them as input. `blanks`: only those that are still empty. */
+    /** Sets fields without counting them as input. `blanks`: sets only fields that are still empty. */
     setBack(fields: Row, blanks = false) {
       const fresh = Object.entries(fields).filter(([field]) => !blanks || isBlank(record[field]))
       for (const to of [record, this.base]) Object.assign(to, Object.fromEntries(fresh))
     },
-    /** Sets fields. Only those that the user had changed before count as input. */
+    /** Sets fields. They count as input only if the user had changed them before. */
     takeOver(fields: Row) {
       const changed = changedFields(record, this.base)
       Object.assign(record, copy(fields))
       for (const field in fields) if (!(field in changed)) this.base[field] = record[field]
     },
-    /** Shows one block of each repeated group. An existing record shows as many as it fills. */
+    /**
+     * Sets how many blocks of each repeated group are shown: one for a new record, and all filled blocks of an existing
+     * record.
+     */
     openGroups(isNew: boolean) {
       for (const group of groups) counts.set(group, 1)
       if (!isNew) count(true)

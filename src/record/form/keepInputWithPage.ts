@@ -1,5 +1,5 @@
-/* Keeps the input of forms that hand their record to the next page. They have no draft: the input is restored with
-   the page. */
+/* Keeps the input of forms that pass their record to another page. Such a form has no draft: its input is stored with
+   the page, and restored when the page is restored. */
 import { nextTick, watch } from 'vue'
 import { keepInput } from '@/common/script/keepInput'
 import type { Row } from '@/platform/types'
@@ -13,7 +13,8 @@ export function keepInputWithPage(table: FormTable, form: Form): void {
       get value() {
         return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
       },
-      // The record may load before or after this. In both cases the input has to replace what was loaded.
+      // Wait until the record has loaded, and restore the input only then, so that the input replaces the loaded
+      // values.
       set value(typed) {
         const restore = () => {
           if (form.state.value !== 'ready') return

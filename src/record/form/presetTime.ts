@@ -17,8 +17,8 @@ export function presetTimeOf(table: FormTable, filling: FormRecord) {
     in: (of: Row): Row =>
       Object.fromEntries(fields.flatMap((field) => (isBlank(of[field]) ? [] : [[field, of[field]]]))),
     /**
-     * Makes the time later than that of earlier records. Records are told apart by it, so no two may have the same
-     * second.
+     * Makes the time later than that of the given records. Two records must not have the same second, because some
+     * records are identified by their time.
      */
     comeAfter(earlier: Row[]): void {
       for (const field of fields) {
@@ -28,18 +28,21 @@ export function presetTimeOf(table: FormTable, filling: FormRecord) {
         if (sets) filling.base[field] = record[field]
       }
     },
-    /** Sets the current time, because the form has become another record. */
+    /** Sets the current time, because the input has become another record. */
     renew(): void {
       for (const field of fields)
         if (isOwn(field)) filling.setBack({ [field]: String(filling.base[field]).length > 10 ? timeText() : dayText() })
     },
-    /** Returns when a new record was started, if that was on an earlier day: it may still be of today. */
+    /**
+     * If a new record was started on an earlier day, returns that time, so that the user can say which day the record
+     * belongs to.
+     */
     begunEarlier(): string | undefined {
       const { time } = table
       const asks = time && opened.value.isNew && isOwn(time) && dayText(record[time]) !== dayText()
       return asks ? record[time] : undefined
     },
-    /** Keeps the time and counts it as input, so that the user is asked only once. */
+    /** Keeps the earlier time and counts it as input, so that the user is not asked about it again. */
     stands: () => void (filling.base[table.time!] = ''),
   }
 }

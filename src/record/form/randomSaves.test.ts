@@ -1,9 +1,9 @@
 /*
- * Faults of a save come from events that coincide: a lost response, a colleague's change, a closed app, a new day. Here
- * they coincide at random while one user fills in a record. After each save, and at the end when the network is back,
- * the values of the user and of colleagues must be where they belong. With a good connection the first tap must save,
- * without a needless question.
- * CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> sets how many runs. A failure is printed with its steps.
+ * Saves mostly fail when several events coincide: a lost response, a colleague's change, a closed app, a new day. This
+ * test plays such events in random order while a user fills in a record. After each save, and at the end, the record
+ * must contain the right values of the user and of colleagues. With a good connection the first tap must save, without
+ * a needless question. CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> sets how many runs. A failure is printed with
+ * its steps.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -17,10 +17,10 @@ import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
-type Kind = 'changed' | 'new' | 'adds'
-/** Fields that have to come from the same person count as one. */
-const UNITS = [['NAME'], ['DAY'], ['X', 'Y']]
-const FIELDS = UNITS.flat()
+type Kind = 'changed' | 'new' | 'append-only'
+/** Field groups: X and Y have to come from the same user. */
+const GROUPS = [['NAME'], ['DAY'], ['X', 'Y']]
+const FIELDS = GROUPS.flat()
 const table: FormTable = {
   sections: [
     {
@@ -45,7 +45,7 @@ type Step =
   | { does: 'saves'; ends: 'well' | 'request lost' | 'answer lost' | 'refused'; another: boolean }
   | { does: 'closes'; restores: boolean; mine: boolean }
   | { does: 'next day'; ofToday: boolean }
-  | { does: 'network'; there: boolean }
+  | { does: 'network'; reachable: boolean }
   | { does: 'colleague writes'; field: string; value: string }
   | { does: 'colleague deletes' }
 
@@ -67,7 +67,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
     arbitrary: fc.record({ does: fc.constant('closes' as const), restores: fc.boolean(), mine: fc.boolean() }),
   },
   { weight: 1, arbitrary: fc.record({ does: fc.constant('next day' as const), ofToday: fc.boolean() }) },
-  { weight: 1, arbitrary: fc.record({ does: fc.constant('network' as const), there: fc.boolean() }) },
+  { weight: 1, arbitrary: fc.record({ does: fc.constant('network' as const), reachable: fc.boolean() }) },
   {
     weight: 2,
     arbitrary: fc.record({
@@ -79,15 +79,15 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   { weight: 1, arbitrary: fc.record({ does: fc.constant('colleague deletes' as const) }) },
 )
 
-const unitOf = (one: string) => UNITS.find((unit) => unit.includes(one))!
+const groupOf = (one: string) => GROUPS.find((group) => group.includes(one))!
 const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((one) => [one, row[one]]))
-/** The server adds a time to each day. */
-const valuesOf = (row: Row, unit: string[]) =>
-  unit.map((one) => String(row[one] ?? '').slice(0, one === 'DAY' ? 10 : undefined)).join()
+/** Returns the values as one text, without the time that the server adds to a day. */
+const valuesOf = (row: Row, group: string[]) =>
+  group.map((one) => String(row[one] ?? '').slice(0, one === 'DAY' ? 10 : undefined)).join()
 const valueFor = (field: string, value: string) => (field === 'DAY' ? `2024-05-0${'abxy'.indexOf(value) + 1}` : value)
 const namesOf = (record: Row): string[] => (record.PHOTOS ?? []).map(({ path }: Row) => path)
 
-/** `ownKeys`: the server gives a new record a key of its own. */
+/** Plays the steps and checks the result. `ownKeys`: the server gives each new record a key of its own. */
 async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let now = Date.parse('2026-03-16T08:00:00+08:00')
   const tick = (ms = 1000) => vi.setSystemTime((now += ms))
@@ -99,19 +99,22 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let reachable = true
   let ofToday = true
   let ends: (Step & { does: 'saves' })['ends'] = 'well'
-  /** Key of the record that the user has open; '' for a new one. */
+  /** Key of the record that the user has open; '' for a new record. */
   let key = ''
   if (kind === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', DAY: '2024-04-01 00:00:00', X: '3', Y: '4' })
   const rowOf = (of: string) => rows.find((row) => row.key === of)
 
   // ---- the user
-  /** By the first field of its unit: unsaved input as the user sees it, and the time when it was typed. */
+  /**
+   * Unsaved input, by the first field of its group: the values as the user sees them, and the time when they were
+   * typed.
+   */
   const unsavedInput = new Map<string, { values: string; at: number }>()
   /** Input of all saves without a response since the last successful save. */
   let unconfirmedInputs: (typeof unsavedInput)[] = []
   /**
-   * The record as it was opened or last saved, and when. Typing these values again does not count against a colleague's
-   * later change.
+   * The record as it was opened or last saved, and the time of that. If the user types these values again, a
+   * colleague's later change still wins.
    */
   let lastSeen: { record: Row; at: number } = { record: {}, at: now }
   const noteSeen = () => void (lastSeen = { record: { ...form?.record }, at: now })
@@ -121,7 +124,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let deleted = false
   let isFinished = false
   let typingDays = new Set<string>()
-  /** Keys of the records that the user knows of. Discarded ones may have arrived as well. */
+  /** Keys of the records that the user knows of. Discarded records may have arrived, too. */
   const knownRecords = new Set<string>()
   let discardedCount = 0
   /** The photos that the user has taken, with the key of the record that each belongs to. */
@@ -133,8 +136,8 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     draftKey: 'x',
     async open(GUID) {
       if (!reachable) return undefined
-      const there = key ? rowOf(key) : undefined
-      if (there) return { record: { ...there }, key }
+      const existing = key ? rowOf(key) : undefined
+      if (existing) return { record: { ...existing }, key }
       return { record: { GUID, NAME: '', DAY: '', X: '', Y: '', TIME: timeText(), PHOTOS: [] }, isNew: true }
     },
     async save(record: Row, { existingKey, at }: SaveContext) {
@@ -144,11 +147,11 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       expect(!(key || existingKey) || before, 'a deleted record is not stored again').toBeTruthy()
       const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }
       if (!before) expect(rowOf(after.key), 'a new record has a new key').toBeUndefined()
-      for (const unit of before ? UNITS : []) {
-        const typed = unsavedInput.get(unit[0]!)
-        const later = typed && isOverwritten([unit[0]!, typed], after.key)
-        const allowed = [...(typed ? [typed.values] : []), ...(!typed || later ? [valuesOf(before!, unit)] : [])]
-        expect(allowed, `${unit} after a save`).toContain(valuesOf(record, unit))
+      for (const group of before ? GROUPS : []) {
+        const typed = unsavedInput.get(group[0]!)
+        const later = typed && isOverwritten([group[0]!, typed], after.key)
+        const allowed = [...(typed ? [typed.values] : []), ...(!typed || later ? [valuesOf(before!, group)] : [])]
+        expect(allowed, `${group} after a save`).toContain(valuesOf(record, group))
       }
       Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, sent: record, photos: namesOf(record) })
       if (after.DAY) after.DAY = `${after.DAY.slice(0, 10)} 00:00:00`
@@ -158,11 +161,11 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     ...(kind !== 'changed' && {
       async find({ data, at }: UnconfirmedRequest) {
         const isSent = (row: Row) =>
-          ownKeys ? (kind === 'adds' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
+          ownKeys ? (kind === 'append-only' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
         return reachable ? found(rows.find(isSent)) : undefined
       },
     }),
-    ...(kind === 'adds' && { appendOnly: 'many' as const }),
+    ...(kind === 'append-only' && { appendOnly: 'many' as const }),
   }
 
   // ---- the phone
@@ -182,17 +185,17 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     const last = draft && (JSON.parse(draft) as DraftInput & { id: string })
     await open(last ? last.id : undefined)
     if (!form) return
-    // The existing record was deleted, so further input would belong to a new one: stop here.
+    // Stop here if the existing record was deleted: further input would belong to a new record.
     if (key && !rowOf(key) && !(last && restores)) return void (isFinished = true)
     const differs = [...unsavedInput].some(
-      (typed) => typed[1].values !== valuesOf(form!.record, unitOf(typed[0])) && !isOverwritten(typed, key),
+      (typed) => typed[1].values !== valuesOf(form!.record, groupOf(typed[0])) && !isOverwritten(typed, key),
     )
     if (differs) expect(last && form.adds(last), 'input is offered as a draft').toBe(true)
     if (!last) return void (typingDays = new Set())
     if (restores) {
       await form.restore(last, async (clashes, own) => {
         for (const fields of clashes) {
-          const [first] = unitOf(fields[0]!)
+          const [first] = groupOf(fields[0]!)
           expect(
             colleagueChanges.has(`${key} ${first}`),
             'the user is asked only about fields that a colleague changed',
@@ -203,7 +206,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       })
       for (const typed of unsavedInput)
         if (!isOverwritten(typed, key) && rowOf(key))
-          expect(valuesOf(form.record, unitOf(typed[0])), `${typed[0]} is restored`).toBe(typed[1].values)
+          expect(valuesOf(form.record, groupOf(typed[0])), `${typed[0]} is restored`).toBe(typed[1].values)
     } else {
       if (last.achieved) discardedCount++
       for (const photo of namesOf(last.fields)) photoOwners.delete(photo)
@@ -228,7 +231,9 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     const isGood = reachable && ends === 'well'
     const isGone = !!key && !rowOf(key)
     let declined = false
-    const currentValues = new Map(UNITS.map((unit) => [unit[0]!, { values: valuesOf(form!.record, unit), at: now }]))
+    const currentValues = new Map(
+      GROUPS.map((group) => [group[0]!, { values: valuesOf(form!.record, group), at: now }]),
+    )
     const outcome = await form.save({
       keep: async () => keep(),
       files: () => namesOf(form!.record),
@@ -237,7 +242,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         return ofToday
       },
       another: async () => {
-        const isAsSent = UNITS.every((unit) => valuesOf(form!.record, unit) === valuesOf(rows.at(-1)!.sent, unit))
+        const isAsSent = GROUPS.every((group) => valuesOf(form!.record, group) === valuesOf(rows.at(-1)!.sent, group))
         expect(isAsSent, 'the user is not asked to send the same input again').toBe(false)
         declined = !another
         return another
@@ -260,13 +265,13 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     if (wasNew) knownRecords.add(row!.key)
     for (const typed of unsavedInput)
       if (!isOverwritten(typed, row!.key))
-        expect(valuesOf(row!, unitOf(typed[0])), `${typed[0]} is stored`).toBe(typed[1].values)
+        expect(valuesOf(row!, groupOf(typed[0])), `${typed[0]} is stored`).toBe(typed[1].values)
     if (wasNew && typingDays.size === 1) expect([...typingDays]).toContain(String(row!.TIME).slice(0, 10))
     bind(row!.key, namesOf(form.record))
     unsavedInput.clear()
     unconfirmedInputs = []
     typingDays = new Set()
-    if (kind === 'adds') await form.load(NewGuid())
+    if (kind === 'append-only') await form.load(NewGuid())
     else key = row!.key
     noteSeen()
     keep()
@@ -275,10 +280,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   const type = (field: string, value: string) => {
     if (!form || form.record[field] === value) return
     form.record[field] = value
-    const first = unitOf(field)[0]!
-    const values = valuesOf(form.record, unitOf(field))
-    // A value that was opened or sent before is as old as it was then.
-    const opened = { values: valuesOf(lastSeen.record, unitOf(field)), at: lastSeen.at }
+    const first = groupOf(field)[0]!
+    const values = valuesOf(form.record, groupOf(field))
+    // If the user types a value that was opened or sent before, the input is as old as that value.
+    const opened = { values: valuesOf(lastSeen.record, groupOf(field)), at: lastSeen.at }
     const before = [opened, ...unconfirmedInputs.map((words) => words.get(first)!)].filter(
       (word) => word.values === values,
     )
@@ -300,7 +305,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         type(now.field, String(lastSeen.record[now.field] ?? ''))
         break
       case 'photographs': {
-        if (kind !== 'adds' || !form) break
+        if (kind !== 'append-only' || !form) break
         const path = timeText()
         photoOwners.set(path, '')
         form.record.PHOTOS = [...form.record.PHOTOS, { path }]
@@ -319,13 +324,13 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         ofToday = now.ofToday
         break
       case 'network':
-        reachable = now.there
+        reachable = now.reachable
         break
       case 'colleague writes': {
         const row = rows.at(-1)
         if (!row) break
         row[now.field] = valueFor(now.field, now.value)
-        colleagueChanges.set(`${row.key} ${unitOf(now.field)[0]}`, +new Date())
+        colleagueChanges.set(`${row.key} ${groupOf(now.field)[0]}`, +new Date())
         break
       }
       case 'colleague deletes':
@@ -334,7 +339,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     }
   }
 
-  // ---- the network is back, and every question is answered
+  // ---- the phone is online again, and the user answers every question
   tick()
   reachable = true
   ends = 'well'
@@ -357,7 +362,7 @@ afterAll(() => void vi.useRealTimers())
 
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 700)
-test.each<Kind>(['changed', 'new', 'adds'])(
+test.each<Kind>(['changed', 'new', 'append-only'])(
   'a record that is %s keeps the values of the user and of colleagues, whatever events coincide',
   async (kind) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })

@@ -20,21 +20,20 @@ async function openForm(store: Partial<FormStore>) {
   return form
 }
 
-test("a save keeps colleagues' changes, and the user's value where both changed a field", async () => {
-  let there: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
+test("a save keeps colleagues' changes, except in fields that the user has changed, too", async () => {
+  let stored: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
   const form = await openForm({
-    open: async () => ({ record: { ...there }, prefilled: { PLACE: '新址' } }),
+    open: async () => ({ record: { ...stored }, prefilled: { PLACE: '新址' } }),
     async save(record) {
-      there = record
+      stored = record
       return { ok: true, keys: [] }
     },
   })
   Object.assign(form.record, { NAME: '我的', X: '2' })
-  Object.assign(there, { NAME: '别人的', TEL: '2', Y: '5', L1: '4', PLACE: '别处' })
+  Object.assign(stored, { NAME: '别人的', TEL: '2', Y: '5', L1: '4', PLACE: '别处' })
   expect(await form.save()).toMatchObject({ ok: true, added: false })
-  // X and Y have to come from the same person, and fields that were taken over from another record count as the user's
-  // change.
-  expect(there).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
+  // X and Y have to come from the same user. Values that were taken from another record count as the user's change.
+  expect(stored).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
   expect(form.record.TEL).toBe('2')
   expect(form.changed()).toEqual({})
 
@@ -45,43 +44,40 @@ test("a save keeps colleagues' changes, and the user's value where both changed 
   expect(form.changed()).toEqual({ NAME: '再改' })
 })
 
-test('input typed over a copy is kept even where the phone has the same value, and the copied fields are read again after a lost save', async () => {
+test('input in a copied record is restored online, even if the copy on the phone had the same value', async () => {
   const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
     find: async () => false,
     save: async () => outcomeOf(undefined),
   })
-  const [sent, onHill, later] = [
+  const [sent, offline, later] = [
     await openForm(at({ NAME: '旧', TEL: '777' })),
     await openForm(at({ NAME: '旧', TEL: '23' }, true)),
     await openForm(at({ NAME: '新', TEL: '777' })),
   ]
   sent.record.TEL = '23'
   expect(await sent.save()).toMatchObject({ noResponse: 'sent' })
-  await onHill.restore(JSON.parse(JSON.stringify(sent.typedSoFar())))
-  await later.restore(JSON.parse(JSON.stringify(onHill.typedSoFar())))
+  await offline.restore(JSON.parse(JSON.stringify(sent.typedSoFar())))
+  await later.restore(JSON.parse(JSON.stringify(offline.typedSoFar())))
   expect(later.record).toEqual({ NAME: '新', TEL: '23' })
 })
 
 test.each([
   ['its draft is restored', false],
-  ['the network is back', true],
-])(
-  'copied fields of a new record are read again when %s; input stays, and a position is never mixed from two people',
-  async (_, moves) => {
-    const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
-      open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
-    })
-    const form = await openForm(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
-    Object.assign(form.record, { TEL: '8', X: '2' })
-    const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
-    const later = moves ? form : await openForm(byNow)
-    if (moves) await form.moveTo({ draftKey: '', save: async () => refused(), ...byNow } as FormStore)
-    else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
-    // A draft keeps the day on which it was typed.
-    expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
-  },
-)
+  ['the phone is online again', true],
+])('copied fields of a new record are read again when %s, but input is kept', async (_, moves) => {
+  const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
+    open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
+  })
+  const form = await openForm(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
+  Object.assign(form.record, { TEL: '8', X: '2' })
+  const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
+  const later = moves ? form : await openForm(byNow)
+  if (moves) await form.moveTo({ draftKey: '', save: async () => refused(), ...byNow } as FormStore)
+  else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
+  // A draft keeps the day on which it was typed.
+  expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
+})
 
 test.each([
   [undefined, { ok: false, message: '', noResponse: 'unsent' }],
@@ -90,7 +86,7 @@ test.each([
     { record: {}, readOnlyBecause: '正在审批' },
     { ok: false, message: '正在审批', withoutPrefix: true, outdated: true },
   ],
-])('nothing is sent when reading the record before a save returns %j', async (answer, outcome) => {
+])('a save sends nothing if reading the current record returns %j', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
   const save = vi.fn()
   const form = await openForm({ open, save })
@@ -118,7 +114,7 @@ function serverWith(more: Partial<FormStore> = {}) {
   return { rows, state, store }
 }
 
-test('a new record whose response was lost is changed by the next attempt, even after the app was closed', async () => {
+test('after a lost response, the next save changes the stored record instead of creating a second record', async () => {
   const { rows, state, store } = serverWith()
   const form = await openForm(store)
   form.record.NAME = 'a'
@@ -136,7 +132,7 @@ test('a new record whose response was lost is changed by the next attempt, even 
   expect(rows.map(({ NAME }) => NAME)).toEqual(['b'])
 })
 
-test("if a stored record can't be changed any more, a second one is sent only when the user agrees", async () => {
+test("if a stored record can't be changed any more, a second record is sent only if the user agrees", async () => {
   const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = await openForm(store)
   form.record.NAME = 'a'
@@ -155,54 +151,51 @@ test("if a stored record can't be changed any more, a second one is sent only wh
 
 test.each([
   ['at once', 1],
-  ['while the corrected one is under way', 2],
-])(
-  'of a record that can exist only once, the first one counts when it arrives %s, and the user reads which that is',
-  async (_, calls) => {
-    const first = { NAME: '通过' }
-    let isThere = false
-    const save = vi.fn(async (): Promise<Outcome> => {
-      isThere ||= save.mock.calls.length === calls
-      return save.mock.calls.length > 1 ? refused('已经审批') : outcomeOf(undefined)
-    })
-    const form = await openForm({
-      appendOnly: 'one',
-      nameOf: ({ NAME }) => `“${NAME}”`,
-      save,
-      find: async ({ data }) => isThere && first.NAME === data.NAME && 'k',
-    })
-    Object.assign(form.record, first)
-    await form.save()
-    form.record.NAME = '不通过'
-    for (let taps = 0; taps < 2; taps++)
-      expect(await form.save()).toMatchObject({
-        ok: false,
-        message: expect.stringContaining('“通过”'),
-        earlierKeys: ['k'],
-      })
-    expect(save).toHaveBeenCalledTimes(calls)
-    Object.assign(form.record, first)
-    expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
-  },
-)
-
-test('a stored name can be changed back after a save that failed in a later step', async () => {
-  let there: Row = { NAME: '旧' }
+  ['during the second save', 2],
+])('if only one record can exist, the first save counts when it arrives %s', async (_, calls) => {
+  const first = { NAME: '通过' }
+  let isThere = false
+  const save = vi.fn(async (): Promise<Outcome> => {
+    isThere ||= save.mock.calls.length === calls
+    return save.mock.calls.length > 1 ? refused('已经审批') : outcomeOf(undefined)
+  })
   const form = await openForm({
-    open: async () => ({ record: { ...there } }),
+    appendOnly: 'one',
+    nameOf: ({ NAME }) => `“${NAME}”`,
+    save,
+    find: async ({ data }) => isThere && first.NAME === data.NAME && 'k',
+  })
+  Object.assign(form.record, first)
+  await form.save()
+  form.record.NAME = '不通过'
+  for (let taps = 0; taps < 2; taps++)
+    expect(await form.save()).toMatchObject({
+      ok: false,
+      message: expect.stringContaining('“通过”'),
+      earlierKeys: ['k'],
+    })
+  expect(save).toHaveBeenCalledTimes(calls)
+  Object.assign(form.record, first)
+  expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
+})
+
+test('a name can be changed back after a save that stored the name but failed in a later step', async () => {
+  let stored: Row = { NAME: '旧' }
+  const form = await openForm({
+    open: async () => ({ record: { ...stored } }),
     async save(record) {
-      there = record
+      stored = record
       return record.NAME === '新' ? { ...refused('没有邀请成功'), arrived: true } : { ok: true, keys: [] }
     },
   })
   for (const NAME of ['新', '旧']) {
     form.record.NAME = NAME
     await form.save()
-    expect(there.NAME).toBe(NAME)
+    expect(stored.NAME).toBe(NAME)
   }
 })
 
-test("additional photos need no second record when the first one can't be changed", async () => {
+test('photos can be added to a record that was already sent, without sending a second record', async () => {
   const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
     draftKey: '',
@@ -215,7 +208,7 @@ test("additional photos need no second record when the first one can't be change
   await form.save({ files: () => ['1'] })
   state.answer = 'done'
   form.record.PHOTOS = ['1', '2']
-  // If the user wants no second record, the first one keeps the photos that it was sent with.
+  // If the user wants no second record, the first record keeps the photos that it was sent with.
   form.record.NAME = 'b'
   const how = { another: vi.fn(async () => false), parted: vi.fn(async () => undefined) }
   await form.save(how)
@@ -227,8 +220,8 @@ test("additional photos need no second record when the first one can't be change
 })
 
 test('photos are assigned to their record even if the server did not return its key', async () => {
-  let there: string | undefined = 'its key'
-  const find = vi.fn(async () => there)
+  let stored: string | undefined = 'its key'
+  const find = vi.fn(async () => stored)
   const form = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   expect(await form.save({ files: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
 
@@ -237,13 +230,13 @@ test('photos are assigned to their record even if the server did not return its 
   expect(await late.save({ files: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
 
   const second = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
-  there = undefined
+  stored = undefined
   expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', noResponse: 'sent' })
   expect(second.unanswered()).toBe(true)
   expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
 })
 
-test("yesterday's record that had arrived counts as saved once the user says that it is yesterday's", async () => {
+test('an unconfirmed record of yesterday counts as saved when the user says that the input is of yesterday', async () => {
   const { rows, state, store } = serverWith({
     appendOnly: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
@@ -270,7 +263,7 @@ test('after a refusal the next save does not look for an earlier record', async 
   expect(find).not.toHaveBeenCalled()
 })
 
-test('a step whose response was lost is not repeated until the server says whether it arrived', async () => {
+test('a step whose response was lost is not repeated until the server confirms whether it arrived', async () => {
   const made: string[] = []
   let [lost, reachable] = [true, false]
   const form = await openForm({
@@ -294,7 +287,7 @@ test('a step whose response was lost is not repeated until the server says wheth
   expect(made).toEqual(['c'])
 })
 
-test('fields that load late fill only empty ones, and a draft keeps the time of its first opening', async () => {
+test('values that load late are set only in empty fields', async () => {
   const late = Promise.resolve({ NAME: '点', TEL: '9' })
   const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, lateFields: [late] })
   const first = await openForm({ open: open('8:00') })
@@ -309,7 +302,7 @@ test('fields that load late fill only empty ones, and a draft keeps the time of 
   expect(evening.changed()).toEqual({ TEL: '1' })
 })
 
-test('two records started in the same second get different times', async () => {
+test('two records that were started in the same second get different times', async () => {
   const TIME = '2026-03-16 08:00:59'
   const form = createForm(
     { ...table, time: 'TIME' },
@@ -328,13 +321,13 @@ test('two records started in the same second get different times', async () => {
   expect(form.changed()).toEqual({})
 })
 
-test('a draft does not restore a record that was deleted from a form with several records', async () => {
-  const there: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
+test("a form with several records can't be saved after one of its records was deleted on the server", async () => {
+  const stored: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
   const save = vi.fn(async (): Promise<Outcome> => ({ ok: true, keys: [] }))
-  const open = async () => ({ record: { ...there } })
+  const open = async () => ({ record: { ...stored } })
   let form = await openForm({ open, save })
   form.record.NAME = 'b'
-  there['plan.GUID'] = ''
+  stored['plan.GUID'] = ''
   for (let starts = 0; starts < 2; starts++) {
     const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
     form = await openForm({ open, save })
@@ -345,15 +338,15 @@ test('a draft does not restore a record that was deleted from a form with severa
   expect(save).not.toHaveBeenCalled()
 })
 
-test("a value that the store itself changed before sending does not count as a colleague's change after a lost response", async () => {
-  const there: Row = { X: '2', Y: 'd' }
+test("after a lost response, a value that the store changed before sending is not taken for a colleague's change", async () => {
+  const stored: Row = { X: '2', Y: 'd' }
   let lost = true
   const form = await openForm({
-    open: async () => ({ record: { ...there } }),
+    open: async () => ({ record: { ...stored } }),
     async save({ X, Y }, { noteSentValues }) {
       const body = { X, Y: X === '1' ? '' : Y || 'd' }
       await noteSentValues({ Y: body.Y })
-      Object.assign(there, body)
+      Object.assign(stored, body)
       return lost ? outcomeOf(undefined) : { ok: true, keys: [] }
     },
   })
@@ -362,13 +355,13 @@ test("a value that the store itself changed before sending does not count as a c
   lost = false
   form.record.X = '2'
   expect(await form.save()).toMatchObject({ ok: true })
-  expect(there).toEqual({ X: '2', Y: 'd' })
+  expect(stored).toEqual({ X: '2', Y: 'd' })
 })
 
 test.each([
-  ['where the server left the field empty, without a question', { first: { NAME: '点' } }, []],
-  ['where a colleague emptied the field, after a question', { before: { NAME: '点' } }, [['NAME']]],
-])('a draft is restored into a record %s', async (_, stood, asked) => {
+  ['without a question if the server left the field empty', { first: { NAME: '点' } }, []],
+  ['after a question if a colleague emptied the field', { before: { NAME: '点' } }, [['NAME']]],
+])('a draft is restored %s', async (_, stood, asked) => {
   const form = await openForm({ open: async () => ({ record: { NAME: '' } }) })
   const choose = vi.fn(async () => ({ NAME: '一号' }))
   await form.restore({ fields: { NAME: '一号' }, ...stood }, choose)

@@ -1,7 +1,8 @@
 /*
  * How every save works: it keeps what colleagues have changed since the record was opened, and it never stores a record
- * twice after a lost response. Stores only send. What happens to a save without a response:
- * - Before it is sent, it is noted as an attempt. The next tap first checks whether it has arrived (`find`): this file.
+ * twice after a lost response. Stores only send the record. What happens to a save without a response:
+ * - Before the record is sent, the save is noted as an attempt. The next save first checks whether that attempt has
+ *   arrived (`find`): this file.
  * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
  * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: useDraft.ts.
  * - The attempts distinguish the user's own values on the server from those of a colleague: applyDraft.ts and
@@ -32,11 +33,11 @@ export interface SaveAttempt extends UnconfirmedRequest {
   typed: Row
   /** Fields that were sent with another value than the form had. */
   as?: Row
-  /** Names of the files that waited for the record at that time. */
+  /** Names of the files that belonged to the record at that time. */
   files?: string[]
-  /** The user has said that the current input is another record. */
+  /** The user has said that the current input is another record, not a change of this attempt. */
   other?: true
-  /** The user has been told whether this attempt has arrived. */
+  /** The user knows whether this attempt has arrived. */
   told?: true
 }
 /** Returns the fields that an attempt may have changed on the server. */
@@ -62,7 +63,9 @@ export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
  */
 type Keep = () => Promise<unknown>
 
-/** Finds the newest of these that has arrived. `false`: none has. `undefined`: no response. */
+/**
+ * Finds the newest attempt that has arrived at the server. `false`: no attempt has arrived. `undefined`: no response.
+ */
 export async function findArrived<S, F>(
   tries: S[],
   find: ((sent: S) => Promise<F | false | undefined>) | undefined,
@@ -75,47 +78,50 @@ export async function findArrived<S, F>(
 }
 
 export const stepRunner =
-  (achieved: SaveProgress, keep: Keep): SaveContext['step'] =>
+  (progress: SaveProgress, keep: Keep): SaveContext['step'] =>
   async (name, data, run, find) => {
     const json = JSON.stringify(data ?? null)
-    const last = achieved.steps[name]
-    const tries = achieved.sent[name] ?? []
+    const last = progress.steps[name]
+    const tries = progress.sent[name] ?? []
     if (last?.data === json && !tries.length) return last.result as never
     const earlier = await findArrived(tries, find)
     if (earlier === undefined) return undefined
     let result = earlier ? earlier.found : (last?.result as never)
-    // The request that arrived may have had other data.
+    // Run the step again if the request that arrived had other data.
     if (!earlier || JSON.stringify(earlier.sent.data ?? null) !== json) {
       if (find) {
-        achieved.sent[name] = [...tries, { data, at: timeText() } as UnconfirmedRequest<never>]
+        progress.sent[name] = [...tries, { data, at: timeText() } as UnconfirmedRequest<never>]
         await keep()
       }
       const outcome = await run(result)
       if (outcome === false && find) {
-        achieved.sent[name] = tries
+        progress.sent[name] = tries
         void keep()
       }
       if (outcome === undefined || outcome === false) return undefined
       result = outcome
     }
-    delete achieved.sent[name]
-    achieved.steps[name] = { data: json, result }
+    delete progress.sent[name]
+    progress.steps[name] = { data: json, result }
     void keep()
     return result as never
   }
 
-/** Notes an attempt before it is sent. The note is removed if the server has certainly not stored the record. */
+/**
+ * Sends a record, and notes the attempt before that. The note is removed if the server has certainly not stored the
+ * record.
+ */
 async function sendNoted(
   attempt: SaveAttempt,
-  achieved: SaveProgress,
+  progress: SaveProgress,
   keep: Keep,
   save: () => Promise<Outcome>,
 ): Promise<Outcome> {
-  achieved.tries.push(attempt)
+  progress.tries.push(attempt)
   await keep()
   const outcome = await save()
   if (!outcome.ok && outcome.noResponse !== 'sent' && !outcome.arrived) {
-    achieved.tries = achieved.tries.filter((tried) => tried !== attempt)
+    progress.tries = progress.tries.filter((tried) => tried !== attempt)
     void keep()
   }
   return outcome
@@ -136,14 +142,14 @@ export interface RecordChange {
 }
 
 /**
- * Saves an existing record, together with what colleagues have changed meanwhile. Where both changed a field, the
- * user's value wins.
+ * Saves an existing record, and keeps what colleagues have changed since it was opened. If the user has changed the
+ * same field, the user's value wins.
  */
 export async function saveChange(
-  way: SaveMethod,
+  method: SaveMethod,
   { record, came, again, together }: RecordChange,
   saving: SaveContext,
-  achieved: SaveProgress,
+  progress: SaveProgress,
   keep: Keep,
 ): Promise<Outcome> {
   const current = await again()
@@ -151,10 +157,10 @@ export async function saveChange(
   if (current.refused) return refused(current.refused)
   if (current.readOnlyBecause) return outdated(current.readOnlyBecause)
   if (current.gone) return stopped(RECORD_GONE)
-  const earlier = achieved.tries.map(fieldsChangedBy)
+  const earlier = progress.tries.map(fieldsChangedBy)
   const merged = current.record ? mergeForSave(record, came, current.record, together, earlier) : record
   const typed = withFieldGroups(Object.keys(changedFields(record, came)), record, came, together)
-  const outcome = await sendNoted({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(merged, saving))
+  const outcome = await sendNoted({ data: {}, typed, at: saving.at }, progress, keep, () => method.save(merged, saving))
   return savedAs(merged, outcome)
 }
 
@@ -177,70 +183,72 @@ const isAsSent = ({ record, typed, apart = [] }: RecordToAdd, sent: SaveAttempt)
     .every((field) => apart.includes(field))
 
 /**
- * For records that can exist only once: an earlier attempt has arrived, and counts. If the input has changed since, the
- * user reads that the change was not submitted.
+ * Returns the outcome for a record that can exist only once and that an earlier attempt has already created. If the
+ * input has changed since that attempt, the message says that the change was not submitted.
  */
 function firstCounts(
-  way: SaveMethod,
-  fresh: RecordToAdd,
+  method: SaveMethod,
+  newRecord: RecordToAdd,
   { sent, found }: { sent: SaveAttempt; found: string | Found },
 ): Outcome {
   const keys = [keyOfFound(found)]
-  if (isAsSent(fresh, sent)) return { ok: true, keys }
-  const name = way.nameOf?.(sent.data) ?? '内容'
+  if (isAsSent(newRecord, sent)) return { ok: true, keys }
+  const name = method.nameOf?.(sent.data) ?? '内容'
   const message = `${alreadySavedText(name)}。这次的修改没有提交。`
   return { ok: false, message, withoutPrefix: true, earlierKeys: keys }
 }
 
 /**
- * Saves a new record. If an earlier attempt has arrived, that record is changed, and keeps what colleagues have written
- * into it. If it can't be changed any more, `another` asks the user whether to send a second record, and returns that.
+ * Saves a new record. If an earlier attempt has already created the record, it is changed, and changes by colleagues
+ * are kept. If it can't be changed any more, `another` asks the user whether to send a second record, and returns that
+ * second record.
  */
 export async function saveNew(
-  way: SaveMethod,
-  fresh: RecordToAdd,
+  method: SaveMethod,
+  newRecord: RecordToAdd,
   savingOf: (madeKey: string, at: string) => SaveContext,
-  achieved: SaveProgress,
+  progress: SaveProgress,
   keep: Keep,
   another: (key: string, first: SaveAttempt) => Promise<RecordToAdd | false>,
   together: FieldGroups = {},
 ): Promise<Outcome> {
-  const earlier = await findArrived(achieved.tries, way.find)
+  const earlier = await findArrived(progress.tries, method.find)
   if (earlier === undefined) return notSent
-  let made = earlier ? keyOfFound(earlier.found) : ''
-  let { record } = fresh
-  if (earlier && way.appendOnly === 'one') return firstCounts(way, fresh, earlier)
-  if (earlier && way.appendOnly) {
-    if (!earlier.sent.other && isAsSent(fresh, earlier.sent)) return { ok: true, keys: [made] }
-    const next = await another(made, earlier.sent)
+  let existingKey = earlier ? keyOfFound(earlier.found) : ''
+  let { record } = newRecord
+  if (earlier && method.appendOnly === 'one') return firstCounts(method, newRecord, earlier)
+  if (earlier && method.appendOnly) {
+    if (!earlier.sent.other && isAsSent(newRecord, earlier.sent)) return { ok: true, keys: [existingKey] }
+    const next = await another(existingKey, earlier.sent)
     if (!next) {
-      for (const attempt of achieved.tries) attempt.told = true
+      for (const attempt of progress.tries) attempt.told = true
       void keep()
       return stopped('')
     }
-    fresh = next
+    newRecord = next
     record = next.record
-    // The earlier attempts belong to the first record.
-    achieved.tries = []
-    made = ''
+    // Start without attempts: the earlier ones belong to the first record.
+    progress.tries = []
+    existingKey = ''
   } else if (earlier) {
     const current = recordIn(earlier.found)
-    const tried = achieved.tries.map(({ data, as }) => ({ ...data, ...as }))
+    const tried = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
     if (current) record = mergeForSave(record, tried[0]!, current, together, tried)
   }
   const at = timeText()
-  const attempt: SaveAttempt = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
-  const save = () => way.save(record, savingOf(made, at))
-  if (!way.find) return savedAs(record, await save())
-  const outcome = await sendNoted(attempt, achieved, keep, save)
-  if (outcome.ok && outcome.keys[0] === '' && fresh.files?.length) {
-    // The files need the record key, which some servers do not return.
-    const stored = await findArrived([attempt], way.find)
+  const attempt: SaveAttempt = { data: newRecord.record, typed: newRecord.typed, files: newRecord.files, at }
+  const save = () => method.save(record, savingOf(existingKey, at))
+  if (!method.find) return savedAs(record, await save())
+  const outcome = await sendNoted(attempt, progress, keep, save)
+  if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
+    // Look up the record key, which some servers do not return: the files need it.
+    const stored = await findArrived([attempt], method.find)
     if (!stored) return { ok: false, message: '', noResponse: 'sent' }
     outcome.keys = [keyOfFound(stored.found)]
   }
-  // The server refuses a second record if an earlier attempt has arrived during this one.
-  const isRefused = way.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
-  const arrivedLate = isRefused && (await findArrived(achieved.tries, way.find))
-  return arrivedLate ? firstCounts(way, fresh, arrivedLate) : savedAs(record, outcome)
+  // If this save was refused, an earlier attempt may have arrived in the meantime: the server refuses a second record.
+  // Then the earlier attempt counts.
+  const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
+  const arrivedLate = isRefused && (await findArrived(progress.tries, method.find))
+  return arrivedLate ? firstCounts(method, newRecord, arrivedLate) : savedAs(record, outcome)
 }

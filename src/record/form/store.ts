@@ -1,6 +1,7 @@
 /*
- * Where a form reads and saves its record. A store only does that. The engine keeps what colleagues have changed,
- * avoids duplicates after a lost response, follows the network and keeps drafts.
+ * Form stores. A store reads and saves the record of a form, and does nothing else. The form's engine keeps changes by
+ * colleagues, avoids duplicates after a lost response, changes between the online and the offline store, and keeps
+ * drafts.
  */
 import { refusalReason, isSaved } from '@/common/script/request'
 import type { Option } from '@/core/options'
@@ -14,32 +15,35 @@ export interface OpenedForm extends OpenedRecord {
   isNew?: boolean
   /** Why the record is read-only now. */
   readOnlyBecause?: string
-  /** Fields that the form opens with a default, with the values that the record itself has. */
+  /** The record's own values of fields in which the form shows a default instead. */
   originalValues?: Row
-  /** Fields taken over from other records while opening. They count as changes to this one. */
+  /** Values that were taken from other records when the form was opened. They count as changes of this record. */
   prefilled?: Row
-  /** Fields that load later. They are set only where the record is still empty. */
+  /** Values that load later. They are set only in fields that are still empty. */
   lateFields?: Promise<Row | undefined>[]
   /**
-   * The record from which this new one was copied. Colleagues may change it until this one is saved, so a draft stores
-   * only what was typed over it, and a copy of the phone's data is read again online.
+   * The record from which this new record was copied. Colleagues may change the original before the new record is
+   * saved. So a draft stores only the user's input, and data that was copied on the phone is read again online.
    */
   copied?: Row
-  /** The record includes a draft for another record. It is saved from the phone, even after the form goes online. */
+  /**
+   * The record contains input from the draft of another record. It stays in the phone's store, even after the form goes
+   * online.
+   */
   staysOnPhone?: boolean
 }
 
 export type Outcome =
   /**
-   * `keys`: of all records that the files belong to. `record`: fields that the save has changed. The engine sets
-   * `added`.
+   * `keys`: record keys of all records that the files belong to. `record`: fields that the save has changed. `added`:
+   * the record was new; the engine sets this.
    */
   | {
       ok: true
       keys: string[]
       record?: Row
       added?: boolean
-      /** Something that the user still has to do. It is added to the message of success. */
+      /** Something that the user still has to do. This text is added to the success message. */
       todo?: string
     }
   | {
@@ -52,9 +56,15 @@ export type Outcome =
       noResponse?: 'unsent' | 'sent'
       /** The record was saved, but something that belongs to it was not. */
       arrived?: true
-      /** An earlier attempt has arrived and can't be changed: these are its keys. It counts, and gets the files. */
+      /**
+       * Record keys of an earlier attempt that has arrived and can't be changed. That attempt counts as the save, and
+       * the files are assigned to it.
+       */
       earlierKeys?: string[]
-      /** A colleague was first. When the page is opened again, it shows another record, or this one read-only. */
+      /**
+       * A colleague has saved first. If the page is opened again, it shows the colleague's record, or this record
+       * read-only.
+       */
       outdated?: true
     }
 
@@ -117,7 +127,10 @@ export interface SaveMethod {
    * changed.
    */
   find?: FindSent<Row, string | Found>
-  /** A saved record can't be changed from here. 'one': and there can be no second one. */
+  /**
+   * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
+   * record can exist.
+   */
   appendOnly?: 'many' | 'one'
   /**
    * What the user calls the record that was sent. The name is shown when an earlier save counts instead of the current
@@ -127,7 +140,7 @@ export interface SaveMethod {
 }
 
 export interface FormStore extends SaveMethod {
-  /** Draft key: identifies the record among all that use the same form. '' keeps no draft. */
+  /** Draft key: identifies the record among all records that use the same form. '': the form keeps no draft. */
   draftKey: string
   /** Earlier draft keys, under which this new record may have been started. */
   earlierDraftKeys?: string[]
@@ -135,7 +148,10 @@ export interface FormStore extends SaveMethod {
    * Whether input found under an earlier draft key belongs to this record, where other records use that key as well.
    */
   ownsEarlierDraft?(typed: Row): boolean
-  /** `id`: record key for a new record; a restored draft brings its own. `undefined`: no response. */
+  /**
+   * Reads the record. `id`: record key to use if the record is new; with a restored draft, the record key from that
+   * draft. `undefined`: no response.
+   */
   open(id: string): Promise<OpenedForm | undefined>
   /**
    * Reads the server version before a save, to keep what colleagues have changed. If this is missing, `open` is called
@@ -146,13 +162,16 @@ export interface FormStore extends SaveMethod {
   /** Messages around a save, in place of those in the form's table. */
   saveMessages?(isNew: boolean): SaveMessages
   /**
-   * The record is stored on the phone, where nobody else changes it. So are its files, under the record key, unless
-   * `open` returns another key for them.
+   * The record and its files are stored on the phone, where no colleague can change them. The files are stored under
+   * the record key, unless `open` returns another key for them.
    */
   onPhone?: true
-  /** Offline, a new record can be started with a copy of the phone's data. It has to be saved online. */
+  /** A new record can be started offline, with a copy of data from the phone. It has to be saved online. */
   startsWithCopy?: boolean
-  /** Copies a record that was opened online to where this store can find it. `false`: this store can't have it. */
+  /**
+   * Copies a record that was opened online to the phone, so that this store can continue with it offline. `false`: this
+   * store can't save the record.
+   */
   copyToPhone?(opened: OpenedForm): Promise<boolean>
   /** Where photos in fields of the record are sent after the save. They are not part of the record itself. */
   photoTarget?: { moduleId: string; typeCode: string }
@@ -162,16 +181,19 @@ export interface FormStore extends SaveMethod {
 export type FormStores = StoreOrSelector<FormStore>
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
-/** The save was stopped for a reason that the user can read, and nothing was sent. */
+/** Outcome of a save that was stopped before anything was sent. `message`: the reason, as the user reads it. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
-/** A colleague was first. The input is kept as a draft, which is offered when the page is opened again. */
+/**
+ * Outcome of a save that came too late: a colleague has saved first. The input is kept as a draft, which is offered
+ * when the page is opened again.
+ */
 export const outdated = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true, outdated: true })
-/** Something that has to be known before the save got no response from the server. */
+/** Outcome if a request that is needed before the save got no response. The record itself was not sent. */
 export const notSent: Outcome = { ok: false, message: '', noResponse: 'unsent' }
 
 /**
- * Turns the response to a save into its outcome. `made` returns the keys and fields that it contains; `done` tells
- * whether the server has stored the record.
+ * Converts the response to a save into an outcome. `made` returns the keys and fields that the response contains.
+ * `done`: whether the server has stored the record.
  */
 export function outcomeOf<R extends object>(
   reply: R | undefined,
@@ -180,7 +202,7 @@ export function outcomeOf<R extends object>(
 ): Outcome {
   if (!reply) return { ok: false, message: '', noResponse: 'sent' }
   if (!done) return refused(refusalReason(reply))
-  // Some servers return only that the save succeeded.
+  // Add an empty `Result` if it is missing: some servers return only that the save succeeded.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }

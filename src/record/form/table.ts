@@ -1,6 +1,6 @@
 /*
- * The vocabulary for form tables: a form is plain data with sections of rows, checks, and messages around a save. Each
- * field takes one line. If a form needs something new, add it here, and keep the form a table.
+ * Types and functions for form tables. A form table is plain data: sections of rows, checks, and messages around a
+ * save. If a form needs something new, add it here, so that the form itself stays plain data.
  */
 import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
@@ -13,7 +13,7 @@ import type { Route, Row } from '@/platform/types'
 import type { OptionSource as Listed } from '../codes'
 import type { FieldGroup } from '../merge'
 
-/** The state of a form, as far as functions in its table can read it. */
+/** The part of a form's state that functions in its table can read. */
 export interface FormState {
   readonly online: boolean
   /** How the form was opened: "browse", "edit" ... */
@@ -21,12 +21,14 @@ export interface FormState {
   readonly record: Row
   /** Values that rows share while the form is open. They are never saved. */
   readonly flags: Row
-  /** Whether a list got no response from its server. */
+  /** Whether a list of options could not be loaded, because the server did not respond. */
   isLost(from: Source): boolean
 }
 
 export interface RowSettings {
-  /** Marks the field as required. This is only a sign: `checks` decide what has to be filled in. */
+  /**
+   * Shows a star for a required field. The star has no effect: `checks` decide which fields the user has to fill in.
+   */
   star?: boolean
   placeholder?: string
   /** Shows the label above the control. */
@@ -34,10 +36,10 @@ export interface RowSettings {
   /** Shows the value, but never lets the user change it. */
   disabled?: boolean
   lockedWhen?: (form: FormState) => boolean
-  /** Locks the row in "browse" mode. Needless in forms with `browse: 'all'`. */
+  /** Locks the row in "browse" mode. Not needed in forms with `browse: 'all'`, which lock all rows. */
   browseLocks?: boolean
   when?: (form: FormState) => boolean
-  /** Corrects the text when the user leaves the field. */
+  /** Returns the corrected value when the user leaves the field. */
   leave?: (value: unknown) => unknown
   /** Returns a warning when the user leaves the field. The value stays as it was typed. */
   warnAbout?: (value: unknown) => string | undefined
@@ -50,7 +52,7 @@ export interface AskedList {
   /** `undefined`: no response, so the row offers to try again. If the server refuses, return an empty list. */
   ask: () => Promise<Option[] | undefined>
 }
-/** Options that are known, that a server returns, or that depend on the form. */
+/** Where the options of a row come from: a known list, a list that is read from a server, or a function of the form. */
 export type Source = Listed | AskedList | ((form: FormState) => Option[])
 
 type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
@@ -58,20 +60,21 @@ export type InputRow =
   | RowOf<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
   /**
    * Selects one code. `shows`: the field that stores its name. `fills`: returns other fields that follow from the
-   * choice. `always`: the form starts with a value, which can be changed but not removed.
+   * choice. `always`: the user can change the value, but not remove it.
    */
   | RowOf<
       'pick',
       { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row; always?: boolean }
     >
   /**
-   * Several codes, joined by ",": in a bottom sheet ('many') or as checkboxes. 'radio': one code out of a few visible
-   * ones.
+   * 'many': several codes, joined by ",", chosen in a bottom sheet. 'checks': the same, with visible checkboxes.
+   * 'radio': one code, with visible options.
    */
   | RowOf<'many' | 'checks' | 'radio', { field: string; from: Source }>
   /**
-   * `stamp`: adds the current time to the day ('now'; 'unseen' does not show it), or lets the user pick it ('minute').
-   * `typed`: the date may also be typed. `starts`: where the wheels begin while there is no value.
+   * `stamp`: what is stored besides the day. 'now': the current time; 'unseen': the current time, but only the day is
+   * shown; 'minute': a time that the user picks. `typed`: the user can also type the date. `starts`: the date that the
+   * picker shows first while the field is empty.
    */
   | RowOf<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
 /** Two or three numbers in one row. */
@@ -100,17 +103,17 @@ export type OpensRow = RowOf<
     field: string
     route: Route
     query?: (form: FormState) => Row
-    /** How the result comes back: as an event, or in `storage` under this key. */
+    /** How the other page returns its result: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
-    /** Fields that are emptied to remove the result. While there is one, the row offers only that. */
+    /** Fields that are emptied to remove the result. While the field has a result, the row only offers to remove it. */
     removes?: string[]
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     take: (answer: any, form: FormState) => Row
   }
 >
 /**
- * Photos that are sent after the save (`FormStore.photos`). The field holds `StoredFile[]`. `atOnce`: how many can be
- * chosen together.
+ * Photos that are uploaded after the save, to `FormStore.photoTarget`. The field holds `StoredFile[]`. `atOnce`: how
+ * many photos can be chosen together.
  */
 export type PhotosRow = RowOf<'photos', { field: string; atOnce?: number }>
 /**
@@ -155,8 +158,8 @@ export interface Section {
   /** 'media': the files of the record. */
   rows: FormRow[] | 'media'
   /**
-   * In a form with several records: the field with the key of the record that the files belong to. The save returns
-   * that key again.
+   * In a form with several records: the field with the key of the record that the files belong to. The saved record has
+   * to contain that key.
    */
   key?: string
   /** Name of a part, for a page that shows the sections of its form in several places. */
@@ -183,16 +186,16 @@ export interface SaveMessages {
   /** Shows `done` with a tick. */
   marked?: true
   doneAt?: 'top' | 'centre' | 'bottom'
-  /** The server's reason is added. */
+  /** Shown after a failed save, followed by the server's reason. */
   failed?: string
   failedAt?: 'top' | 'centre' | 'bottom'
   /** Shows `failed` after a save without a response, too. */
   failedAlways?: true
-  /** Shown after a second tap on the button. */
+  /** Shown if the user taps the button again during the save. */
   again?: string
   /** Milliseconds until the page closes after the save. */
   leaveAfter?: number
-  /** Event that is sent to other pages after a save, with its `payload`. */
+  /** Name of the event that tells other pages about the save. `payload` is sent with it. */
   tells?: string
   payload?: unknown
 }
@@ -205,7 +208,7 @@ export interface FormTable {
   called?: (record: Row) => string
   /** 'panels': only one section is open. 'cards': all sections are open, one below the other. */
   layout?: 'panels' | 'cards'
-  /** Run in this order. The user sees the message of the first one that fails. */
+  /** Run in this order. The user sees the message of the first check that fails. */
   checks: Check[]
   /** Accepts a field that contains only spaces as filled in. */
   blanksCount?: boolean
@@ -214,8 +217,8 @@ export interface FormTable {
   browse?: 'all'
   saving?: SaveMessages
   /**
-   * 'offered' (default): unsaved input is offered when the record is opened again. 'returned': it is restored without a
-   * question, but only if the phone has closed the app.
+   * 'offered' (default): unsaved input is offered when the record is opened again. 'returned': for a form that returns
+   * its record to another page. Its input is restored without a question, but only after the phone has closed the app.
    */
   drafts?: 'offered' | 'returned'
   /**
@@ -223,7 +226,10 @@ export interface FormTable {
    * the user is asked which day it belongs to.
    */
   time?: string
-  /** Groups of fields that have to come from the same person when a colleague has changed the record as well. */
+  /**
+   * Groups of fields that belong together, such as longitude and latitude. If a colleague has changed the record too,
+   * all values of a group are taken from the same user.
+   */
   together?: FieldGroup[]
 }
 
@@ -244,7 +250,7 @@ export const multiline = input('multiline')
 export const integer = input('integer')
 export const decimal = input('decimal')
 export const phone = input('phone')
-/** A number that may contain letters. */
+/** An identifier of digits and letters. */
 export const code = input('code')
 export const password = input('password')
 export const readOnlyText = input('shown')
@@ -261,7 +267,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })
 export const fold = (label: string, rows: FormRow[], open = false): Fold => ({ kind: 'fold', label, rows, open })
-/** Direction and angle. */
+/** Orientation of a rock layer (产状): direction and angle of its slope. */
 export const attitude = (
   label: string,
   direction: string,
@@ -375,19 +381,19 @@ export function fieldsOf(row: FormRow): string[] {
 }
 
 export const rowsOf = ({ rows }: Pick<Section, 'rows'>): FormRow[] => (rows === 'media' ? [] : rows)
-/** Returns all rows; those inside a fold follow it. */
+/** Returns the given rows, and after each fold the rows inside it. */
 export const withFolded = (rows: FormRow[]): FormRow[] =>
   rows.flatMap((row) => (row.kind === 'fold' ? [row, ...withFolded(row.rows)] : [row]))
 export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] => withFolded(table.sections.flatMap(rowsOf))
 
-/** Returns each block of the repeated rows, with its number. */
+/** Returns every repeated block that the rows can contain, with its number. */
 export const repeatedBlocks = (rows: FormRow[]): { row: Group; n: number }[] =>
   rows.flatMap((row) =>
     row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
   )
 
 const filled = (value: unknown) => String(value ?? '') !== ''
-/** Returns how many repeated blocks a record fills, up to the last one that has a value. */
+/** Returns the number of the last repeated block that has a value. 0: all blocks are empty. */
 export function filledBlocks(group: Group, record: Row): number {
   for (let n = group.slots ?? group.max; n > 0; n--)
     if (group.rows(n).some((row) => fieldsOf(row).some((field) => filled(record[field])))) return n

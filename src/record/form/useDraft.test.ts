@@ -1,8 +1,8 @@
 /*
- * Saves that the user does not wait for: they leave during a save or after it, fill in the next record or edit one from
- * the list. The response to the first save comes late, never, or after the phone has closed the app. Each record must
- * be stored once, and the user must not be asked about conflicts that nobody has caused. Steps are played at random, as
- * in randomSaves.test.ts.
+ * Tests saves that the user does not wait for: they close the page during a save, and then fill in the next record or
+ * edit an existing record. The response to the first save arrives late, never, or after the phone has closed the app.
+ * Each record must be stored once, and the user must not be asked about conflicts if no colleague has changed anything.
+ * The steps are chosen at random, as in randomSaves.test.ts.
  */
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
@@ -82,7 +82,10 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   ),
 )
 
-/** `ownKeys`: the server gives a new record a key of its own. `by`: the field by which a record is found again. */
+/**
+ * Plays the steps and checks the result. `ownKeys`: the server gives each new record a key of its own. `by`: the field
+ * by which the server finds a record that was sent.
+ */
 async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   disk.clear()
   let keys = 0
@@ -91,13 +94,13 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   /** Latest names of the records that must be stored. Records that were discarded may be stored or not. */
   const wanted = new Set<string>()
   const discarded = new Set<string>()
-  /** By name: the name that stood there before. It may have been sent. */
+  /** For each name, the name that the record had before. The earlier name may have been sent, too. */
   const previousNames = new Map<string, string>()
   let nameCount = 0
   let pendingSaves: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
   let restores = true
 
-  /** `key`: of an existing record; '' for a new one. */
+  /** `key`: record key of an existing record; '' for a new record. */
   function makeForm(key = '') {
     let end: ((ends: Ends) => void) | undefined
     const store: FormStore = {
@@ -169,7 +172,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     if (!first) return
     pendingSaves = rest
     first.end(ends)
-    expect(await first.over, 'a good line takes it at the first tap').toBe(ends === 'well')
+    expect(await first.over, 'with a good connection the first tap saves').toBe(ends === 'well')
     if (first.of !== open) return
     saving = false
     // The page closes after its save.
@@ -202,7 +205,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     }
   }
 
-  // ---- every draft that is left is restored and saved
+  // ---- all remaining drafts are restored and saved
   while (pendingSaves.length) await answer('request lost')
   for (let left = 20; left && (open || disk.size); left--) {
     const [place = ''] = disk.keys()
@@ -210,7 +213,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     if (Object.keys(open!.form.changed()).length) {
       const { end, over } = await open!.save()
       end('well')
-      expect(await over, 'a good line takes it at the first tap').toBe(true)
+      expect(await over, 'with a good connection the first tap saves').toBe(true)
     } else await open!.typing.now()
     open = undefined
   }
@@ -225,11 +228,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
 }
 
 test.each([
-  ["the phone's record keys", false, 'CODE'],
-  ['its own keys', true, 'CODE'],
-  ['its own keys, where only the name identifies a record', true, 'NAME'],
+  ["uses the phone's record keys", false, 'CODE'],
+  ['creates its own record keys', true, 'CODE'],
+  ['creates its own record keys and finds records only by name', true, 'NAME'],
 ] as const)(
-  'a save that the user does not wait for and the next record are both stored once, on a server with %s',
+  'each record is stored once, even if the user does not wait for its save, on a server that %s',
   async (_, ownKeys, by) => {
     await fc.assert(
       fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) =>
@@ -240,7 +243,7 @@ test.each([
   },
 )
 
-test('a new record on the phone that has only a photo is offered as a draft', async () => {
+test('a new record that contains only a photo is offered as a draft', async () => {
   disk.clear()
   const dialog = vi.fn(async () => 'ok')
   async function open() {
@@ -271,13 +274,16 @@ const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'sa
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
-/** `answers`: to the questions, in turn. In conflicts the colleague's value stays. */
+/**
+ * Opens an existing record. `answers`: the user's answers to the questions, in turn. In a conflict the user chooses the
+ * colleague's value.
+ */
 async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
   const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
     draftKey: 'k',
-    earlierDraftKeys: ['hill'],
-    open: async () => found ?? { record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' },
+    earlierDraftKeys: ['earlier'],
+    open: async () => found ?? { record: { GUID: 'k', NAME: 'stored', TEAM: '' }, key: 'k' },
     save: async () => refused('no'),
   }
   const form = createForm(whole, store)
@@ -296,17 +302,23 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   const questions = dialog.mock.calls.map(([{ text }]) => text)
   return { typing, form, held: pendingFiles, place, shown: [NAME, TEAM], asked: questions.length, said: questions }
 }
-const storeDrafts = (drafts: { k?: object; hill?: object }) => {
+const storeDrafts = (drafts: { k?: object; earlier?: object }) => {
   disk.clear()
   for (const [name, draft] of Object.entries(drafts)) disk.set(`draft:1:report:${name}`, JSON.stringify(draft))
 }
 
-test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
+test.each<[string, { k?: object; earlier?: object }, string[], string[], number]>([
   ['input that was saved offline is restored without a question', { k: SAVED }, [], ['saved', ''], 0],
-  ['typed input is restored with it after a question', { k: SAVED, hill: TYPED }, ['ok'], ['saved', 'typed'], 1],
   [
-    'typed input is discarded alone, and the saved part stays',
-    { k: SAVED, hill: TYPED },
+    'input that was typed later is restored after a question',
+    { k: SAVED, earlier: TYPED },
+    ['ok'],
+    ['saved', 'typed'],
+    1,
+  ],
+  [
+    'input that was saved offline stays if the user discards later input',
+    { k: SAVED, earlier: TYPED },
     ['cancel', 'ok'],
     ['saved', ''],
     2,
@@ -319,17 +331,23 @@ test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
   expect((await openRecord(['ok'])).shown).toEqual(shown)
 })
 
-test('a draft is still compared with its own record after it was restored into a copy', async () => {
+test('a draft that was continued in an offline copy is still compared with the original record', async () => {
   storeDrafts({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
   const copied = { NAME: 'copy', TEAM: 'copy' }
-  const hill = await openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
-  expect(hill.shown).toEqual(['mine', 'copy'])
-  hill.form.record.TEAM = 'hill'
-  await hill.typing.now()
-  expect((await openRecord(['ok'])).shown).toEqual(['there', 'hill'])
+  const offline = await openRecord(['ok'], true, {
+    record: { ...copied },
+    copied,
+    onPhone: true,
+    isNew: true,
+    key: 'n',
+  })
+  expect(offline.shown).toEqual(['mine', 'copy'])
+  offline.form.record.TEAM = 'offline'
+  await offline.typing.now()
+  expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
 })
 
-test('input that was saved offline stays when the user discards what they typed over it', async () => {
+test('input that was saved offline stays when the user closes the form and discards later input', async () => {
   storeDrafts({ k: SAVED })
   const type = async () => {
     const { form, typing } = await openRecord()
@@ -349,7 +367,7 @@ test('input that was saved offline stays when the user discards what they typed 
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
-test('a photo that was saved offline stays, and a later one is discarded with the draft', async () => {
+test('discarding a draft deletes a new photo, but not the photo that was saved offline', async () => {
   const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
     PendingAttachment,
     PendingAttachment,
@@ -368,7 +386,7 @@ test('a photo that was saved offline stays, and a later one is discarded with th
 })
 
 test('drafts stay unchanged when the user does not answer the question', async () => {
-  storeDrafts({ k: SAVED, hill: TYPED })
+  storeDrafts({ k: SAVED, earlier: TYPED })
   const before = [...disk]
   const { typing } = await openRecord(['dismissed'])
   await typing.now()
@@ -377,15 +395,15 @@ test('drafts stay unchanged when the user does not answer the question', async (
 
 test('discarding a draft keeps the photos of the record that was saved from it', async () => {
   for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
-  storeDrafts({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
-  expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
+  storeDrafts({ k: { ...TYPED, id: 'k' }, earlier: { ...TYPED, id: 'another', here: ['another'] } })
+  expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['stored', ''], asked: 2 })
   expect([photos.get('k'), photos.get('another')]).toEqual([[{ path: 'k' }], []])
 })
 
 test.each([
-  ['declined', ['cancel', 'ok']],
-  ['restored and discarded', ['ok']],
-])('a photo on the phone is deleted with a draft that is %s, and the photos of the record stay', async (_, answers) => {
+  ['not restored', ['cancel', 'ok']],
+  ['restored and then discarded', ['ok']],
+])('if a draft is %s, its photo is deleted, but the photos of the record stay', async (_, answers) => {
   const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
   for (const onPhone of [true, false]) {
     photos.set('k', [old!, since!])
@@ -404,11 +422,11 @@ test.each([
   expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
 })
 
-test('a photo that was taken offline is restored with its draft online', async () => {
+test('a photo that was taken offline is restored online, together with its draft', async () => {
   photos.clear()
   photos.set('patrol', [{ path: 'since' }])
-  storeDrafts({ k: { ...TYPED, here: ['since', 'gone up'] } })
-  expect(await openRecord(['ok'])).toMatchObject({ shown: ['there', 'typed'], held: [{ kept: 'since' }] })
+  storeDrafts({ k: { ...TYPED, here: ['since', 'uploaded'] } })
+  expect(await openRecord(['ok'])).toMatchObject({ shown: ['stored', 'typed'], held: [{ kept: 'since' }] })
 })
 
 test('the user is asked about a photo that was taken after the offline save', async () => {
@@ -419,7 +437,7 @@ test('the user is asked about a photo that was taken after the offline save', as
   expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
 })
 
-test('a form that goes online takes its new photos along, and leaves the older ones to the upload', async () => {
+test('a form that goes online uploads its new photos itself, but leaves older photos for the upload of pending records', async () => {
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
   storeDrafts({})

@@ -44,8 +44,8 @@ interface FormContext {
   /** Whether the files of this record are stored on the phone, in its media table. */
   onPhone(): boolean
   /**
-   * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
-   * ones.
+   * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
+   * Without this function, or if it returns no key, the store's draft keys are used.
    */
   names?: () => string[]
 }
@@ -115,11 +115,11 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
    */
   async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
-    // Some photos may have been uploaded since.
+    // Leave out photos that have been uploaded since.
     draft.here = (await unsentFiles(draft.here)).map(fileLocation)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
     const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
-    // A draft that changes nothing needs no question: its save has arrived after all.
+    // Don't ask about a draft that changes nothing: its save has arrived after all.
     if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
       return false
     const restores =
@@ -159,7 +159,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     const groups = opened.value.isNew ? offers.map((offer) => [offer]) : [inOrder]
     for (const [n, group] of offers.length ? groups.entries() : []) {
       draft = await askAndRestore(group, n)
-      // The page closed before the user answered: the drafts stay for the next time.
+      // The page was closed before the user answered: keep the drafts for the next time.
       if (draft === undefined) return
       if (draft) {
         restoredFrom = group
@@ -168,7 +168,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await Promise.all(group.map(deleteDraft))
     }
     const { isNew } = opened.value
-    // Take a new record key: the form was opened with that of a discarded draft, which a record on the server may have.
+    // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record on
+    // the server may have the same key.
     if (!draft && isNew && offers.length) await form.load(NewGuid())
     if (draft) {
       await nextTick()
@@ -179,15 +180,16 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     }
     keeping = true
     // The old drafts stay until the new draft contains all of them.
-    const places = restoredFrom.map(({ key }) => key)
-    await drafts?.start(draftKey(), isNew ? form.id() : '', places)
+    const oldKeys = restoredFrom.map(({ key }) => key)
+    await drafts?.start(draftKey(), isNew ? form.id() : '', oldKeys)
     await clearPhotoRows()
   }
   /**
    * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
    */
   async function movePhotos(waited: Waiting[] = []): Promise<void> {
-    // The table may have some of these photos already: a full phone could not note in the draft that they were moved.
+    // Remove duplicates: the table may contain some of these photos already, because a full phone could not write the
+    // draft after they were moved.
     if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
     const rows = await unsentFiles(localPhotos)
     if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
@@ -230,7 +232,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     const isFree = ({ saving }: StoredDraft) => !saving
     if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
     onLoaded()
-    // Some records determine their draft key only once they are loaded.
+    // Read the drafts again if the draft key has changed: for some records it depends on the loaded content.
     if (draftKey() !== firstKey) offers = await readOffers()
     if (opened.value.isNew) offers = offers.filter(isFree)
     else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.draftsOfNewRecords(), offers))]
@@ -268,10 +270,10 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     discard,
     discardDraftsOf,
-    /** Ends the draft: its input was saved, or is stored elsewhere. */
+    /** Deletes the draft, because its input was saved or moved to another draft. */
     async end() {
-      // Offline the photos belong to the record. Online a full phone may still have rows of photos that are being
-      // uploaded.
+      // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
+      // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(fileLocation)]
       savedPart = undefined
       keeping = false
@@ -316,7 +318,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      */
     async takeDraftsFor(next: FormStore, owner: string) {
       const readOffers = async () => (await drafts?.storedDrafts(next.draftKey)) ?? []
-      // The caller fills its form with these drafts: ask first, and discard what the user does not want.
+      // Ask the user about each draft first, and discard what they do not want: the caller puts all returned drafts
+      // into its form.
       for (const offer of await readOffers()) {
         const isAsked = !offer.saving && !isSavedOffline(offer.draft)
         if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false) await discardLaterInput(offer)
@@ -326,8 +329,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       return offers.map(({ draft }) => draft)
     },
     /**
-     * Moves the input of this new record to the draft of an existing record that takes its place. `accepts`: which
-     * fields it takes.
+     * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
+     * existing record has the field.
      */
     async moveInputTo(next: FormStore, accepts: (field: string) => boolean) {
       const { fields, first, files, here, at } = describe() ?? {}
@@ -339,7 +342,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await drafts?.now()
     },
     /**
-     * Takes the draft along when the form has moved to another store. `waiting`: files that waited for an upload there.
+     * Moves the draft and its files after the form has changed to another store. `waiting`: files that were waiting for
+     * an upload in the previous store.
      */
     async follow(waiting: Waiting[]) {
       await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')

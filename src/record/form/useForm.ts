@@ -14,7 +14,7 @@ import { recordName, type FormTable, type SaveMessages } from './table'
 import { useDraft } from './useDraft'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
-/** For a row component: the form around it. */
+/** Returns the form that contains a row component. */
 export const useForm = () => inject(FORM)!
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
@@ -28,8 +28,8 @@ const SEND_ANOTHER = {
 
 export interface RecordFormHow extends FormOptions {
   /**
-   * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
-   * ones.
+   * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
+   * Without this function, or if it returns no key, the store's draft keys are used.
    */
   names?: () => string[]
   /** Called when a file of this record was added to the phone or deleted from it. */
@@ -37,52 +37,53 @@ export interface RecordFormHow extends FormOptions {
 }
 
 /**
- * `places`: one store, or a function that returns the store for online or offline work. With a function the form
- * changes its store when the network comes or goes.
+ * Creates a form for the current component. `stores`: one store, or a function that returns the store for online or
+ * offline work. With a function, the form changes its store when the phone goes online or offline.
  */
 export function useRecordForm(
   table: FormTable,
-  places: FormStores,
+  stores: FormStores,
   { names, photographed, ...how }: RecordFormHow = {},
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const openedOnline = isOnline()
-  let store = selectStore(places, openedOnline)
+  let store = selectStore(stores, openedOnline)
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
-  /** Whether the form can't be saved offline, because it has only one store. */
-  const needsNetwork = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
+  /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
+  const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.locked())
   const words = reactive<SaveMessages>({})
-  function takeWords() {
+  function updateMessages() {
     for (const word in words) delete words[word as keyof SaveMessages]
     Object.assign(words, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saving)
   }
-  takeWords()
-  /** Whether the record and its files are stored on the phone. Otherwise they go to the server. */
+  updateMessages()
+  /** Whether the record and its files are stored on the phone. Otherwise they are sent to the server. */
   const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
-  const typing = useDraft({ page, table, form, files, store: () => store, onPhone, names })
+  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, names })
   let loading: Promise<unknown> = Promise.resolve()
-  const load = () => (loading = typing.load(takeWords))
+  const load = () => (loading = draft.load(updateMessages))
 
-  // ---- the network comes or goes while the form is open
+  // ---- the phone goes online or offline while the form is open
   let moving: Promise<unknown> = Promise.resolve()
-  /** Continues in the store for online or offline work, with the input and the pending files. */
+  /** Changes to the store for online or offline work. The input and the pending files are kept. */
   function follow(online: boolean): Promise<void> {
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'
-      if (typeof places !== 'function') {
-        // A record that could not be read may be available now.
+      if (typeof stores !== 'function') {
+        // Load the record again if it could not be read before: it may be available now.
         if (!isOpen) return online || store.startsWithCopy ? load() : undefined
         return void (online && (await readAnew()))
       }
       // A read-only record is never saved, so it needs no other store.
       if (isOpen && opened.value.readOnlyBecause) return
       const loaded = isOpen && !opened.value.isNew
-      // A record of the phone is saved there, and uploaded with the others.
-      if (loaded && (opened.value.staysOnPhone || (online && !openedOnline))) return takeWords()
-      const next = selectStore(places, online)
+      // Keep the phone's store for a record that was opened on the phone: it is saved there, and uploaded with the
+      // other pending records.
+      if (loaded && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
+      const next = selectStore(stores, online)
       const isAvailable = !loaded || !next.copyToPhone || (await next.copyToPhone(opened.value))
       if (!isAvailable || !(await move(next))) page.toast(ONLINE_ONLY, { at: 'bottom' })
     })
@@ -90,20 +91,20 @@ export function useRecordForm(
     return moved
   }
   async function move(next: FormStore): Promise<boolean> {
-    await typing.restored()
+    await draft.restored()
     const waiting = files.waitingOnline()
     const isOpen = state.value === 'ready'
     if (!isOpen) form.setStore(next)
     else if (!(await form.moveTo(next))) return false
     store = next
-    takeWords()
-    if (isOpen) await typing.follow(waiting)
+    updateMessages()
+    if (isOpen) await draft.follow(waiting)
     else await load()
     return true
   }
   /**
-   * For a new record that began offline with a copy of the phone's data: reads that data from the server. `false`: no
-   * response.
+   * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
+   * `false`: no response.
    */
   async function readAnew(): Promise<boolean> {
     if (!form.isCopy()) return true
@@ -120,17 +121,20 @@ export function useRecordForm(
   let noResponse = false
   /** Whether the input is discarded when the user leaves, even after an unconfirmed save. */
   const discardsInput = table.drafts === 'returned'
-  /** Whether an unconfirmed save stays as a draft when the user leaves. On a full phone it can't. */
+  /**
+   * Whether the input of an unconfirmed save is kept as a draft when the user leaves. This is impossible on a full
+   * phone.
+   */
   const staysDrafted = () =>
-    !discardsInput && typing.isKeeping() && !typing.isStorageFull() && (noResponse || form.unanswered())
+    !discardsInput && draft.isKeeping() && !draft.isStorageFull() && (noResponse || form.unanswered())
   /** Whether leaving the form would lose input. */
   const unsaved = () =>
-    typing.isKeeping() &&
+    draft.isKeeping() &&
     !staysDrafted() &&
-    (typing.isOverSaved() ??
+    (draft.isOverSaved() ??
       (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
   /** Whether leaving the form would lose photos. */
-  const losesPhotos = () => pendingWork.size > 0 || typing.hasPhotos() || files.hasPhotos(form.changed())
+  const losesPhotos = () => pendingWork.size > 0 || draft.hasPhotos() || files.hasPhotos(form.changed())
 
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
@@ -145,16 +149,16 @@ export function useRecordForm(
   async function run(wrap?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
-    await typing.restored()
+    await draft.restored()
     await moving
     if (needsNetwork.value) return stopped(NEEDS_NETWORK_MESSAGE)
     if (!(await readAnew())) return notSent
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stopped('上传失败！')
-    // Take the current store: the network may have gone since the tap.
+    // Use the store as it is now: the phone may have gone offline since the tap.
     const way = wrap?.(store) ?? store
     const outcome = await form.save({
       way: store.photoTarget ? files.without(way) : way,
-      keep: typing.now,
+      keep: draft.now,
       another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
       files: files.names,
@@ -165,21 +169,24 @@ export function useRecordForm(
       await files.sendPhotos(store.photoTarget, keys)
       store.onSaved?.()
       wasSaved = true
-      // Note the files with their record before their draft is deleted.
+      // Assign the files to their record before the draft is deleted, because the draft contains them.
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
-      // Keep the input of a form that hands its record to the next page: the user may come back to correct it.
-      if (!discardsInput) void typing.end()
+      // Keep the input if the form passes its record to another page: the user may return to correct it.
+      if (!discardsInput) void draft.end()
     }
     return outcome
   }
-  /** The last request was refused if the session has expired. Earlier ones may have arrived. */
+  /**
+   * Corrects the outcome of a save if the session has expired: the server has refused the last request, but earlier
+   * requests may have arrived.
+   */
   async function checkSession(outcome: Outcome): Promise<Outcome> {
     if (outcome.ok || !outcome.noResponse || !isSessionExpired()) return outcome
     if (outcome.noResponse === 'sent') form.noteRefusal()
-    await typing.now()
+    await draft.now()
     return { ...outcome, noResponse: form.unanswered() ? 'sent' : 'unsent' }
   }
-  /** `way` wraps the form's own store, for a page that saves several records together. */
+  /** Saves the form. `way` wraps the form's own store, for a page that saves several records together. */
   async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
@@ -188,7 +195,7 @@ export function useRecordForm(
     if (state.value !== 'ready') return refused()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      const outcome = await (saving = typing.during(run(way).then(checkSession)))
+      const outcome = await (saving = draft.during(run(way).then(checkSession)))
       noResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome
     } finally {
@@ -200,8 +207,8 @@ export function useRecordForm(
   /** The name of the record in messages. */
   const called = () => recordName(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor } = typing
-  const { moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull } = typing
+  const { mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor } = draft
+  const { moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull } = draft
   const recordForm = {
     ...form,
     ...{ mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor },
@@ -213,14 +220,17 @@ export function useRecordForm(
     load,
     /** Resolves when the record is open and its drafts are restored. */
     loaded: () => loading,
-    openNext: () => typing.openNext(takeWords),
+    openNext: () => draft.openNext(updateMessages),
     follow,
     readAnew,
-    /** Whether the form can be saved on the phone when the network goes. */
-    canGoOffline: typeof places === 'function',
-    /** Whether the form is saved on the phone, after a change of store that is under way. */
+    /** Whether the form can be saved on the phone when the phone goes offline. */
+    canGoOffline: typeof stores === 'function',
+    /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
     isOnPhoneAfterMove: () => moving.then(onPhone),
-    /** 'many' or 'one' if a saved record can't be changed any more: whether further records are possible. */
+    /**
+     * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
+     * record can exist.
+     */
     appendOnly: () => store.appendOnly,
     Savedata,
     unsaved,
@@ -237,8 +247,8 @@ export function useRecordForm(
       void work.finally(() => pendingWork.delete(work))
     },
     waitForPendingWork: () => Promise.all(pendingWork),
-    filesChanged(...photos: Parameters<typeof typing.filesChanged>) {
-      const noted = typing.filesChanged(...photos)
+    filesChanged(...photos: Parameters<typeof draft.filesChanged>) {
+      const noted = draft.filesChanged(...photos)
       if (onPhone()) photographed?.()
       return noted
     },

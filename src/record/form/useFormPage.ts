@@ -10,7 +10,7 @@ import type { SaveMessages } from './table'
 import type { RecordForm } from './useForm'
 
 const SAVED = '保存成功！'
-/** Time for messages at the bottom of the page, where they cover the button for the next step. */
+/** Short display time, for messages that cover the button for the next step at the bottom of the page. */
 export const BRIEF_TOAST = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>
@@ -21,21 +21,27 @@ export interface FormPageSettings {
   back?: (saved: Saved) => number
   /** Runs after a save, instead of leaving the page. */
   then?: (saved: Saved) => unknown
-  /** For a colleague's record with another address: moves the input there, and returns the query of its page. */
+  /**
+   * Used if a colleague has saved first, and the colleague's record has a page with another query: moves the input to
+   * that record, and returns that query.
+   */
   elsewhere?: () => Promise<Query>
 }
 
-/** The message for a save that did not succeed. Without a response it can't say that the save failed. */
+/**
+ * Returns the message for a save that did not succeed. If there was no response, the message does not say that the save
+ * failed, because the record may have arrived.
+ */
 export function failureText(
   { message, noResponse }: Extract<Outcome, { ok: false }>,
-  words: SaveMessages = {},
+  messages: SaveMessages = {},
 ): string {
-  const failed = words.failed ?? '保存失败！'
-  if (noResponse === 'sent') return (words.failedAlways ? failed : '') + NO_RESPONSE_TEXT
+  const failed = messages.failed ?? '保存失败！'
+  if (noResponse === 'sent') return (messages.failedAlways ? failed : '') + NO_RESPONSE_TEXT
   return `${failed}${message || (noResponse ? NETWORK_ERROR : '')}` || '保存失败！'
 }
 
-/** Message for a save that did not succeed, after the user has left the page. */
+/** Returns the message for a save that did not succeed, for a user who has left the page. */
 export function failureTextAfterLeaving(
   name: string,
   outcome: Extract<Outcome, { ok: false }>,
@@ -64,14 +70,17 @@ export function showOutcomeElsewhere(
   return true
 }
 
-/** For a record that a colleague has changed first: offers to open it as it is now. */
+/** Offers to open the current version of a record, because a colleague has changed it first. */
 export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
   const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
   if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
 }
 
-/** Save and exit of a page that is one form: saves once, leaves after the save, and asks before input is lost. */
+/**
+ * Handles the save and exit buttons of a page with one form: saves only once, closes the page after the save, and asks
+ * the user before input is lost.
+ */
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
@@ -80,9 +89,9 @@ export function useFormPage(
   const page = usePage()
   const { words } = form
   let saved = false
-  /** Whether the page is finished. Then a second tap saves nothing. */
+  /** Whether the record was saved and the page is about to close. A further tap on the button then saves nothing. */
   let finished = false
-  // The list that opened this page reloads after a save on the server.
+  // The list that opened this page calls `isSaved`, and reloads after a save on the server.
   page.expose({ isSaved: () => saved && !form.onPhone() })
   page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
@@ -117,9 +126,9 @@ export function useFormPage(
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
     saved = true
-    // Without a page to go back to, the form stays open and has to report the success itself.
+    // If there is no page to go back to, the form stays open, and it has to show a success message.
     const stays = !then && !page.pageBelow()
-    // Report the success after an unconfirmed save, too: the user has read that its outcome is unknown.
+    // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
     const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
     if (text)
       page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF_TOAST) })
@@ -132,7 +141,7 @@ export function useFormPage(
     page.back(back(outcome))
   }
 
-  /** An earlier save counts, and there is nothing left to do here: shows the message and leaves the page. */
+  /** Shows the message that an earlier save counts, and closes the page, because nothing is left to do. */
   async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
     if (!page.ref.alive) return tell(text)
     saved = true

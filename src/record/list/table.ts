@@ -1,6 +1,6 @@
 /*
- * The vocabulary for list tables: where the rows come from, how they are searched, filtered and drawn, and what the
- * user can do with them. A page needs `useList(table)` and `<ListPage :list="list" />`.
+ * Types for list tables. A list table describes where the rows come from, how they are searched, filtered and shown,
+ * and what the user can do with them. A page needs `useList(table)` and `<ListPage :list="list" />`.
  */
 import type { ListSource } from '@/common/types'
 import type { FilterMenu } from '@/components/list/DropdownBar.vue'
@@ -8,8 +8,8 @@ import type { CardButton, CardLine } from '@/components/list/RowCard.vue'
 import type { Option } from '@/core/options'
 
 /**
- * `field`: where the list's filter stores the choice. For a region, `fields` gives the names if the list has other ones
- * than usual, and `town` is the label of the last level.
+ * `field`: the field of the list's filter that stores the choice. For a region, `fields` is only needed if the filter
+ * has unusual field names, and `town` is the label of the last level.
  */
 export type FilterSection = { title: string } & (
   | { kind: 'region'; depth: 3 | 4; fields?: string[]; town?: string }
@@ -20,7 +20,7 @@ export type FilterSection = { title: string } & (
   | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
 )
 
-/** One row of the list, as it is drawn. */
+/** What one row of the list shows. */
 export interface Card {
   title: unknown
   /** URL of a picture. */
@@ -34,29 +34,32 @@ export interface Card {
 }
 
 export interface ListTable<T, Q> extends ListSource<Q, T> {
-  /** The filter at first. Menus, search and drawer write into it. */
+  /** Initial filter. Menus, search and drawer write into it. */
   filter?: Q
   search?: {
     field: keyof Q & string
     placeholder: string
-    /** Loads the list when the user empties the field. */ reloads?: boolean
+    /** Loads the list again when the user empties the search field. */ reloads?: boolean
   }
   menus?: FilterMenu[]
-  /** Sections of the drawer behind the button "筛选". The button is part of the search row, so it needs `search`. */
+  /**
+   * Sections of the drawer that the button "筛选" (filter) opens. The button is part of the search row, so `search` is
+   * needed, too.
+   */
   drawer?: FilterSection[]
-  /** Further fields that "重置" sets, besides those of the drawer. */
+  /** Values that the button "重置" (reset) sets in the filter, in addition to emptying the fields of the drawer. */
   resets?: Partial<Q>
-  /** A filter for the days from and to. With `button`, the list loads only after a tap on that button. */
+  /** Filters the list by its first and last day. With `button`, the list loads only after a tap on that button. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
-  /** Title of the page, set whenever rows have loaded. */
+  /** Returns the title of the page. It is updated each time rows have loaded. */
   title?: (total: number) => string
   pullDown?: boolean
   empty?: string
 
   card?: (row: T) => Card
   tap?: (row: T) => unknown
-  /** Lets the user select rows. The button in the title bar returns them. */
+  /** Lets the user select rows. The button in the title bar passes them to `hand`. */
   choose?: {
     key: (row: T) => unknown
     hand: (rows: T[]) => unknown

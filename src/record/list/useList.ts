@@ -8,16 +8,16 @@ import type { ListTable } from './table'
 export interface TableList<T, Q extends object> {
   table: ListTable<T, Q>
   list: List<Q, T>
-  /** The selected rows, by their keys. */
+  /** The selected rows. The map key is the key of the row. */
   marked: Map<unknown, T>
   mark: (row: T) => void
-  /** Returns the selected rows, in the order of the list. */
+  /** Passes the selected rows to `choose.hand`, in the order of the list. */
   hand: () => void
   /** Loads the list again from page 1. */
   restart: () => Promise<void>
 }
 
-/** The list of a page, including the title and the button in the title bar. */
+/** Creates the list of a page, and sets the page's title and the button in its title bar. */
 export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>): TableList<T, Q> {
   const page = usePage()
   const list = usePagedList<T, Q>(table, (table.filter ?? {}) as Q)

@@ -1,4 +1,5 @@
-/* Turns a view table and a record into the lines to draw. Conditions are evaluated, and all values are text. */
+/* Converts a view table and a record into the lines to show. Lines whose condition fails are left out, and all values
+   are text. */
 import { withoutTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { codeNames } from '../codes'

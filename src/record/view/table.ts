@@ -1,18 +1,18 @@
 /*
- * The vocabulary for views of read-only records. A view is plain data, so that tests can read it as well. Each row
- * takes one line; if a view needs something new, add it here.
- * A field name may contain a path: 'plan.GUID' is the GUID of the record's plan.
+ * Types and functions for view tables, which describe how a read-only record is shown. A view table is plain data, so
+ * that tests can read it, too. If a view needs something new, add it here. A field name may contain a path: 'plan.GUID'
+ * is the GUID of the record's plan.
  */
 import type { Row } from '@/platform/types'
 import type { CodeFormat, OptionSource } from '../codes'
 
-/** A field as it is, or the names of its codes. */
+/** The value of a field. With `from`, the field contains codes, and their names are shown. */
 export interface FieldValue extends CodeFormat {
   field: string
   from?: OptionSource
   /** Shows only the day of a date and time. */
   day?: true
-  /** Shown instead if the value is empty. */
+  /** Shown instead if this value is empty. */
   or?: Value
 }
 /**
@@ -25,7 +25,7 @@ export interface TextValue {
 }
 export type Value = FieldValue | TextValue
 
-/** Shows a row or a group only if `is` returns `true` for these fields. */
+/** Shows a row or a group only if `is` returns `true` for the values of these fields. */
 export interface Condition {
   fields: string[]
   is: (...values: unknown[]) => boolean
@@ -51,8 +51,8 @@ export interface ViewGrid extends Settings {
   rows: ViewRow[]
 }
 /**
- * The records in a field that contains a list: a table with one column for each row, or a block of all rows for each
- * record.
+ * The records in a field that contains a list. 'table': one column for each of `rows`, and one line for each record.
+ * 'blocks': one block with all `rows` for each record.
  */
 export interface ViewList extends Settings {
   kind: 'list'
@@ -64,7 +64,7 @@ export interface ViewList extends Settings {
   /** Makes the records of the table buttons. A tap emits `pick`. */
   opens?: true
 }
-/** Content of the page itself, in the slot with this name. */
+/** Content that the page provides, in the slot with this name. */
 export interface ViewSlot extends Settings {
   kind: 'slot'
   name: string
@@ -119,7 +119,7 @@ export const day = (label: string, field: string, more: More = {}): ViewRow => (
 })
 /** Combined fields, or fixed text; see `TextValue`. */
 export const text = (label: string, text: string, more: More = {}): ViewRow => ({ kind: 'row', label, text, ...more })
-/** Direction and angle. */
+/** Orientation of a rock layer (产状): direction and angle of its slope. */
 export const attitude = (label: string, direction: string, angle: string, more: More = {}): ViewRow =>
   text(label, `{${direction}}∠{${angle}}`, more)
 export const heading = (label: string, more: Settings = {}): ViewHeading => ({ kind: 'heading', label, ...more })
@@ -147,7 +147,8 @@ export const each = (count: number, rows: (n: number) => ViewItem[]): ViewItem[]
 
 export const when = (field: string, is: Condition['is']): Settings => ({ when: { fields: [field], is } })
 /**
- * Shows the row unless the field is '' or 0, which mean "emptied". A server that never had the field returns `null`.
+ * Shows the row unless the field is '' or 0, which mean that the user has emptied it. `null` does not hide the row: it
+ * only means that the server has no value for the field.
  */
 export const ifSet = (field: string): Settings => when(field, (value) => value !== '' && value !== 0)
 export const ifIs = (field: string, ...codes: string[]): Settings =>
@@ -168,7 +169,7 @@ const fieldsOfValue = (value: Value): string[] => [
   ...('field' in value ? [value.field] : fieldsOfText(value.text)),
   ...(value.or ? fieldsOfValue(value.or) : []),
 ]
-/** Returns all fields that an item reads. Those in a list get its name as a prefix: 'readings.WIDTH'. */
+/** Returns all fields that an item reads. Fields in a list get the name of the list as a prefix: 'readings.WIDTH'. */
 export function fieldsOf(item: ViewItem): string[] {
   const own = item.when?.fields ?? []
   if (item.kind === 'row') return [...own, ...fieldsOfValue(item)]

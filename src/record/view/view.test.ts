@@ -65,11 +65,11 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a field', plain('名', 'NAME'), [row('名', '青城山')]],
   ['an empty field', plain('名', 'NOTHING'), [row('名', '')]],
   ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
-  ['a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
-  ['a day', day('日', 'AT'), [row('日', '2024-03-05')]],
+  ['an empty value for a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
+  ['only the day of a date and time', day('日', 'AT'), [row('日', '2024-03-05')]],
   ['the name of a code from a fixed list', named('级', 'CODE', letterOptions('大 小')), [row('级', '小')]],
   [
-    'another field, because the first one is empty',
+    'another field if the first field is empty',
     named('级', 'NOTHING', digitOptions('大 小'), { or: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
@@ -85,9 +85,9 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['direction and angle', attitude('产状', 'WIDTH1', 'WIDTH2'), [row('产状', '3∠4')]],
   ['a heading', heading('一'), [{ kind: 'heading', label: '一' }]],
   ['numbered fields', each(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
-  ['a row whose condition fails', plain('零', 'ZERO', ifSet('ZERO')), []],
-  ['a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
-  ['a group by code', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
+  ['nothing for a row whose condition fails', plain('零', 'ZERO', ifSet('ZERO')), []],
+  ['an empty row for a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
+  ['nothing for a group whose condition fails', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
   [
     'rows that depend on whether other fields have a value',
     [
@@ -147,7 +147,7 @@ test('fieldsOf lists all fields that a view reads', () => {
   expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
 })
 
-test('each of several records is shown when it has loaded, even if another one does not load', async () => {
+test('a record is shown as soon as it has loaded, even if another record of the view does not load', async () => {
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: jsonRecordStore('{"B":2}') }
@@ -162,6 +162,6 @@ test('each of several records is shown when it has loaded, even if another one d
   expect(parts).toEqual([{ record: { case: { A: 1 } } }])
 })
 
-test.each([undefined, '', '{', 'null'])('the query value %j gives no record', async (json) =>
+test.each([undefined, '', '{', 'null'])('the query value %j contains no record', async (json) =>
   expect((await jsonRecordStore(json).open())?.record).toBe(undefined),
 )
