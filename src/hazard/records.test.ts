@@ -2,16 +2,16 @@ import { expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 
 const server = vi.hoisted(() => ({ record: {} as Row }))
-const answer = (Result: unknown) => ({ Success: true, Result })
+const successWith = (Result: unknown) => ({ Success: true, Result })
 vi.mock('@/common/script/session', () => ({
   session: { userId: () => '12', hazardCredentials: () => ({ token: 't' }) },
 }))
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
-  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => answer({ resultdata: { SJLY: '3', SJLYID: 'k' } }) },
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => successWith({ resultdata: { SJLY: '3', SJLYID: 'k' } }) },
 }))
 vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
   ...(await original<object>()),
-  hazardFormApi: { GetDZJson: async () => answer(server.record) },
+  hazardFormApi: { GetDZJson: async () => successWith(server.record) },
 }))
 
 const { kindOf } = await import('./kinds')

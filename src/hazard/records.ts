@@ -39,7 +39,7 @@ export type RecordFamily = 'history' | 'project' | 'base'
 export const familyOf = (sjly: unknown): RecordFamily =>
   (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
 
-type Answer<T> = Promise<HazardResult<T> | undefined>
+type AsyncResult<T> = Promise<HazardResult<T> | undefined>
 const families: {
   [family in RecordFamily]: {
     key: string
@@ -48,7 +48,7 @@ const families: {
       token: string,
       of: Required<RecordSource>,
     ): Promise<{ reply?: HazardResult; record?: SurveyRecord | null }>
-    save(kind: HazardKind, token: string, key: string, record: Row): Answer<SaveResult>
+    save(kind: HazardKind, token: string, key: string, record: Row): AsyncResult<SaveResult>
   }
 } = {
   history: {

@@ -1,6 +1,6 @@
 /*
- * The code of a hazard point: six characters for the county, two for the kind, four for the serial within both. Codes
- * are texts; a serial may hold letters.
+ * The code of a hazard point: six characters for the county, two for the kind, four for the serial within that county
+ * and kind. The serial may contain letters.
  */
 const SERIAL = 4
 

@@ -38,7 +38,7 @@ export async function whyPatrolReadOnly(token: string, declaration: unknown): Pr
 }
 
 /**
- * Whether a declaration reports a new point, one whose code no existing point has. Such a declaration always needs an
+ * Whether a declaration reports a new point: no existing point has the same code. Such a declaration always needs an
  * approval, even if the patrol found no change. `undefined`: no response.
  */
 export async function declaresNewPoint(token: string, declared: Row | null | undefined): Promise<boolean | undefined> {

@@ -12,7 +12,7 @@ export interface Decision {
   OPTION: string
 }
 
-/** Declarations that are under approval or were decided. */
+/** Calls that list declarations for approval and save the decisions on them. */
 export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardSearch('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
   /** Saves a decision. `type`: data source of the declaration. */

@@ -7,9 +7,9 @@ export type DataSet = Record<string, Row[]>
 
 /** Some servers send `null` for an empty list. */
 function emptyForNull(r: Reply | undefined): HazardAnswer<DataSet> {
-  const answer = body200<HazardAnswer<DataSet>>(r)
-  if (answer?.Success) for (const name in answer.Result) answer.Result[name] ??= []
-  return answer
+  const result = body200<HazardAnswer<DataSet>>(r)
+  if (result?.Success) for (const name in result.Result) result.Result[name] ??= []
+  return result
 }
 const dataSet = (path: string, filter: (key: string) => Row) =>
   hazardPost<[key: string], DataSet, HazardAnswer<DataSet>>(

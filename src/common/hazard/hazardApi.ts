@@ -5,9 +5,9 @@ import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import { body, body200, endpoint } from '@/common/script/request'
 
-/** A file as the media server lists it. */
+/** A file in a list from the media server. */
 export interface MediaFile {
-  /** Full URL. */
+  /** Full URL of the file. */
   SAVEPATH: string
   id: string
   /** File extension with its dot. */
@@ -151,7 +151,7 @@ export class hazardApi extends hazardCalls {
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
     body,
   )
-  /** `resultdata`: the levels that an approval goes through. */
+  /** Returns the levels of an approval in `resultdata`. */
   static GetAuditoByLC = hazardGet<[item: Partial<ReviewItem>], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),

@@ -8,9 +8,9 @@ const sortedByQuery = (query: Row) =>
 
 /** Lists of hazard points. */
 export class hazardBasicInfoApi {
-  /** Points of survey projects. */
+  /** Lists only the points of survey projects. */
   static GetPageListJson = hazardList<[query: Row]>('/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson', sortedByQuery)
-  /** All points. */
+  /** Lists all points. */
   static GetPageListJsonNew = hazardList<[query: Row]>('/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew', sortedByQuery)
   static GetEntityByUNIFIEDCODE = hazardFormApi.GetEntityByUNIFIEDCODE
   static DeleteEntity = hazardPost<[UNIFIEDCODE: string]>('/api/TBL_HAZARDBASICINFOApi/DeleteEntity', (KeyValue) => ({

@@ -1,6 +1,6 @@
 /*
  * Functions that build the calls to the hazard back-end. By default, a call takes the token as its first argument,
- * sends its keys in the URL, and returns the body of a response with status 200.
+ * sends the keys of the record in the URL, and returns the body of a response with status 200.
  */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'

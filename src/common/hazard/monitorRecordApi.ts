@@ -42,9 +42,9 @@ const SLOPE_FIELDS = [
   ...['OTHERBODIES', 'DRYSPRING', 'DRYANDTURBID', 'WITHEROFTREES', 'ANIMALSABNORMAL', 'REMARKS'],
 ]
 
-/** Cracks of a point, as JSON text: `GUID`, `MONITORPOINTCODE`, `MONITORTYPE`. */
+/** Reads the cracks of a point, as JSON text. A crack has the fields `GUID`, `MONITORPOINTCODE` and `MONITORTYPE`. */
 const relations = read<[UNIFIEDCODE: string], string>('GetRealtionFormJson', (unifiedcode) => ({ unifiedcode }))
-/** All measured widths of all cracks of a point, as JSON text. */
+/** Reads all measured widths of all cracks of a point, as JSON text. */
 const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFIEDCODE) => ({
   queryJson: { UNIFIEDCODE },
 }))
@@ -52,21 +52,21 @@ const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFI
 /** Patrols of watched points, and the cracks that are measured there. */
 export class monitorRecordApi {
   static GetLineCHartRealtion = relations
-  /** Measured widths of one crack. */
+  /** Reads the measured widths of one crack. */
   static GetLineChartData = read<[option: { startTime?: string; endTime?: string; relationguids?: string }], Row[]>(
     'GetValueFormList',
     ({ startTime = '', endTime = '', relationguids = '908a9210-c184-4ca7-be27-ddaf1c5ffdb4' }) => ({
       queryJson: { STARTTIME: startTime, ENDTIME: endTime, relationguids },
     }),
   )
-  /** Watched points of one user. */
+  /** Lists the watched points of one user. */
   static GetSJSBPageListJson = list<[DISASTERNAME: string, PEOPLE: string]>(
     'POST',
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson',
     'GUID',
     (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
   )
-  /** Patrols of a point, newest first. */
+  /** Lists the patrols of a point, newest first. */
   static getWarnlist = list<[UNIFIEDCODE: string]>(
     'POST',
     `${TABLE}/GetPageListJson`,

@@ -13,13 +13,13 @@ const server = { codes: ['old'], ranges: [] as Row[] }
 
 const mockCall = vi.hoisted(
   () =>
-    (act: (...given: never[]) => unknown) =>
-    (...given: unknown[]) =>
-      reply(act, given),
+    (act: (...args: never[]) => unknown) =>
+    (...args: unknown[]) =>
+      reply(act, args),
 )
-async function reply(act: (...given: never[]) => unknown, given: unknown[]) {
+async function reply(act: (...args: never[]) => unknown, args: unknown[]) {
   const fails = network.calls++ === network.failsAt
-  const resultdata = network.isDown || (fails && !network.arrives) ? undefined : act(...(given as never[]))
+  const resultdata = network.isDown || (fails && !network.arrives) ? undefined : act(...(args as never[]))
   network.isDown ||= fails
   return network.isDown ? undefined : { Success: true, Result: { type: 1, resultdata } }
 }
@@ -69,8 +69,8 @@ afterEach(() => vi.useRealTimers())
 
 const changeCode = (from: string, to: string) =>
   saveAndMoveRanges(from, to, async () => {
-    const answer = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
-    return answer ? { ok: true } : { ok: false, noResponse: 'sent' }
+    const response = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
+    return response ? { ok: true } : { ok: false, noResponse: 'sent' }
   })
 const codes = () => server.ranges.map(({ SUBCODE, SJLYID }) => [SUBCODE, SJLYID])
 const expectedCodes = (code: string) => [

@@ -18,7 +18,7 @@ interface CodeChange {
   from: string
   to: string
   at: number
-  /** The survey with the new code was saved. */
+  /** Whether the server has confirmed the survey with the new code. */
   stored?: true
 }
 /** A survey whose save got no response can still reach the server within this time. */
@@ -61,7 +61,7 @@ const TABLES = [
   { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, key: 'SPATIALID', names: ['SUBCODE'] },
 ] as const
 
-/** Gives all ranges of a point its new code. Returns `false` if a call got no response. */
+/** Changes the code of the point in all its ranges. Returns `false` if a call got no response. */
 async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {

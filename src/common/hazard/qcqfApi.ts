@@ -35,11 +35,11 @@ const textRecord = (path: string) => hazardGet(path, keyValue, outcomeOf<HazardR
 
 /** Watched points: their documents, the people who watch them, reports, and equipment. */
 export class qcqfApi extends qcqfCalls {
-  /** Points that have documents. */
+  /** Lists the points that have documents. */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
   /** Deletes the documents of a point. */
   static RemoveFormTwo = hazardGet<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
-  /** Points that have no documents yet. */
+  /** Lists the points that have no documents yet. */
   static GetPageListJsonNoQCQF = filteredList(`${BASIC}/GetPageListJsonNoQCQF`, 'CREATETIME')
   static GetZRR = filteredList('/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', 'GUID')
   static GetQCQFR = filteredList('/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', 'GUID')
@@ -73,7 +73,7 @@ export class qcqfApi extends qcqfCalls {
   )
   static removeBZList = hazardGet<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
 
-  /** Monitoring points of a hazard point. */
+  /** Lists the monitoring points of a hazard point. */
   static getqcqfCollection = hazardGet<Code, Row[]>(
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
     UNIFIEDCODE,
@@ -86,8 +86,8 @@ export class qcqfApi extends qcqfCalls {
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
   /**
-   * Lists the macro patrols (宏观巡查, walks over the whole point) of a point by its name. Their field names are in lower
-   * case.
+   * Lists the macro patrols of the point with this name. A macro patrol (宏观巡查) is a walk over the whole point. Its
+   * field names are in lower case.
    */
   static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',

@@ -27,9 +27,9 @@ const mockCall = vi.hoisted(() => (call: string, act: () => object) => () => rep
 async function reply(call: string, act: () => object) {
   const failsWhen = failure?.[0] === call && failure[1]
   if (failsWhen === 'before') isDown = true
-  const answer = isDown ? undefined : act()
+  const result = isDown ? undefined : act()
   if (failsWhen) [isDown, failure] = [true, undefined]
-  return isDown ? undefined : { Success: true, Result: answer }
+  return isDown ? undefined : { Success: true, Result: result }
 }
 vi.mock('@/common/script/user', () => ({
   user: {
@@ -79,7 +79,7 @@ beforeEach(async () => {
   await kept.clear('')
 })
 afterEach(() => void vi.useRealTimers())
-/** Retries twice, like a phone on which the app starts offline and then goes online. */
+/** Simulates that the app restarts and then goes online. It retries pending submissions both times. */
 async function restartOnline() {
   await retryPendingSubmissions()
   isDown = false

@@ -41,7 +41,7 @@ export interface TheoryClass {
   trainSignupId: string
   name: string
   trainOrganName: string
-  /** Local time text, year-month-day hours:minutes:seconds */
+  /** Local time in the format `year-month-day hours:minutes:seconds` */
   startTime: string
   endTime: string
   hours: Code

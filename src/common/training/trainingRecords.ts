@@ -9,7 +9,7 @@ export interface NoticeRecord {
   updateTime?: string
   source?: string
   releaseTime?: string
-  /** HTML */
+  /** Text of the notice as HTML */
   content?: string
 }
 
@@ -72,7 +72,7 @@ export interface ExamineSignup {
   trainOrganId: string
   trainSignupId: string
   examCondition: string
-  /** Items separated by '；' */
+  /** Several items, separated by '；' */
   requirement: string
 }
 
@@ -96,7 +96,7 @@ export interface OperTrain {
   teacherName: string
   teacherPicturePath: string
   status?: Code
-  /** Items separated by '；' */
+  /** Several items, separated by '；' */
   requirement: string
 }
 
@@ -179,7 +179,7 @@ export interface SignupConfirmation {
   trainEndDate: string
   trainAddress: string
   contactPhone: string
-  /** Items separated by '；' */
+  /** Several items, separated by '；' */
   qualAuditDesc: string
   /** The client sends this list back unchanged. */
   certList: unknown[]
@@ -196,7 +196,7 @@ export interface Examine {
   certificateObjectExt: string
   jobTypeExt: string
   unitTypeExt: string
-  /** Local time text, year-month-day hours:minutes:seconds */
+  /** Local time in the format `year-month-day hours:minutes:seconds` */
   examTheoryTime: string
   examTheoryEndTime: string
   examTheoryAddress: string

@@ -60,7 +60,7 @@ export function reading(...found: unknown[]): number | null {
 /** Warning for a typed reading that is not a number. */
 export const noReading = warnIfNoNumber('曲线上不会显示')
 
-/** Returns limits of the value axis that include all values. If all values are equal, the limits are wider. */
+/** Returns limits of the value axis that include all values. If all values are equal, the axis extends beyond them. */
 export function limitsOf(series: Series[]): Curve['limits'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined

@@ -19,7 +19,7 @@ export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
 /**
  * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. If an age is
  * not a number, the existing birth date stays. `baseVersion`: the card before the user edited it. If it had a birth
- * date without an age, neither changes unless the user has edited the calculated age.
+ * date without an age, both fields stay as they are unless the user has edited the calculated age.
  */
 export function birthDatesOf(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
   const shown = agesOf(baseVersion, year)

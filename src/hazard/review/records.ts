@@ -25,7 +25,7 @@ export function auditStatusColour(STATUS: unknown): string | undefined {
 /** The record of a patrol. Each task has one such record. Fields that the server adds are sent back unchanged. */
 export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
-  /** `patrolLevels` */
+  /** A code from `patrolLevels`. */
   XCLEVEL: string
   XCUNITNAME: string
   XCPEOPLE: string
@@ -40,9 +40,9 @@ export interface AuditInfoDto extends ReviewItem, Row {
   DISASTERUNITNAME: string
   DISASTERTYPE: string
   LOCATION: string
-  /** `changeTypes` */
+  /** A code from `changeTypes`. */
   UPDATETYPE: string
-  /** A code of the list SHZT, like the `AUDITSTATUS` of records and declarations. */
+  /** A code from the dictionary SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
   /** Opinion of the current user; empty or missing if the user has not given an opinion. */
   SHYJ?: string | null

@@ -37,7 +37,7 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
   props: surveyProps(item),
   // Load the survey at once: the tab with the range needs the position from it.
   early: true,
-  // A colleague may have corrected the survey while the page was open.
+  // Read the survey again at each visit of the tab: a colleague may have corrected it meanwhile.
   anew: true,
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'

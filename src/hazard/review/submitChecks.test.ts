@@ -51,8 +51,8 @@ test.each([
   ],
 ])('%s', async (_, record, draft, blocks) => {
   await kept.set(`draft:1:${draft}`, { fields: { A: 'b' } })
-  // The first progress note connects the draft of a new point to this patrol. The second belongs to another patrol, and
-  // blocks nothing.
+  // The first progress note connects the draft of a new point to this patrol. The second note belongs to another patrol
+  // and must have no effect.
   await kept.set(`filed:1:${NEW}`, { XC_RECORDGUID: 'x' })
   await kept.set('filed:1:other', { XC_RECORDGUID: 'z' })
   expect(Boolean(await whyNotSubmittable(record))).toBe(blocks)

@@ -38,7 +38,7 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
       const name = storageKey.slice(patrolProgressKey('').length)
-      const left = (await draftsByPrefix(name)).filter((offer) => offer.draftKey === name)
+      const left = (await draftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID

@@ -2,7 +2,7 @@
 import { day, heading, plain, text } from '@/record/view/table'
 import { codeRow } from './riskView'
 
-/** People and property at risk from debris flows, collapses and subsidences. */
+/** Rows for the people and property at risk from debris flows, collapses and subsidences. */
 export const exposureRows = [
   plain('居民户数', 'NUMBERHOUSEHOLDS'),
   plain('居民人', 'NUMBERRESIDENTS'),

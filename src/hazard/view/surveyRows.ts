@@ -133,7 +133,7 @@ export const threatenedRows: ViewItem[] = [
   named('威胁对象', 'THREATENOBJECT', dict('DISASTERBEARINGTYPE')),
 ]
 
-/** Rows for other disasters that this one caused. */
+/** Rows for a further disaster that the surveyed disaster caused. */
 export const inducedRows: ViewItem[] = [
   heading('诱发灾害'),
   plain('灾害类型', 'INDUCEDDAMAGETYPE'),

@@ -4,8 +4,14 @@ import type { HazardKind } from '../kinds'
 
 const files = import.meta.glob<Component>('../views/*.vue', { import: 'default' })
 
-/** Component for the read-only survey of a kind. It takes `sjly`, `sjlyid` and `UNIFIEDCODE`, and emits `located`. */
+/**
+ * Returns a function that loads the component for the read-only survey of a kind. The component takes `sjly`, `sjlyid`
+ * and `UNIFIEDCODE`, and emits `located`.
+ */
 export const surveyViewOf = ({ component }: HazardKind) => files[`../views/${component}XQ.vue`]!
-/** Component for the risk survey of a kind. It takes `sjlyid`. `undefined`: slopes have no risk survey. */
+/**
+ * Like `surveyViewOf`, for the risk survey of a kind. The component takes `sjlyid`. `undefined`: slopes have no risk
+ * survey.
+ */
 export const riskViewOf = ({ component }: HazardKind): (() => Promise<Component>) | undefined =>
   files[`../views/${component}Risk.vue`]

@@ -6,7 +6,8 @@ import type { SurveyView } from '../view/surveyViewStore'
 import { positionByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 /**
- * Whether to show a group for the value of its field. `undefined` counts as a value: the server did not send the field.
+ * Whether to show a group of rows, by the value of its main field. '' hides the group, but `undefined` doesn't: the
+ * server did not send the field.
  */
 const notEmptied = (value: unknown) => value !== ''
 
@@ -158,7 +159,7 @@ export const collapse: SurveyView = {
         plain('顶板管理方法', 'ROOFFALLCOROOFMANAGEMETHOD'),
         plain('采空区形态', 'ROOFFALLCOGOBFORM'),
         plain('采空区规模(m³)', 'ROOFFALLCOGOBSCALE'),
-        // The survey form has a text field here.
+        // Show unknown values unchanged, because users type free text into this field of the survey form.
         named('重复采动', 'ROOFFALLCOREPEATMINE', dict('HIDDENDANGER'), { unknown: 'itself' }),
         named('诱发动力因素', 'ROOFFALLCOTRIGGERSPOWER', dict('ROOFFALLCOTRIGGERSPOWER')),
       ],

@@ -168,9 +168,9 @@ export const debrisflow: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        // Other systems store typed text in this field.
+        // Show unknown values unchanged, because other systems store free text in this field.
         ...selectedOrAnswer('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ', { unknown: 'itself' }),
-        // Older records hold digits instead of letters.
+        // The codes in older records are digits instead of letters.
         ...selectedOrAnswer('监测建议', 'MONITORMEASURETYPE', monitoring, 'MONITORMEASURE', {
           unknown: dict('MONITORSUGGESTION'),
         }),

@@ -132,7 +132,7 @@ export const landslip: SurveyView = {
       rows: [
         heading('已造成危害'),
         plain('死亡人数(人)', 'DEATHSPEOPLE'),
-        // The form stores the number of households in this field.
+        // `DESTROYEDHOUSE` is the number of households, `DESTROYEDHOME` the number of rooms.
         text('损坏房屋', '{DESTROYEDHOUSE}户{DESTROYEDHOME}间'),
         plain('毁路(m)', 'DESTROYEDROAD'),
         plain('毁渠(m)', 'DESTROYEDCANAL'),

@@ -4,21 +4,21 @@ import { parseRecord, refusalReason } from '@/common/script/request'
 import type { HazardResult } from '@/common/types'
 import type { RecordStore } from '@/record/store'
 
-type Ask = (token: string, key: string) => Promise<CallOutcome<HazardResult<string>>>
+type ReadCall = (token: string, key: string) => Promise<CallOutcome<HazardResult<string>>>
 const FAILED = '详情请求失败！'
 
 /** Reads a record that the server sends as JSON text. `refused`: why it could not be read. */
-export async function readJsonText<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
-  const { success, data } = await ask(hazardToken(), key)
+export async function readJsonText<T>(call: ReadCall, key: string): Promise<{ found?: T; refused?: string }> {
+  const { success, data } = await call(hazardToken(), key)
   return success && data.Success !== false
     ? { found: parseRecord<T>(data.Result) }
     : { refused: FAILED + refusalReason(data) }
 }
 
 /** A store for a record that the server sends as JSON text. */
-export const jsonTextStore = (ask: Ask, key: string): RecordStore => ({
+export const jsonTextStore = (call: ReadCall, key: string): RecordStore => ({
   async open() {
-    const { found, refused } = await readJsonText<Record<string, unknown>>(ask, key)
+    const { found, refused } = await readJsonText<Record<string, unknown>>(call, key)
     return refused ? { refused } : { record: found, key }
   },
 })
