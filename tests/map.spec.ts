@@ -343,10 +343,7 @@ test('a tap on the map does not press a button that appears under the finger dur
   await expect.poll(drawn).toBe(0)
 })
 
-test('drawn shapes are not lost if a save fails, and saving keeps stored shapes that are unreadable', async ({
-  page,
-  server,
-}) => {
+test('shapes that the user has drawn on the map are not lost if a save fails', async ({ page, server }) => {
   const unreadable = { GeoType: 'Polygon', Coordinates: 'POLYGON((1 2' }
   const store = (GUID: string, list: unknown[]) =>
     server.store.rows('SPATIALINFO_HISTORY').push({ GUID, SJLYID: 'c1', LAYERID, BOUNDARY: JSON.stringify(list) })

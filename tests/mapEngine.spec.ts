@@ -1,4 +1,5 @@
-/* Tests of parts of the map engine without the pages that use them: the shape editor, the map kit and the bottom sheet.
+/*
+ * Tests of parts of the map engine without the pages that use them: the shape editor, the map kit and the bottom sheet.
  */
 import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
@@ -119,7 +120,7 @@ test('for a short time after clearing the map, the user can restore the deleted 
   await expect(restore).toBeHidden()
 })
 
-test('the user can change the style of a shape and smooth its corners, and smoothing it twice adds no further points', async ({
+test('smoothing the corners of a drawn shape twice does not add more points than smoothing them once', async ({
   page,
 }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
@@ -246,7 +247,7 @@ test('the user can select shapes by dragging a box, and the cut tool removes eve
   ])
 })
 
-test('the map requests point counts only once for each administrative level, and single points for each visible area', async ({
+test('when the map is zoomed out, it requests the numbers of points only once for each administrative level', async ({
   page,
 }) => {
   await page.goto('/tests/harness/map.html')
@@ -327,7 +328,7 @@ test('the map kit measures a distance, and returns the corners of a rectangle in
   await page.evaluate(() => (window as unknown as MapWindow).tool.aboutDraw.surveyDistance())
   const tap = async (position: [number, number]) => {
     await page.touchscreen.tap(...(await at(page, position)))
-    // Two taps in quick succession end a drawing.
+    // Wait: two taps in quick succession would end the drawing.
     await page.waitForTimeout(350)
   }
   await tap([103.59, 31])
@@ -359,9 +360,7 @@ test('the map kit measures a distance, and returns the corners of a rectangle in
   }
 })
 
-test('a tap on a map marker calls the function that was set for the marker, and each selected overlay is added once', async ({
-  page,
-}) => {
+test('a tap on a map marker calls the function that the page has set for this marker', async ({ page }) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(async () => {
     const mapWindow = window as unknown as MapWindow

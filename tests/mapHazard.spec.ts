@@ -76,7 +76,7 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   await expect.poll(counted).toBe(2)
   await expect.poll(() => shapes(page, BUBBLES)).toBeGreaterThan(0)
 
-  // The bubbles belong to the last filter, even if an older response arrives later.
+  // The bubbles must show the result of the last filter, even if an older response arrives later.
   const sum = () =>
     inMap(page, () => {
       const bubbles = (window as unknown as MapWindow).map.getAllLayers().find((layer) => layer.getZIndex() === 70000)

@@ -277,7 +277,7 @@ test('offline, the user can search and filter the on-site checks and patrols tha
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()
-  // The details of this record have no tab for a check either.
+  // The details of this record must not have a tab for the check either.
   await button(page, '详情').click()
   const details = page.locator('[data-route$="examine/examine"]')
   await expect(details.getByRole('tab', { name: '调查表' })).toBeVisible()
@@ -353,7 +353,7 @@ for (const [where, list, within] of [
     await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
   })
 
-test('list rows or a phone position that release late do not move the map away from the row that the user selected', async ({
+test('list rows or a phone position that arrive late do not move the map away from the row that the user selected', async ({
   page,
   app,
   server,
@@ -426,7 +426,7 @@ test('if the user moves the map while the list is loading, the loaded rows do no
 })
 
 test('a double tap that opens the collapsed list does not press a button in the list', async ({ page, app }) => {
-  // At this screen height a button of the first row appears under the finger.
+  // Use a screen height at which a button of the first row appears under the finger.
   await page.setViewportSize({ width: 360, height: 680 })
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')

@@ -80,7 +80,7 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   await app.open('pages/application/fzknowledge/fzknowledgedetail', { guid: article })
   const opened = page.waitForEvent('popup')
   await top(page).locator('.tile .thumb').last().click()
-  // The browser shows the file as its first type says.
+  // The browser must show the file as plain text, which is the first of its two types.
   await expect((await opened).getByText('<!doctype html>说明')).toBeVisible()
   const other = await page.context().newPage()
   // The browser may download the file instead of showing it.
@@ -425,7 +425,7 @@ test('a photo that never loads does not block the next photos for longer than te
   await page.evaluate(() => (location.hash = '#/m/stored?guid=point-1'))
   await expect.poll(() => requests).toBe(1)
   await page.clock.fastForward(10_000)
-  // Either photo may have been requested first.
+  // One of the two photos must be visible now. Either photo may have been requested first.
   const widths = () =>
     page.locator('.tile img').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
   await expect.poll(widths).toContain(400)

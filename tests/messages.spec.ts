@@ -103,7 +103,7 @@ test('right after a dialog closes, the page below ignores a tap at the same posi
   const scroller = page.locator('.page:not([inert]) .page-scroller')
   await expect.poll(() => scroller.evaluate((element) => element.scrollTop), { timeout: 3000 }).toBeGreaterThan(50)
 
-  // Another page opens while the finger is down.
+  // Another page opens while the finger is down. Lifting the finger must not press anything on this page.
   await touch('touchStart', 0)
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()

@@ -231,7 +231,7 @@ test('the list on the map shows the rows that match the search text, and all row
   await expect(cards(page)).toHaveCount(10)
   // The field loses the focus, because the keyboard would cover the rows.
   await expect(box).not.toBeFocused()
-  // The cross in the field clears the text in the same way.
+  // Clear the text, as the button in the field does.
   await box.fill('')
   await expect(cards(page)).toHaveCount(30)
 })
@@ -251,7 +251,7 @@ test('a recorded track whose upload failed stays on the phone, and the server st
   await start.tap({ trial: true })
   await hears(page)
   const { x, y } = (await start.boundingBox())!
-  // Many users double-tap every button.
+  // Tap twice, because many users double-tap every button.
   for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20)
   await expect(top(page).getByText('起点:成都市都江堰市人民路')).toBeVisible()
   await context.setGeolocation({ longitude: 103.64, latitude: 31.06 })

@@ -124,7 +124,7 @@ test('a user who signed in offline can go online and upload with one tap, even o
   await app.signIn('field')
   await app.open(OFFLINE_DATA)
   await storePendingPoint(page)
-  // An offline sign-in leaves the user without a token.
+  // Remove the token, because a user who signed in offline has no token.
   await page.evaluate(() => {
     const user = { ...JSON.parse(localStorage.getItem('app:userInfo')!), token: '' }
     localStorage.setItem('app:userInfo', JSON.stringify(user))

@@ -1,5 +1,7 @@
-/* Tests in which the network fails while a form is open and returns later, as for a user who starts in the office and
-   continues in the field. */
+/*
+ * Tests in which the network fails while a form is open and returns later, as for a user who starts in the office and
+ * continues in the field.
+ */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { formOn, localRows } from './forms'

@@ -251,7 +251,7 @@ test('a page that is covered by another page gets no event for scrolling to its 
   await page.evaluate(() => t.pages.push('t/b'))
   await page.evaluate(() => t.pages.push('t/c'))
   await expect(page.getByLabel('b 输入')).toBeHidden()
-  // The browser reports a scroll one frame later, when the page may already be covered.
+  // Simulate a late event: the browser reports a scroll one frame later, when the page may already be covered.
   await page.locator('.page[data-route="t/b"] .page-scroller').dispatchEvent('scroll')
   expect(await log(page)).not.toContain('b bottom')
 })

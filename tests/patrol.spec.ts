@@ -1,6 +1,8 @@
-/* Tests of the patrol form: which records a save stores, in which order, and how the user continues after a failure. A
-   patrol has up to three parts: its own record, the declaration of a change or write-off of the hazard point (申请表), and
-   the survey of the point (调查表). */
+/*
+ * Tests of the patrol form: which records a save stores, in which order, and how the user continues after a failure. A
+ * patrol has up to three parts: its own record, the declaration of a change or write-off of the hazard point (申请表), and
+ * the survey of the point (调查表).
+ */
 import type { Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
@@ -181,7 +183,7 @@ test('the patrol form warns of an invalid longitude in the survey, and the next 
   await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
   await form.save.tap()
   await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
-  // A tap within half a second would count as a double tap.
+  // Wait: a tap within half a second would count as a double tap.
   await page.waitForTimeout(600)
   expect(saves(server)).toEqual([])
   await form.save.tap()
@@ -632,7 +634,7 @@ test('survey input is kept when the user switches the hazard kind and back, even
   }
 })
 
-test('the draft of a new point whose save got no response can be restored in the form for new points or from its task', async ({
+test('if the save of a new hazard point got no response, the user can continue it later from its draft', async ({
   page,
   app,
   server,
@@ -1237,7 +1239,7 @@ test('a declaration that was started offline gets the newer values of the server
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test('a declaration that was started offline without the data of its hazard point gets this data online', async ({
+test('a declaration that was started offline without the data of its hazard point gets them when the phone is online', async ({
   page,
   app,
   server,
@@ -1356,7 +1358,7 @@ test('when the user deletes a patrol that is not uploaded, its survey input and 
   expect((await keptValues(page, 'draft:')).join()).not.toContain('新村')
 })
 
-test('offline, an on-site check shows a message if the phone has only an older survey than the one to be checked', async ({
+test('offline, an on-site check shows a message if the survey to be checked is not on the phone', async ({
   page,
   app,
   server,

@@ -51,7 +51,7 @@ test('a trainee can edit their profile, and the personal page loads the new data
   await field(page, '姓名').fill('李小雨')
   await button(page, '保存').click()
   await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
-  // A pasted name often ends with a space.
+  // The form must accept a space at the end, because a pasted name often has one there.
   await field(page, '姓名').fill('李晓雨 ')
   await field(page, '手机号').fill('13911112222')
   // The picker opens at the region where the user lives.

@@ -1,5 +1,7 @@
-/* Tests of the map on which users draw the ranges of a hazard point: its extent, the threatened area and the evacuation
-   routes. */
+/*
+ * Tests of the map on which users draw the ranges of a hazard point: its extent, the threatened area and the evacuation
+ * routes.
+ */
 import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
@@ -335,7 +337,7 @@ test('if the network fails, an edited range is saved on the phone, and a later u
   await expect(page.getByText('保存成功！')).toBeVisible()
   const before = stored(server)
 
-  // Only the calls fail: outside this test, the service worker has the files of the app.
+  // Only requests to the server fail. The files of the app still load, because on a phone the service worker has them.
   const requests = /\/api\/|settings\.json/
   await page.route(requests, (route) => route.abort())
   await draw(page, OTHER)

@@ -1,5 +1,7 @@
-/* Tests whether users can read all texts and reach all buttons. Each test uses a screen size at which the app had a
-   fault. */
+/*
+ * Tests whether users can read all texts and reach all buttons. Each test uses a screen size at which the app had a
+ * fault.
+ */
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test, type App } from './fixture'
@@ -194,11 +196,11 @@ const unreadable = (page: Page) =>
     while (walker.nextNode()) {
       const text = walker.currentNode.textContent!.trim()
       const one = walker.currentNode.parentElement!
-      // Rows far down have no layout yet.
+      // Skip rows far down the page, because the browser has not laid them out yet.
       if (!one.checkVisibility({ contentVisibilityAuto: true })) continue
       const range = document.createRange()
       range.selectNodeContents(walker.currentNode)
-      // The range also contains the lines that a line limit hides.
+      // The range also contains lines that a line limit hides, so ignore everything below the end of the element.
       const end = getComputedStyle(one).webkitLineClamp === 'none' ? Infinity : one.getBoundingClientRect().bottom
       const boxes = [...range.getClientRects()].filter(({ width, top }) => width > 1 && top < end - 2)
       if (!text || !boxes.length) continue
@@ -206,7 +208,7 @@ const unreadable = (page: Page) =>
       const frame = one.closest('.van-ellipsis, [role=tablist], .title-bar')?.getBoundingClientRect()
       if (frame && boxes.some(({ left, right }) => left < frame.left - 2 || right > frame.right + 2))
         found.push(`cut: ${text}`)
-      // These elements scroll sideways.
+      // Texts in these elements may be outside the screen, because the elements scroll sideways.
       if (!one.closest('.cards, [role=tablist]') && boxes.some(({ right }) => right > innerWidth))
         found.push(`out of the screen: ${text}`)
       // Bars at an edge of the screen cover other content on purpose.

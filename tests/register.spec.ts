@@ -62,7 +62,7 @@ test('a new trainee can register and sign in, and their identity number is not s
   }
   await field(page, '用户名').fill('xinxueyuan')
   await button(page, next).click()
-  // The user goes back to correct something. All other input is still there.
+  // The user returns to the form to correct a field. All other fields must still have their input.
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await page.goBack()
   // The form must ask before another back press discards its input, although the next page already has the input.

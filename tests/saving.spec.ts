@@ -1,4 +1,5 @@
-/* Rules for saves in all forms: no input is lost, no record is stored twice, and no colleague's change is overwritten.
+/*
+ * Rules for saves in all forms: no input is lost, no record is stored twice, and no colleague's change is overwritten.
  */
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
@@ -31,7 +32,7 @@ const go = (page: Page, route: string) => page.evaluate((route) => void (locatio
 /** Waits until the typed text is in a stored draft. */
 const expectDraft = (page: Page, text: string) =>
   expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain(text)
-/** Lets the server handle the next call to this address, but loses the response. */
+/** Lets the server handle the next request to this address, but loses the response. */
 const loseResponse = (page: Page, address: RegExp) =>
   page.route(
     address,
@@ -608,7 +609,7 @@ test('the form of a monitoring point warns of an invalid longitude, and a second
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
   await expectText(page, /“1036.5”不是经度/)
-  // A tap within half a second would count as a double tap.
+  // Wait: a tap within half a second would count as a double tap.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
   await tap(page, '提交')

@@ -120,7 +120,7 @@ test('if a sign-in gets no response, the app offers the offline sign-in', async 
   await button(page, '离 线 登 录').click()
   await expect(page.getByText(/账户不存在！.*还不知道任何人的密码/)).toBeVisible()
   await page.goBack()
-  // The server responds again and refuses the password. This must not look like a network problem.
+  // The server responds again and refuses the password. The app must not report this as a network problem.
   await signIn(page, 'xueyuan', 'demo@2025')
   await expect(page.getByText('用户名或密码错误')).toBeVisible()
   await expect(offlineHint).toBeHidden()

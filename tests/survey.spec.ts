@@ -80,7 +80,7 @@ test('the date field of a survey shows a message about text that is not a date, 
   await date.getByRole('button', { name: '手动填写' }).click()
   await expect(date.locator('input')).toBeFocused()
   await date.locator('input').fill('去年八月雨季以后大约两周')
-  // The same tap shows the message and saves the text.
+  // One tap both shows the message and saves the text.
   await save.tap()
   await expect(page.getByText(/“去年八月雨季以后大约两周”不是/)).toBeVisible()
   await expect(form).toHaveCount(0)
@@ -114,7 +114,7 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     await input('LONGITUDE').focus()
     await expect(warning('“103.675571”不是纬度')).toBeVisible()
     await expect(warning('')).toHaveCount(0)
-    // The message does not appear again if the user only passes through the fields.
+    // The message must not appear again if the user only moves from field to field.
     await input('LATITUDE').focus()
     await input('LONGITUDE').focus()
     await expect(warning('')).toHaveCount(0)
@@ -134,7 +134,7 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     }
     await expectWarning('31.05, 103.67')
     await expectWarning('31.06, 103.67')
-    // A tap within half a second of the message counts as a double tap.
+    // Wait: a tap within half a second of the message would count as a double tap.
     await page.waitForTimeout(1000)
     await save(page).click()
     await expect(form(page)).toHaveCount(0)

@@ -186,7 +186,7 @@ test('if the options of a field in the registration form fail to load, the train
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
   const retry = page.getByRole('button', { name: '加载失败，点击重试' })
-  // Two fields use these options.
+  // The button appears in both fields that use these options.
   await expect(retry).toHaveCount(2)
   await retry.last().click()
   await expect(retry).toHaveCount(0)
@@ -459,7 +459,7 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
 })
 
 for (const arrives of [true, false])
-  test(`if a request to replace a payment order gets no response, the trainee can repeat it (request arrived: ${arrives})`, async ({
+  test(`if a request to replace a payment order gets no response, the trainee can repeat it (stored: ${arrives})`, async ({
     page,
     app,
     server,
@@ -484,7 +484,7 @@ for (const arrives of [true, false])
     await expect(page.getByText(/可能已失效/)).toBeVisible()
     // The code stays visible: if the request never arrived, it is still valid.
     await expect(code).toHaveAttribute('src', first)
-    // A trainee who checks their payment may have just paid, so the app must not replace the order by itself.
+    // A trainee who checks their payment may have just paid, so the app must not replace the order automatically.
     const before = server.calls('examineCostQr').length
     await button(page, '缴费').click()
     await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()

@@ -36,7 +36,7 @@ test('a pasted number keeps all its digits, and typed digits are inserted at the
   const phone = top(page).getByPlaceholder('请输入手机号')
   await phone.fill('13812345678')
   await phone.evaluate((input: HTMLInputElement) => input.setSelectionRange(3, 3))
-  // The number is complete, so the field ignores the new digit and keeps all others.
+  // The number is complete, so the field ignores the new digit and keeps all other digits.
   await page.keyboard.type('9')
   await expect(phone).toHaveValue('13812345678')
   expect(await cursorPosition(phone)).toBe(3)

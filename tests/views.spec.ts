@@ -29,7 +29,7 @@ const embedded: [name: string, props: Row, address: string, label: string, value
   ['fastNews', { GUID: 'report-slope' }, 'QUICKREPORT', '人员伤亡情况', '死亡：0 失踪：0 受伤：1'],
 ]
 
-test('each embedded view shows its record, or the reason for a failure and a button to retry', async ({
+test('each view that is part of another page shows its record, or the reason for a failure and a button to retry', async ({
   page,
   app,
   server,

@@ -8,7 +8,7 @@ const PATROLS = 'pages/application/monitorinfo'
 const WATCHED = 'pages/application/qcqf'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
-/** Lets the server handle the next call to this address, but loses the response. */
+/** Lets the server handle the next request to this address, but loses the response. */
 const loseResponse = (page: Page, address: RegExp) =>
   page.route(
     address,
@@ -163,7 +163,7 @@ test('the patrol form warns of a crack width that is not a number, and a second 
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   await expect(width).toBeFocused()
   expect(server.calls('SaveEntity_All')).toEqual([])
-  // A tap within half a second of the message counts as a double tap.
+  // Wait: a tap within half a second of the message would count as a double tap.
   await page.waitForTimeout(1000)
   await submit(page)
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
@@ -236,7 +236,7 @@ test('a general inspection and its photo are stored only once, even if the respo
 
   await app.open(`${WATCHED}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
   await expect(page.getByRole('checkbox', { name: '井塘漏水' })).toBeChecked()
-  // The photo had already arrived, although its response was lost.
+  // The photo had already arrived, although its response was lost. The app must not store it twice.
   await expect.poll(() => keptValues(page, 'outbox:')).toEqual([])
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   await expect(top(page).locator('.report-files img')).toBeVisible()

@@ -20,7 +20,7 @@ const takeEvents = (frame: Frame) =>
   frame.evaluate(() => (window as unknown as { heard: unknown[][] }).heard.splice(0)) as Promise<unknown[][]>
 const press = (frame: Frame, name: string) => frame.getByRole('button', { name, exact: true }).click()
 
-test('a local web page can use the lists, date pickers and panels of the map pages', async ({ page }) => {
+test('a web page in a frame can use the lists, date pickers and panels of the map pages', async ({ page }) => {
   const frame = await open(page, 'sheets')
   await expect(frame.getByText('地图')).toBeVisible()
   expect(await frame.evaluate(() => localStorage.getItem('statusBar'))).toBe('0')
@@ -226,7 +226,8 @@ test.describe('regions', () => {
     await tile(frame, 'many', '都江堰市').click()
     await frame.getByTestId('many').getByText('请选择乡镇').click()
     await tile(frame, 'many', '幸福街道').click()
-    // Chosen towns stay chosen when the user adds another county, even while the towns of the new county are loading.
+    // The selected towns stay selected when the user adds another county, even while the towns of the new county are
+    // loading.
     server.fail('510302.json', { delay: 500, times: 1 })
     await tile(frame, 'many', '自流井区').click()
     await tile(frame, 'many', '成都市').click()

@@ -1,5 +1,7 @@
-/* Tests of pickers whose wheels are still turning when the user taps a button. The row at which a wheel stops is
-   selected. */
+/*
+ * Tests of pickers whose wheels are still turning when the user taps a button. The row at which a wheel stops is
+ * selected.
+ */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { throwWheel, turn } from './forms'

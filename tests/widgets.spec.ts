@@ -124,7 +124,7 @@ test.describe('form', () => {
     await expect(assets).toBeFocused()
     await assets.pressSequentially('-12.3.4a')
     await expect(assets).toHaveValue('12.34')
-    // The caret keeps its position when the user types in the middle of the text.
+    // The cursor keeps its position when the user types in the middle of the text.
     await assets.evaluate((input: HTMLInputElement) => input.setSelectionRange(1, 1))
     await assets.pressSequentially('x9y8')
     await expect(assets).toHaveValue('1982.34')

@@ -1,5 +1,7 @@
-/* Measures the phone database. The worker of the database runs at full speed, so a cheap phone takes four times as
-   long. */
+/*
+ * Measures the phone database. The worker of the database runs at full speed, so a cheap phone takes four times as
+ * long.
+ */
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'
 
