@@ -27,7 +27,7 @@ export interface Attributes {
   sideAlpha: number
   width: number | string
 }
-/** The rows that a dialog shows. */
+/** Which rows of fields the dialog shows. */
 export type DialogRows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
 
 const BLUE = 'rgba(0,0,255,1.0)'

@@ -1,4 +1,4 @@
-/* Adds layers that pages request to the map: tiles, WMS, WMTS and GeoJSON. */
+/* Adds layers to the map on request of a page: tiles, WMS, WMTS and GeoJSON. */
 import type { Extent } from 'ol/extent.js'
 import { getWidth } from 'ol/extent.js'
 import GeoJSON from 'ol/format/GeoJSON.js'

@@ -1,4 +1,4 @@
-/* Texts for measured sizes, and smooth outlines. This module must not import the map library. */
+/* Formats measured sizes, and computes smooth outlines. This module must not import the map library. */
 
 /** Radius in metres of the sphere that distances are measured on. */
 export const EARTH_RADIUS = 6378137

@@ -1,5 +1,4 @@
-/* The layers of the hazard map. Each layer shows one type of record, with its own requests, filters and rows.
- */
+/* The layers of the hazard map. Each layer shows one type of record, with its own requests, filters and rows. */
 import {
   DISASTER_LEVELS,
   HAZARD_TYPES,
@@ -112,7 +111,10 @@ export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean 
   return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
 }
 
-/** Filters points and sorts them like the paged list: the newest first, or by county. */
+/**
+ * Filters hazard points, and sorts them in the same order as the list from the server: by date with the newest first,
+ * or by county.
+ */
 function siftPoints(rows: Row[], s: FilterValues): Row[] {
   const sortValue = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
   return rows

@@ -43,7 +43,7 @@ export function useLayer(
   const newest = ref('')
 
   let centreOnFirst: MapOperations['centerTo']
-  /** The row that was selected when the list was requested. */
+  /** The row that was selected when the loading of the list began. */
   let selectedAtRequest: Row | undefined
   function loadPage(page: number): Promise<RowsPage | Forecast | undefined> {
     if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
@@ -93,7 +93,7 @@ export function useLayer(
       return
     }
     keepSelection(from)
-    // While the map is zoomed out it shows counts instead of single markers. Only disasters always have markers.
+    // While the map is zoomed out it shows counts, not markers. Disasters are an exception and always have markers.
     if (isActive.value !== 2 && !extent.value) return
     if (!from) {
       args.value = []

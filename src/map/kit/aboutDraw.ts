@@ -76,7 +76,7 @@ export interface DrawnExtent {
 }
 export interface DrawnCircle {
   point: Coordinate
-  /** In degrees. */
+  /** Radius in degrees. */
   radius: number
 }
 

@@ -1,5 +1,4 @@
-/* Loads the rows of a list beside a map, page by page. Uses only the response to the latest request.
- */
+/* Loads the rows of a list beside a map, page by page. Uses only the response to the latest request. */
 import { shallowReactive } from 'vue'
 import type { Row } from '@/platform/types'
 

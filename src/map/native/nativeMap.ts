@@ -122,7 +122,8 @@ export async function nativeMap(
     fallBackToStored(showStored, tiles)
   }
   /**
-   * Layers of the tiles that are stored on the phone. They are shown under all other layers when the app is offline.
+   * Layers of the tiles that are stored on the phone. They are shown under all other layers when online tiles fail to
+   * load.
    */
   let storedTileLayers: ReturnType<typeof storedLayers> = []
   async function showStored() {

@@ -1,5 +1,4 @@
-/* Creates layers and maps of tiles, from the GIS tile server, the public service or the phone.
- */
+/* Creates layers and maps of tiles, from the GIS tile server, the public service or the phone. */
 import Map from 'ol/Map.js'
 import View from 'ol/View.js'
 import { defaults as defaultInteractions } from 'ol/interaction/defaults.js'

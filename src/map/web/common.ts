@@ -10,7 +10,7 @@ export type LonLat = [longitude: number, latitude: number]
 export const getStorage = (key: string): string | undefined => localStorage.getItem(key) ?? undefined
 export const setStorage = (key: string, value: unknown) => localStorage.setItem(key, String(value))
 
-/** Four random hexadecimal digits. */
+/** Returns four random hexadecimal digits. */
 export const S4 = () => crypto.getRandomValues(new Uint16Array(1))[0]!.toString(16).padStart(4, '0')
 export { NewGuid } from '@/core/ids'
 

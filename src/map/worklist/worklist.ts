@@ -36,7 +36,7 @@ export interface WorkList {
   state: FilterValues
   /** Name of the filter field for the search text. */
   search: string
-  /** Selection lists in the header of the sheet. */
+  /** Filters in the header of the bottom sheet. */
   selects: FilterField[]
   /** Filters in the drawer, after the dates. */
   filters: FilterField[]

@@ -9,8 +9,7 @@ export const network = { isOnline: true }
 export const $mediaLocal = {
   async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
     const found = await host().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
-    // The query fails if the phone has never stored a file, because the table does not exist then: return an empty
-    // list.
+    // A failed query means that the table does not exist yet, because no file was stored: return an empty list.
     const rows = found.ok ? found.rows : []
     done(
       rows.map(({ id, typeCode, fileName, ext, path }) => ({
