@@ -1,6 +1,6 @@
 import createPurifier from 'dompurify'
 
-// A separate instance, because its hook must not change other uses of the library.
+// A separate instance of the purifier: the hook below must not affect other code that uses the library.
 const purifier = createPurifier(window)
 purifier.addHook('afterSanitizeAttributes', (node) => {
   if (node.tagName !== 'A') return

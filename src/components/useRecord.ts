@@ -25,7 +25,7 @@ export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
 
 export interface LoadedRecord<T> {
   record: Ref<T | undefined>
-  /** 'ready' also while there is nothing to load; 'none': the record does not exist. */
+  /** 'ready': the record is loaded, or there is nothing to load. 'none': the record does not exist. */
   state: Ref<'loading' | 'ready' | 'failed' | 'none'>
   /** The server's reason for refusing, else ''. */
   refusal: Ref<string>
@@ -33,7 +33,7 @@ export interface LoadedRecord<T> {
 }
 
 /**
- * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is dropped.
+ * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is ignored.
  */
 export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | undefined): LoadedRecord<T> {
   const record = shallowRef<T>()

@@ -7,4 +7,4 @@ it.each([
   ['承灾体调查', '承灾体|调查'],
   ['通讯(小时)', '通讯|(小时)'],
   ['', ''],
-])('%s may break only between words', (text, words) => expect(splitWords(text).join('|')).toBe(words))
+])('the label "%s" breaks only between words', (text, words) => expect(splitWords(text).join('|')).toBe(words))

@@ -3,8 +3,8 @@ import { h, type FunctionalComponent } from 'vue'
 const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter('zh', { granularity: 'word' }) : undefined
 
 /**
- * Splits a text into the parts that may have a line to themselves: a word, a single character with its neighbour, or a
- * unit in brackets.
+ * Splits a text into parts that must not be broken: words, units in brackets, and single characters together with their
+ * neighbour.
  */
 export function splitWords(text: string): string[] {
   if (!segmenter) return [text]

@@ -28,11 +28,11 @@ use([
 const theme = {
   textStyle: { fontFamily: "system-ui, 'PingFang SC', 'Noto Sans CJK SC', 'Microsoft YaHei', sans-serif" },
   legend: { top: 0, bottom: null },
-  // Keeps the tooltip within the chart, and so on the screen.
+  // Keeps the tooltip inside the chart, so that the edge of the screen never cuts it off.
   tooltip: { confine: true },
   // Lets the user scroll the page with a vertical swipe that starts on the chart.
   dataZoom: { preventDefaultMouseMove: false },
 }
 
-/** Returns the chart of an element, or creates it: an element can have only one. */
+/** Returns the existing chart of an element, or creates one. An element can have only one chart. */
 export const createChart = (element: HTMLElement) => getInstanceByDom(element) ?? init(element, theme)

@@ -3,7 +3,7 @@ import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
 import type { Keyboard, TextKind } from './TextRow.vue'
 
-/** Describes one form row as data: its label, its field in the record, and its kind of control. */
+/** Describes one form row as data: its label, its field in the record, and the control for the input. */
 export type Field = RowProps & {
   field: string
   /**
@@ -14,9 +14,9 @@ export type Field = RowProps & {
 } & (
     | { kind: TextKind; unit?: string; maxlength?: number; keyboard?: Keyboard }
     | { kind: 'shown' }
-    /** One option. The record holds its code. */
+    /** Choice of one option. The record contains its code. */
     | { kind: 'pick'; options: Option[]; text?: string; always?: boolean }
-    /** Several options. The record holds their codes joined by ",". */
+    /** Choice of several options. The record contains their codes, joined by ",". */
     | { kind: 'many'; options: Option[] }
     | { kind: 'radio'; options: Option[] }
     | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }

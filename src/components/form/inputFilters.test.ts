@@ -8,4 +8,4 @@ test.each([
   [keepDigits, '１２ 户', '12'],
   [keepPhone, '+86 138-1234-5678', '13812345678'],
   [keepCode, ' 5101 0219 900x', '51010219900x'],
-])('%o filters %j to %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))
+])('the input filter %o turns %j into %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))

@@ -1,5 +1,5 @@
-/* Filters for typed text: each one returns the characters that its kind of input accepts. Values loaded from a server
-   are never filtered. */
+/* Filters for typed text. Each filter returns only the characters that are valid in its input. Values loaded from a
+   server are never filtered. */
 import { halfWidth } from '@/core/degrees'
 
 export const keepDigits = (text: string): string => halfWidth(text).replace(/\D/g, '')
@@ -17,8 +17,8 @@ export function keepDecimal(text: string): string {
 }
 
 /**
- * Filters a code of digits and letters: 5101 0219 900x -> 51010219900x. Text copied from some apps holds invisible
- * characters.
+ * Filters a code of digits and letters: 5101 0219 900x -> 51010219900x. Also removes invisible characters, which some
+ * apps add to copied text.
  */
 export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
@@ -31,14 +31,14 @@ export const keepAccount = (text: string): string =>
 
 /**
  * Filters the text of an input after a key press and returns the result. Refused characters never appear, and the caret
- * stays where the user types. `most`: the maximum length. The attribute "maxlength" would not do: it cuts pasted text
- * before the blanks are removed.
+ * stays where the user types. `most`: the maximum length. The attribute `maxlength` can't replace it, because it cuts
+ * pasted text before the blanks are removed.
  */
 export function filterInput(event: Event, keep: (text: string) => string, most = Infinity): string {
   const input = event.target as HTMLInputElement
   const { isComposing, data } = event as InputEvent
-  // Don't write while an input method is composing: that would break its input. It sends an event of its own at the
-  // end.
+  // Don't change the text while an input method is composing: this would break its input. Another event follows when
+  // the input method has finished.
   if (isComposing) return input.value
   let text = keep(input.value)
   let beforeCaret = keep(input.value.slice(0, input.selectionStart ?? undefined))

@@ -8,14 +8,16 @@ test.each([
   ['昨天', true],
   ['12', true],
   ['2024-02-30', true],
-])('a date field warns about %j: %s', (text, doubted) => expect(!!warnIfNoDate(text)).toBe(doubted))
+])('whether a date field warns about the text %j: %s', (text, doubted) => expect(!!warnIfNoDate(text)).toBe(doubted))
 
 test.each([
   ['12.5', false],
   [' ', false],
   ['30-40', true],
   ['12,5', true],
-])('a number field warns about %j: %s', (text, doubted) => expect(!!warnIfNoNumber('')(text)).toBe(doubted))
+])('whether a number field warns about the text %j: %s', (text, doubted) =>
+  expect(!!warnIfNoNumber('')(text)).toBe(doubted),
+)
 
 test.each([
   ['31.06', 90, false],
@@ -27,6 +29,7 @@ test.each([
   ['31.06, 103.675571', 180, true],
   // Maps read 0 as "no coordinate".
   ['0', 180, true],
-] as const)('a coordinate field warns about %j, with a limit of %d degrees: %s', (text, most, doubted) =>
-  expect(!!warnIfNoDegrees(most)(text)).toBe(doubted),
+] as const)(
+  'whether a coordinate field warns about the text %j, with a limit of %d degrees: %s',
+  (text, most, doubted) => expect(!!warnIfNoDegrees(most)(text)).toBe(doubted),
 )

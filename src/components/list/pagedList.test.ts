@@ -6,7 +6,7 @@ vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
 /** A server whose responses the test releases one by one. */
 function server(all: number[], more: Partial<ListSource<{ key: string }, number>> = {}) {
-  const calls: { page: number; size: number; key: string; answer(ok?: boolean): Promise<void> }[] = []
+  const calls: { page: number; size: number; key: string; respond(ok?: boolean): Promise<void> }[] = []
   const list = createPagedList<{ key: string }, number>(
     {
       size: 2,
@@ -16,7 +16,7 @@ function server(all: number[], more: Partial<ListSource<{ key: string }, number>
             page,
             size,
             key: filter.key,
-            answer: async (ok = true) => {
+            respond: async (ok = true) => {
               const rows = size ? all.slice((page - 1) * size, page * size) : all
               resolve(ok ? { rows, total: all.length } : undefined)
               await new Promise((done) => setTimeout(done))
@@ -36,10 +36,10 @@ it('a list appends page after page until all rows are loaded', async () => {
   expect(list.state).toBe('loading')
   list.next()
   expect(calls).toHaveLength(1)
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state, list.total]).toEqual([[1, 2], 'more', 4])
   list.next()
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state]).toEqual([[1, 2, 3, 4], 'end'])
   list.next()
   expect(calls.map((call) => call.page)).toEqual([1, 2])
@@ -48,19 +48,19 @@ it('a list appends page after page until all rows are loaded', async () => {
 it('a refresh reloads the listed rows without a restart', async () => {
   const { list, calls, last } = server([1, 2, 3, 4, 5, 6])
   list.restart()
-  await last().answer()
+  await last().respond()
   list.next()
-  await last().answer()
+  await last().respond()
   const { restartCount } = list
   list.refresh()
   expect(list.rows).toEqual([1, 2, 3, 4])
-  await last().answer(false)
+  await last().respond(false)
   expect([list.rows, list.state]).toEqual([[1, 2, 3, 4], 'failed'])
   // A retry repeats the reload, and the next page continues after the reloaded rows.
   list.next()
-  await last().answer()
+  await last().respond()
   list.next()
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state, list.restartCount]).toEqual([[1, 2, 3, 4, 5, 6], 'end', restartCount])
   expect(calls.map(({ page, size }) => [page, size])).toEqual([
     [1, 2],
@@ -71,44 +71,44 @@ it('a refresh reloads the listed rows without a restart', async () => {
   ])
 })
 
-it('a refresh reloads the listed rows with the old filter, even if the user types, rows are deleted or a page is loading', async () => {
+it('a refresh uses the filter of the last search, even if the user has typed another text since', async () => {
   const all = [1, 2, 3, 4, 5]
   const { list, calls, last } = server(all)
   list.restart()
-  await last().answer()
+  await last().respond()
   list.next()
-  await last().answer()
+  await last().respond()
   list.next()
   list.filter.key = 'typed but not searched'
   // Deletes the last listed row and the one after it.
   all.splice(3)
   list.refresh()
-  await calls[2].answer()
+  await calls[2].respond()
   expect(list.rows).toEqual([1, 2, 3, 4])
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state, list.total]).toEqual([[1, 2, 3], 'end', 3])
   all.length = 0
   list.refresh()
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state]).toEqual([[], 'end'])
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
 it('a deleted row disappears at once, even if the list was reloaded after the user tapped the row', async () => {
   const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
-  const answers: (() => void)[] = []
+  const pending: (() => void)[] = []
   const load = () => {
     const rows = structuredClone(all)
-    return new Promise<{ rows: typeof all; total: number }>((done) => answers.push(() => done({ rows, total: 3 })))
+    return new Promise<{ rows: typeof all; total: number }>((done) => pending.push(() => done({ rows, total: 3 })))
   }
   const list = createPagedList({ load }, {})
   const started = list.restart()
-  answers.shift()!()
+  pending.shift()!()
   await started
   const tapped = list.rows[1]!
-  const again = list.refresh()
-  answers.shift()!()
-  await again
+  const secondRefresh = list.refresh()
+  pending.shift()!()
+  await secondRefresh
   void list.refresh(tapped)
   expect(list.rows).toEqual([{ key: 'a' }, { key: 'c' }])
 })
@@ -116,32 +116,32 @@ it('a deleted row disappears at once, even if the list was reloaded after the us
 it('a list keeps its rows after a failure and requests the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
-  await last().answer()
+  await last().respond()
   list.next()
-  await last().answer(false)
+  await last().respond(false)
   expect([list.rows, list.state]).toEqual([[1, 2], 'failed'])
   list.next()
-  await last().answer()
+  await last().respond()
   expect([list.rows, list.state]).toEqual([[1, 2, 3], 'end'])
   expect(calls.map((call) => call.page)).toEqual([1, 2, 2])
 })
 
-it('a list drops a late response to the old filter and loads further pages with the filter of the last search', async () => {
+it('a list ignores a late response to an earlier search', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
   list.filter.key = 'new'
   list.restart()
-  await calls[1].answer()
-  await calls[0].answer()
+  await calls[1].respond()
+  await calls[0].respond()
   expect(list.rows).toEqual([1, 2])
   list.filter.key = 'typed but not searched'
   list.next()
-  await last().answer()
+  await last().respond()
   expect(calls.map((call) => call.key)).toEqual(['', 'new', 'new'])
   expect(list.rows).toEqual([1, 2, 3])
 })
 
-it('a list ends at a short page, can count its total in pages, and can load all rows at once', async () => {
+it('a list ends at a short page, at the last page, or after the only response', async () => {
   const short = createPagedList({ load: async () => ({ rows: [1], total: 99 }) }, {})
   await short.restart()
   expect(short.state).toBe('end')
@@ -158,14 +158,14 @@ it('a list ends at a short page, can count its total in pages, and can load all 
   expect([whole.rows, whole.state]).toEqual([[1, 2, 3], 'end'])
 })
 
-it('a restart empties the list unless `keepRows` is set; a refusal and an exception count as failures', async () => {
+it('a restart empties the list unless `keepRows` is set', async () => {
   for (const keepRows of [false, true]) {
     const { list, last } = server([1, 2], { keepRows })
     list.restart()
-    await last().answer()
+    await last().respond()
     list.restart()
     expect(list.rows).toEqual(keepRows ? [1, 2] : [])
-    await last().answer(false)
+    await last().respond(false)
     expect([list.rows.length, list.state]).toEqual([keepRows ? 2 : 0, 'failed'])
   }
   const refused = createPagedList({ load: async () => ({ refused: '没有权限' }) }, {})
@@ -179,7 +179,7 @@ it('a restart empties the list unless `keepRows` is set; a refusal and an except
 it.each([
   [null, 'end'],
   [{ error: 'no list' }, 'failed'],
-])('a list never stays in the loading state, whatever the server sends instead of rows: %o', async (rows, state) => {
+])('a list does not stay in the loading state if the server sends %o instead of rows', async (rows, state) => {
   const list = createPagedList({ load: async () => ({ rows: rows as unknown as number[], total: 0 }) }, {})
   await list.restart()
   expect([list.rows, list.state]).toEqual([[], state])

@@ -12,19 +12,19 @@ export interface List<Q, T> extends PagedList<Q, T> {
   refresh(gone?: T): Promise<void>
 }
 
-/** Trims the texts of a filter: keyboards and copied names add blanks that no record has. */
+/** Trims the texts of a filter: keyboards and copied names add blanks, and with them the search would find nothing. */
 const trimmed = <Q extends object>(filter: Q) =>
   Object.fromEntries(
     Object.entries(filter).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
   ) as Q
 
-/** Loads a list page by page. Knows no component, so that it can be tested alone. */
+/** Loads a list page by page. Does not depend on any component, so that it can be tested alone. */
 export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, filter: Q): List<Q, T> {
   const isWhole = source.size === 'whole'
   const size = source.size === 'whole' ? 0 : (source.size ?? 10)
   let loadedPages = 0
   let activeFilter: Q
-  /** Number of the latest load. The response to an earlier one is dropped. */
+  /** Number of the latest load. The response to an earlier load is ignored. */
   let latestLoad = 0
   /** Whether the listed rows have to be loaded again. */
   let needsReload = false
@@ -41,7 +41,8 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       list.restartCount++
       loadedPages = 0
       needsReload = false
-      // Copy the filter: what the user types from now on belongs to the next search, not to the next page of this one.
+      // Copy the filter: what the user types from now on belongs to the next search, not to the next page of the
+      // current search.
       activeFilter = trimmed(util.deepCopy(toRaw(list.filter)))
       if (!source.keepRows) list.rows = reactive<unknown[]>([]) as T[]
       await load()
@@ -63,7 +64,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
 
   async function load(): Promise<void> {
     const thisLoad = ++latestLoad
-    // Reload all pages that are listed in one request.
+    // Use a single request to reload all pages that the list already shows.
     const pages = needsReload ? loadedPages : 1
     const page = needsReload ? 1 : loadedPages + 1
     list.state = 'loading'

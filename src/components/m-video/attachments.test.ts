@@ -13,7 +13,7 @@ const network = vi.hoisted(() => ({
 }))
 /** The phone's copies of files. `undefined`: the phone can't read any files at the moment. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
-/** The response with the groups waits for this promise. */
+/** The mocked server responds with the groups when the promise of this function resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
 /** Shows a message; the test decides when the user has read it. */
 const showAnywhere = vi.hoisted(() => vi.fn())
@@ -39,8 +39,8 @@ vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   findGroup: (_: string, [group]: Row[]) => group,
   async uploadFile({ path, name }: Row) {
-    const isThere = path.startsWith('tmp/') || phone.files?.has(path)
-    if (!network.isGood || !isThere || name === network.refuses) return {}
+    const exists = path.startsWith('tmp/') || phone.files?.has(path)
+    if (!network.isGood || !exists || name === network.refuses) return {}
     network.sent.push(name)
     return name.startsWith('video') ? { tooLarge: true } : { key: name }
   },
@@ -78,17 +78,17 @@ async function save(name: string, ...owners: string[]) {
 beforeEach(async () => {
   Object.assign(network, { isGood: false, asked: 0, sent: [], bound: [] })
   phone.files = new Set()
-  for (const heard of [dialogText, toast, showAnywhere]) heard.mockReset()
+  for (const mock of [dialogText, toast, showAnywhere]) mock.mockReset()
   await kept.clear('')
 })
 
-test('all photos of a record stay pending until the network is better, whatever is saved meanwhile, and the user is asked once', async () => {
+test('photos that several saves could not upload are all uploaded when the app resumes the uploads', async () => {
   // Files from `bindPendingAttachments` share one stored list for each record.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')
   network.asked = 0
-  // The phone gets online while the app starts, so there are two calls at the same time.
+  // If the phone gets online while the app starts, the app calls `resumeUploads` twice at the same time.
   await Promise.all([resumeUploads(messages), resumeUploads(messages)])
   expect(network.asked).toBe(1)
   await save('3', 'b')
@@ -103,14 +103,14 @@ test('all photos of a record stay pending until the network is better, whatever 
   expect([...phone.files!]).toEqual([])
 })
 
-test('after the user postpones the photos of one record, the other photos are tried without a question, and none is lost', async () => {
+test('if the user postpones the photos of one record, the app tries those of other records without asking', async () => {
   const owners = ['a', 'b', 'c']
   for (const owner of owners) await save(owner, owner)
   for (const starts of [1, 2]) {
     await Promise.all([resumeUploads(messages), resumeUploads(messages)])
     expect(network.asked).toBe(owners.length + starts)
   }
-  // A failure of the first record's photo doesn't block the others.
+  // A failure of the first record's photo doesn't block the photos of the other records.
   network.refuses = 'a'
   network.isGood = true
   await resumeUploads(messages)
@@ -145,8 +145,8 @@ test("a photo that filled the phone's storage is still bound to its record", asy
   expect([...(await kept.keys()), ...phone.files!]).toEqual([])
 })
 
-test.each(['before the app starts anew', 'while it is on its way'])(
-  'a pending photo that the user deletes %s is not sent',
+test.each(['before the upload resumes', 'while it is being uploaded'])(
+  'a photo that the user deletes %s is not added to its record',
   async (when) => {
     const { groups, remove } = await save(when, 'a')
     Object.assign(network, { isGood: true, asked: 0 })
@@ -159,10 +159,11 @@ test.each(['before the app starts anew', 'while it is on its way'])(
   },
 )
 
-test("a lost file is reported once and doesn't block the others; no file counts as lost while the phone can't read any", async () => {
+test('a file that the phone has lost is reported once, and does not block the upload of other files', async () => {
   const file = (name: string, at: object = { kept: `_doc/waiting/${name}` }) => ({ node: 'n', name, ext: 'jpg', ...at })
   await kept.set('binding:12:a', [file('1'), file('2', {}), file('3', { fileKey: '3' })])
   await kept.set('binding:12:b', [file('4')])
+  // While the phone can't read any files, none of them counts as lost.
   phone.files = undefined
   await resumeUploads(messages)
   expect(await kept.get('binding:12:b')).toMatchObject([file('4')])
@@ -192,17 +193,17 @@ test('a video that is too large stays on the phone until its record is saved, an
   await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/video' }, { fileKey: '1' }]))
   expect(toast).toHaveBeenCalledWith(expect.stringContaining('video'), expect.anything())
   expect(phone.files).toContain('_doc/waiting/video')
-  // After the save a message repeats what the toast said.
+  // After the save, a message that the user has to confirm repeats the text of the toast.
   showAnywhere.mockResolvedValue(true)
   await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
   expect([network.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
   expect(showAnywhere).toHaveBeenCalledTimes(1)
 })
 
-test('a video that is refused after its records were saved stays until the user has read the message, which appears once', async () => {
+test('a video that the server refuses after the save is deleted once the user has read the message', async () => {
   await save('video 2', 'a', 'b')
   network.isGood = true
-  // The message isn't read: the phone closes the app, or another user signs in.
+  // The user can't read the message, because the phone closes the app or another user signs in.
   showAnywhere.mockResolvedValue(false)
   await resumeUploads(messages)
   expect(phone.files).toContain('_doc/waiting/video 2')
@@ -222,11 +223,11 @@ test('a video that is refused after its records were saved stays until the user 
 test("a pending photo without a group is uploaded, even if the form loads the record's groups meanwhile", async () => {
   network.isGood = true
   phone.files!.add('_doc/waiting/1')
-  const after = (ms: number) => new Promise<void>((now) => setTimeout(now, ms))
-  groups.mockReturnValueOnce(after(20)).mockReturnValueOnce(after(60))
+  const wait = (ms: number) => new Promise<void>((now) => setTimeout(now, ms))
+  groups.mockReturnValueOnce(wait(20)).mockReturnValueOnce(wait(60))
   const media = useAttachments(() => {}, messages)
   media.resume([{ node: '', group: '照片', name: '1', ext: 'jpg', kept: '_doc/waiting/1' }])
-  await after(0)
+  await wait(0)
   await media.load('k')
   await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ node: 'n', fileKey: '1' }]))
   expect(media.groups.value[0]!.files).toMatchObject([{ name: '1', state: undefined }])

@@ -24,11 +24,11 @@ export interface Attachment {
   ext: string
   /** Key of the file's binding to its record; '' until the server has returned it. */
   bussinessGuid: string
-  /** 'old': loaded with the record; 'new': uploaded here, while the server still had to convert it. */
+  /** 'old': loaded with the record. 'new': uploaded here, and not yet converted by the server. */
   imgBS: 'old' | 'new' | ''
   /** Key of the file's group on the server; '' until the groups are loaded. */
   node: string
-  /** The chosen file. Only files that were added here have it. */
+  /** The file that the user has chosen. `undefined`: the attachment was loaded with the record. */
   local?: LocalFile
   /** Path of a copy on the phone that survives a restart of the app. */
   kept?: string
@@ -63,22 +63,22 @@ const toAttachment = (f: FileRecord): Attachment => ({
 })
 
 /**
- * Question after a failed upload if the phone has copies of all files. "Later" loses nothing: the app uploads them when
- * it is online again.
+ * Question to the user after a failed upload, if the phone has copies of all files. They can choose "later" without
+ * losing a file: the app uploads the files when it is online again.
  */
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
 /**
- * Storage keys of the pending files of saved records. Each list of files is stored until all of them are uploaded and
- * bound.
+ * Start of the storage keys for lists of pending files of saved records. A list is deleted when all of its files are
+ * uploaded and bound.
  */
 const KEY_PREFIX = 'binding:'
 const storageKey = (owner: string) => `${KEY_PREFIX}${session.userId()}:${owner}`
-/** Separates the record key from an id, so that each save stores a list of its own. */
+/** In a storage key, separates the record key from a random id: each save stores its own list of files. */
 const SAVE_SEPARATOR = ':note:'
 /** Storage keys of the running uploads. */
 const activeKeys = new Set<string>()
-/** One function for each running upload, which stores the upload's list of pending files again. */
+/** For each running upload, a function that stores its current list of pending files. */
 const listWriters = new Set<() => void>()
 const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
 const writeList = (key: string, files: PendingAttachment[]) =>
@@ -100,8 +100,8 @@ async function removeFromLists(file: PendingAttachment): Promise<void> {
 
 const deleteCopy = ({ kept }: PendingAttachment) => void (kept && files.remove(kept))
 /**
- * Deletes the phone's copies of files that arrived. One save can create several records with the same files, so a copy
- * stays while another record's stored list has no server key for it.
+ * Deletes the phone's copies of files that the server has. One save can create several records with the same files, so
+ * a copy stays while another record still has to upload it.
  */
 async function deleteCopies(sent: PendingAttachment[], ownKey: string): Promise<void> {
   const others = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
@@ -114,13 +114,13 @@ async function deleteCopies(sent: PendingAttachment[], ownKey: string): Promise<
  * and removes them from the list.
  */
 async function withoutLost(key: string, stored: PendingAttachment[], messages: Messages): Promise<PendingAttachment[]> {
-  const losses = await Promise.all(
+  const isLost = await Promise.all(
     stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isFileMissing(path))),
   )
-  const lost = stored.filter((_, n) => losses[n])
-  if (!lost.length) return stored
-  const remaining = stored.filter((_, n) => !losses[n])
-  if (await writeList(key, remaining)) reportMissingFiles(messages, lost)
+  const lostFiles = stored.filter((_, n) => isLost[n])
+  if (!lostFiles.length) return stored
+  const remaining = stored.filter((_, n) => !isLost[n])
+  if (await writeList(key, remaining)) reportMissingFiles(messages, lostFiles)
   return remaining
 }
 
@@ -135,13 +135,13 @@ async function mergeLists([first = '', ...others]: string[]): Promise<PendingAtt
   return all
 }
 /**
- * Continues the uploads that ended with the app. After the user postpones one record's files, the files of the other
- * records are still tried, since the failure may concern only that record. But the user is not asked again.
+ * Continues the uploads that were interrupted when the app was closed. If the user postpones the files of one record,
+ * the app still tries those of the other records, but does not ask the user again.
  */
 export async function resumeUploads(messages: Messages): Promise<void> {
   const prefix = storageKey('')
   const keys = await kept.keys(prefix)
-  // A running upload already asks the user about its failures.
+  // Don't ask the user while another upload is running: that upload asks about its own failures.
   let canAsk = !activeKeys.size
   const ownerOf = (key: string) => key.slice(prefix.length).split(SAVE_SEPARATOR)[0]!
   for (const owner of new Set(keys.map(ownerOf))) {
@@ -149,7 +149,7 @@ export async function resumeUploads(messages: Messages): Promise<void> {
     for (const key of pendingKeys) activeKeys.add(key)
     const [first = ''] = pendingKeys
     const storedFiles = await mergeLists(pendingKeys)
-    // Another user may have signed in meanwhile.
+    // Upload nothing if another user has signed in meanwhile.
     const files = prefix === storageKey('') ? await withoutLost(first, storedFiles, messages) : []
     if (files.length) canAsk = (await bindPendingAttachments(files, owner, messages, first, canAsk)) && canAsk
     for (const key of pendingKeys) activeKeys.delete(key)
@@ -175,8 +175,8 @@ export function bindPendingAttachments(
 }
 
 /**
- * `changed` is called when the pending files change, so that the host can store them. With it each new file is also
- * copied into the app's storage, and survives a restart.
+ * Loads, uploads and deletes the files of one record. `changed` is called when the pending files change, so that the
+ * page can store them. If it is given, each new file is also copied into the app's storage and survives a restart.
  */
 export function useAttachments(
   changed?: () => void,
@@ -189,17 +189,20 @@ export function useAttachments(
   let added: Attachment[] = []
   const removed: string[] = []
   let loadCount = 0
-  /** Uploads run one after the other: on a weak network each file then arrives, instead of none. */
+  /**
+   * The last upload in the queue. Files are uploaded one after the other: on a weak network, parallel uploads would all
+   * fail.
+   */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
-  /** Files that a save is binding to its record, however long that takes. */
+  /** Files that a save is binding to its record. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
   const showAnywhere = createNotifier()
-  /** Open messages about files of a saved record that are too large. Each one ends when the user has read it. */
+  /** A promise for each message about a file that is too large. It resolves when the user has read the message. */
   const openMessages: Promise<unknown>[] = []
   let shownOwner = ''
 
-  /** The latest load of the groups. An outdated load ends together with it. */
+  /** The latest request for the groups. Earlier requests resolve together with it. */
   let latestLoad: Promise<void>
   const load = (owner: string) => (latestLoad = readGroups(owner))
   async function readGroups(owner: string): Promise<void> {
@@ -215,7 +218,7 @@ export function useAttachments(
     for (const file of added) file.node ||= findGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
     const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
     const photos = findGroup('照片', reply.fileNodeDTOs)?.nodeID
-    // Files of a report are in a group that the server doesn't list. Show them with the photos.
+    // The files of a report belong to a group that the server doesn't list. Show them with the photos.
     const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
@@ -247,7 +250,7 @@ export function useAttachments(
 
   function showTooLarge(file: Attachment) {
     const text = `文件超过服务器允许的大小：${file.name}`
-    // After a save the user may have left the page. Such a message appears on any page and waits until it is read.
+    // After a save the user may have left the page. So show the message on any page, until the user has read it.
     if (takenBySave.has(file))
       openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? discard(file) : undefined)))
     else page.toast(text, TOAST_AT_TOP)
@@ -327,8 +330,9 @@ export function useAttachments(
   }
 
   /**
-   * Binds the added files, or those that `only` accepts, to a saved record, and repeats the removals. Until that is
-   * done, the files are stored under `key`. `canAsk`: whether the user is asked to retry after a failure.
+   * Binds the added files, or only those that `only` accepts, to a saved record, and sends the user's deletions again.
+   * Until the server has confirmed both, the phone stores the files under `key`. `canAsk`: whether the user is asked to
+   * retry after a failure.
    */
   async function bind(
     owner: string,
@@ -338,8 +342,8 @@ export function useAttachments(
   ): Promise<boolean> {
     let batch = added.filter((file) => !takenBySave.has(file) && only(file))
     if (!batch.length && !removed.length) return true
-    // Mark the files as taken a moment later: one save can create several records, and each of them binds the same
-    // files.
+    // Mark the files as taken only after the other calls of the same save: one save can create several records, and
+    // binds the same files to each of them.
     queueMicrotask(() => {
       const refused = batch.filter((file) => file.state === 'refused' && !takenBySave.has(file))
       batch.forEach((file) => takenBySave.add(file))
@@ -356,15 +360,15 @@ export function useAttachments(
       for (const file of unsent()) if (file.state === 'failed') await enqueue(file)
       if (isFinished()) return true
       const sent = unsent().filter((f) => f.fileKey)
-      const as = credentials()
+      const auth = credentials()
       const related = await constructionentry.getAddBusinessInfoAll(
-        as,
+        auth,
         sent.map((f) => binding(f, null)),
       )
       if (!related.success) return isFinished()
       for (const file of sent) bound.add(file)
       await deleteCopies(sent, key)
-      const updated = await constructionentry.getUpdataSaveMedia(as, {
+      const updated = await constructionentry.getUpdataSaveMedia(auth, {
         deleteData: removed.join(','),
         addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
       })
@@ -392,7 +396,7 @@ export function useAttachments(
     return false
   }
 
-  /** Pending files that no save has taken yet. */
+  /** Returns the pending files that no save has taken yet. */
   const waiting = () => toWaitingFiles(added.filter((file) => !takenBySave.has(file)))
   const toWaitingFiles = (list: Attachment[]): PendingAttachment[] =>
     list.map(({ node, group, name, ext, fileKey, kept }) => ({
@@ -407,7 +411,7 @@ export function useAttachments(
   function resume(files: PendingAttachment[]) {
     for (const { kept: path = '', ...rest } of files) {
       if (!path && !rest.fileKey) continue
-      // Skip a file that is already here: the restored page state and the draft can both hold it.
+      // Skip a file that was already added: the restored page state and the draft can both contain it.
       if (added.some((one) => (path ? one.kept === path : one.fileKey === rest.fileKey))) continue
       const local = { path, name: rest.name, ext: rest.ext, type: '', size: 0 }
       const own = { id: ++lastId, imgsrc: path, bussinessGuid: '', imgBS: '' } as const

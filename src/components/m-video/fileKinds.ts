@@ -1,4 +1,4 @@
-/* Tells file types apart by the extension of the file name. */
+/* Finds the type of a file by the extension of its name. */
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'bmp']
 const VIDEOS = ['mp4', 'mov', '3gp', 'webm', 'm4v']
 const AUDIO = ['m4a', 'mp3', 'aac', 'wav', 'amr', 'ogg']

@@ -52,7 +52,10 @@ export const SURVEY_MEDIA_TYPE = 'landslip'
  */
 export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
-/** Assigns files to a record: `rows` are already in the table; `waited` were added online, and get a row each. */
+/**
+ * Assigns files to a record. `rows` are already in the table. `waited` are files that were added online; each of them
+ * gets a new row.
+ */
 export async function assignFiles(rows: Row[], waited: PendingAttachment[], owner: string): Promise<void> {
   if (!rows.length && !waited.length) return
   await ensureMediaTable()
@@ -67,7 +70,7 @@ export async function assignFiles(rows: Row[], waited: PendingAttachment[], owne
       }),
   ])
 }
-/** Converts a table row to a file that is pending for a record on the server. */
+/** Converts a table row to a pending attachment of a record on the server. */
 export const toPendingAttachment = (row: Row): PendingAttachment => ({
   node: '',
   group: row.name,
@@ -84,19 +87,19 @@ export async function readLocalMedia(owner: string): Promise<Row[]> {
 }
 
 /**
- * Returns the rows of those files that are not on the server yet, whatever record key they have by now. Without
- * `places` it returns at once and doesn't wait for the database.
+ * Of the files at these locations (`fileLocation`), returns the rows of those that are not on the server yet. Without
+ * locations it returns at once and doesn't wait for the database.
  */
-export async function unsentFiles(places: string[] = []): Promise<Row[]> {
-  if (!places.length) return []
+export async function unsentFiles(locations: string[] = []): Promise<Row[]> {
+  if (!locations.length) return []
   const found = await database.run({
     sql: `select * from mediaTable where sent is null
       and coalesce(nullif(path, ''), fileKey) in (select value from json_each(?))`,
-    values: [JSON.stringify(places)],
+    values: [JSON.stringify(locations)],
   })
   return found.ok ? found.rows : []
 }
-/** Deletes the rows but not the files: the files are now pending for their record elsewhere. */
+/** Deletes the rows but not the files, which have become pending attachments of a record on the server. */
 export const deleteMediaRows = (rows: Row[]) =>
   database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 

@@ -4,14 +4,14 @@ import { createCascade } from './cascade'
 
 const division = (id: string): Division => ({ id, code: id, name: id, raw: {} })
 
-/** Divisions with two children each. The test releases the responses one by one. */
+/** A source in which each division has two children. The test releases the responses one by one. */
 function source() {
-  const asked: Record<string, (ok?: boolean) => Promise<void>> = {}
+  const respond: Record<string, (ok?: boolean) => Promise<void>> = {}
   return {
-    asked,
+    respond,
     children: (of: string) =>
       new Promise<Division[] | undefined>((resolve) => {
-        asked[of] = async (ok = true) => {
+        respond[of] = async (ok = true) => {
           resolve(ok ? [division(`${of}a`), division(`${of}b`)] : undefined)
           await new Promise((done) => setTimeout(done))
         }
@@ -20,51 +20,51 @@ function source() {
 }
 const chosen = (c: ReturnType<typeof createCascade>) => c.levels.map((l) => l.chosen?.id)
 
-it('wheels choose the first option of each level, also below a newly chosen province', async () => {
-  const { asked, ...divisions } = source()
+it('the region picker chooses the first city and county when the user chooses another province', async () => {
+  const { respond, ...divisions } = source()
   const wheels = createCascade(() => divisions, 3, true)
   wheels.start()
-  await asked['']()
-  await asked.a()
+  await respond['']()
+  await respond.a()
   expect(wheels.settled).toBe(false)
-  await asked.aa()
+  await respond.aa()
   expect([chosen(wheels), wheels.settled]).toEqual([['a', 'aa', 'aaa'], true])
 
   wheels.choose(0, wheels.levels[0].options[1])
   expect(chosen(wheels)).toEqual(['b', undefined, undefined])
-  await asked.b()
-  await asked.ba()
+  await respond.b()
+  await respond.ba()
   expect(chosen(wheels)).toEqual(['b', 'ba', 'baa'])
 })
 
-it('the response to an earlier choice is dropped', async () => {
-  const { asked, ...divisions } = source()
+it('the region picker ignores the response to an earlier choice', async () => {
+  const { respond, ...divisions } = source()
   const cascade = createCascade(() => divisions, 3)
   cascade.start()
-  await asked['']()
+  await respond['']()
   cascade.choose(0, division('a'))
   cascade.choose(0, division('b'))
-  await asked.b()
-  await asked.a()
+  await respond.b()
+  await respond.a()
   expect(cascade.levels[1].options.map((o) => o.id)).toEqual(['ba', 'bb'])
   cascade.choose(0, undefined)
   expect(cascade.levels[1].options).toEqual([])
 })
 
-it('a retry repeats the request of the level that failed', async () => {
-  const { asked, ...divisions } = source()
+it('a retry in the region picker repeats the request of the level that could not be loaded', async () => {
+  const { respond, ...divisions } = source()
   const cascade = createCascade(() => divisions, 2)
   cascade.start()
-  await asked['']()
+  await respond['']()
   cascade.choose(0, division('a'))
-  await asked.a(false)
+  await respond.a(false)
   expect([cascade.levels[1].state, cascade.settled]).toEqual(['failed', false])
   cascade.retry()
-  await asked.a()
+  await respond.a()
   expect([cascade.levels[1].options.length, cascade.settled]).toEqual([2, true])
 })
 
-it("wheels start at the user's own region", async () => {
+it("the region picker starts at the user's own region", async () => {
   const named = (code: string) => ({ ...division(code), code })
   const tree: Record<string, string[]> = {
     '': ['110000', '510000'],
@@ -77,7 +77,7 @@ it("wheels start at the user's own region", async () => {
   expect(chosen(wheels)).toEqual(['510000', '510100', '510181'])
 })
 
-it("wheels start at the right town, even if another town's code has the same beginning", async () => {
+it('the region picker starts at the right town, even if the codes of two towns begin with the same digits', async () => {
   const codes = { '': ['510000'], '510000': ['510181'], '510181': ['510181100', '510181101'] } as Record<
     string,
     string[]

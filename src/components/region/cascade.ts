@@ -15,14 +15,14 @@ export interface Cascade {
   choose(level: number, division: Division | undefined): Promise<void>
   /** Repeats the request of the level that failed. */
   retry(): Promise<void>
-  /** Whether no level is loading or failed, so that the choices fit together. */
+  /** Whether no level is loading or has failed. Only then do the chosen divisions belong together. */
   readonly settled: boolean
 }
 
 /**
- * Choices from the province down to the town. Each level offers the children of the choice above it; responses to an
- * earlier choice are dropped. With `autoChoose` each level chooses an option as soon as it is loaded, because wheels
- * always show one: the division that contains `homeCode` (a division's code), else the first.
+ * Creates the levels of a region choice, from the province down to the town. Each level offers the divisions within the
+ * choice of the level above. With `autoChoose`, each level chooses a division as soon as it is loaded, because a wheel
+ * always shows one: the division that contains `homeCode`, or else the first.
  */
 export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))

@@ -14,9 +14,9 @@ it.each([
     ['checkTheory', 'payTheory', 'entrust'],
   ],
   ['while the organisation pays', { ...due, entrustPay: '1' }, ['takeBack']],
-  ['with 80 points in theory, a pass', scored, practice],
-  ['with a pass at the second attempt', { ...scored, theoryScore: 9, theoryMakeupScore: 100 }, practice],
-  ['with 79 points in theory, no pass', { ...scored, theoryScore: '79', theoryMakeupScore: 79 }, ['card']],
+  ['that was passed with 80 points in theory', scored, practice],
+  ['that was passed at the second attempt', { ...scored, theoryScore: 9, theoryMakeupScore: 100 }, practice],
+  ['that was failed with 79 points in theory', { ...scored, theoryScore: '79', theoryMakeupScore: 79 }, ['card']],
   ['without a practical part', { ...scored, examSubject: 0 }, ['card']],
   ['with the practical part paid', { ...scored, scPayStatus: '1' }, ['card']],
   ['while the organisation pays for the practical part', { ...scored, entrustPay: 1 }, ['card']],
@@ -30,6 +30,6 @@ it.each([
   ['2024-05-01 09:00:00', '2024-05-01T08:01:00', true],
   ['', '2024-05-01T08:01:00', false],
   ['待定', '2024-05-01T08:01:00', false],
-])('theory examination at "%s", now %s: too late to pay: %s', (examTheoryTime, now, late) => {
+])('whether it is too late to pay for an examination at "%s" when it is %s: %s', (examTheoryTime, now, late) => {
   expect(tooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })

@@ -32,7 +32,7 @@ export function nextAction(e: Examine): Action | undefined {
   )
 }
 
-/** Payment ends one hour before the theory examination. With an unreadable time it stays possible. */
+/** Payment ends one hour before the theory examination. If the time can't be read, payment stays possible. */
 export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
   const start = serverTime(examTheoryTime)
   return start !== undefined && now > start.getTime() - 3_600_000

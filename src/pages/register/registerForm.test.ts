@@ -16,7 +16,7 @@ vi.mock('@/common/script/register', () => ({
 const dictionarynew = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/user', () => ({ user: { dictionarynew } }))
 
-test('a registration needs the name of the identity document, unless the server refuses the list of names', async () => {
+test('a registration needs the type of the identity document, unless the server refuses the list of types', async () => {
   const filled = {
     ...emptyRegistration,
     userNmae: 'xinxueyuan',
@@ -35,7 +35,7 @@ test('a registration needs the name of the identity document, unless the server 
   expect(form.missing()).toBeUndefined()
 })
 
-test('a user whose registration got no response, but arrived, reads that they are registered', async () => {
+test('after a registration that succeeded without a response, the retry says that the user is registered', async () => {
   const messageFor = (identityNumber: string) => serverChecks[1]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
   await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })

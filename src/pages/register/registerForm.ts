@@ -14,7 +14,7 @@ import { ageField, identityFields, genders } from '@/training/profile/personalFi
 import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
-  /** The server's spelling. */
+  /** This is the server's spelling of the user name. */
   userNmae: '',
   cellNumber: '',
   smsCode: '',
@@ -86,7 +86,8 @@ export const registerForm = profileTable(
       { field: 'smsCode', refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
       { field: 'password', refuse: (r) => !r.password, message: '请输入设置密码' },
       { field: 'realName', refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-      // The document's name is sent too, and comes from this list. If the server refuses the list, it is left out.
+      // The registration also sends the name of the document type, which comes from this list. If the server refuses
+      // the list, the name is left out.
       { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',
@@ -103,7 +104,7 @@ export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = 
   async (r) => passwordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
     const isOwnRequest = (await unconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
-    // A registration from this phone got no response: its user does not know yet that it succeeded.
+    // If a registration from this phone got no response, the user does not know yet that it succeeded.
     const taken = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
     return takenMessage(
       register.CheckIdentityNumber(session.trainingCredentials(), { identityNumber, isGZD: '1' }),

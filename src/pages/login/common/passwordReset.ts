@@ -8,7 +8,7 @@ export function usePasswordReset() {
     showToast: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),
     /** Shows the account's name, deletes the remembered old password, and opens the sign-in page. */
     async passwordChanged(account: string): Promise<void> {
-      // If the page was closed meanwhile, somebody may have signed in: don't sign them out.
+      // If the page was closed meanwhile, a user may have signed in: don't sign them out.
       if (!page.ref.alive) return
       await session.closeAfterPasswordChange()
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })

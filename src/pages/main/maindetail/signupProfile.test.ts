@@ -35,7 +35,7 @@ async function edit(profile: Partial<SignupProfile>, initial = false) {
   return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
 }
 
-it('derives gender, birthday and age from the number of an identity card, but only the age with another document', async () => {
+it('the sign-up form derives gender, birthday and age from the number of an identity card', async () => {
   vi.useFakeTimers({ now: new Date('2024-03-15T08:00:00'), toFake: ['Date'] })
   const card = await edit({ gender: 0, birthday: '' })
   expect(card.record).toMatchObject({ gender: 1, birthday: '1992-03-15', age: 32 })
@@ -46,7 +46,7 @@ it('derives gender, birthday and age from the number of an identity card, but on
   vi.useRealTimers()
 })
 
-it('sends unknown fields back unchanged, with the first certificate preselected', async () => {
+it('a sign-up sends back unchanged the fields that the form does not know', async () => {
   const { record } = await edit({ positionYears: '150' })
   expect(signupBody(record)).toMatchObject({
     unknownToTheForm: { kept: true },
@@ -78,6 +78,6 @@ it.each([
   ['2.5', '2'],
   ['25', '25'],
   ['', ''],
-])('%s years in a post are shown as %s', (typed, shown) => {
+])('the form cuts "%s" years in a post to "%s"', (typed, shown) => {
   expect(toWholeYears(typed)).toBe(shown)
 })

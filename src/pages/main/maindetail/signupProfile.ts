@@ -19,7 +19,10 @@ export const certificateFields = (c: NationalCertificate): Partial<EditedProfile
   certificateEndDate: c.endTime,
 })
 
-/** Rows of the form. `disabled`: for an initial training, which renews no certificate. */
+/**
+ * Rows of the form. `disabled`: whether the user can't choose a certificate, as in an initial training, which renews
+ * none.
+ */
 const rows = (disabled: boolean) =>
   [
     readOnlyText('姓名', 'name', star),
@@ -105,7 +108,7 @@ export const signupProfileForm = (initial: boolean) =>
     ],
   })
 
-/** Drops unknown values, so that they don't overwrite what is in the form. */
+/** Removes the values that are `undefined`, so that they don't overwrite the values in the form. */
 function onlyKnown(facts: Partial<EditedProfile> | undefined): Partial<EditedProfile> {
   return Object.fromEntries(Object.entries(facts ?? {}).filter(([, value]) => value !== undefined))
 }

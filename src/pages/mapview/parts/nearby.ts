@@ -1,4 +1,4 @@
-/* The kinds of records that the user can search around a disaster report. */
+/* The types of records that the user can search for around a disaster report. */
 import { dictionary } from '@/common/script/dictionary'
 import type { NearbyKind } from '@/common/script/mapview'
 import type { CardLine } from '@/components/list/RowCard.vue'

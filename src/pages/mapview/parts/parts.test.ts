@@ -13,14 +13,14 @@ it.each<[LayerKind, string, object]>([
   [2, 'OCCURTIME', { keyword: '沟', DISASTRETYPE: '滑坡', ALARMLEVEL: 4, ...area }],
   [3, 'CREATETIME', { STATIONMH: '沟', LEVEL: '14', ...area }],
   [4, 'MODIFYTIME', { MONITORPOINTNAME: '沟', ...area }],
-])('layer %i sends only its own fields of the filter', (kind, column, query) => {
+])('layer %i of the map page sends only its own fields of the filter', (kind, column, query) => {
   const chosen = { name: '沟', type: '滑坡', alarm: '4', disaster: 'A', danger: 'B', station: '14', sort: 'OCCURTIME' }
   const filter = { ...emptyFilter(), ...chosen, province: '510000' }
   expect(serverQuery(layers[kind], filter)).toEqual(query)
   expect([sortColumn(layers[kind], filter), sortColumn(layers[kind], emptyFilter())]).toEqual([column, ''])
 })
 
-it('creates a marker for each record with a position, with its index in the list as id', () => {
+it('the map has a marker for each record that has a position', () => {
   const rows = [
     { LONGITUDE: '', LATITUDE: '' },
     { LONGITUDE: 103, LATITUDE: 0 },
@@ -30,7 +30,7 @@ it('creates a marker for each record with a position, with its index in the list
   expect(markersOf(rows, describeRow)).toMatchObject([{ id: '2', longitude: 103.5, latitude: 31, title: 'a' }])
 })
 
-it('highlights one marker and leaves the others alone', () => {
+it('the map highlights only the chosen marker', () => {
   const icons = ['landslide16_2.png', 'slope16_1.png', 'fw_zh1.png']
   const markers = icons.map((iconPath, n) => ({ id: n ? `${n}` : '0', iconPath })) as Marker[]
   const chosen = withHighlight(markers, '0')
@@ -39,7 +39,7 @@ it('highlights one marker and leaves the others alone', () => {
   expect(withHighlight(chosen, '').map((m) => m.iconPath)).toEqual(['landslide16_2.png', 'slope16_2.png', 'fw_zh1.png'])
 })
 
-it('draws a closed line for each ring of an area', () => {
+it('the map draws a closed line for each ring of an area', () => {
   const ring = '1 2,3 4,5 6'
   const points = (wkt: string) =>
     outlinesFromWkt(wkt).map((l) => l.points.map((p) => `${p.longitude}/${p.latitude}`).join(' '))
@@ -48,7 +48,7 @@ it('draws a closed line for each ring of an area', () => {
   expect(points('nothing')).toEqual([])
 })
 
-it('reads stored tracks, and nothing from invalid ones', () => {
+it('a stored track that is invalid has no points', () => {
   const point = { latitude: 31, longitude: 103 }
   expect(trackPoints(JSON.stringify([point, { latitude: 0, longitude: 0 }]))).toEqual([point])
   for (const none of [undefined, '', 'null', '{}', '[null]', '[']) expect(trackPoints(none), none).toEqual([])
@@ -62,6 +62,6 @@ it.each([
   [9, 9, 'right'],
   [-9, 9, 'left'],
   [-9, -8, 'left'],
-])('a drag by %i, %i has the direction %s', (x, y, direction) =>
+])('a drag by %i pixels to the right and %i pixels down has the direction %s', (x, y, direction) =>
   expect(dragDirection({ x: 100, y: 100 }, { x: 100 + x, y: 100 + y })).toBe(direction),
 )

@@ -7,7 +7,7 @@ vi.mock('@/common/script/mapview', () => ({
   mapview: { getDistrict: async (of: string) => ({ Success: true, Result: (below[of] ?? []).map(area) }) },
 }))
 
-test('if two columns of the region picker stop at once, the lower level shows the regions of the higher one', async () => {
+test('if two columns of the region picker stop at the same time, the cities belong to the chosen province', async () => {
   const districts = useDistricts('', () => undefined)
   await districts.start()
   districts.turn(0, '51')

@@ -50,11 +50,11 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     ),
     shown: computed(() => wheels.levels.map((level) => level.chosen?.code ?? '')),
     start,
-    /** Loads a level again that could not be loaded. */
+    /** Repeats the request of the level that could not be loaded. */
     retry: wheels.retry,
     turn(level: number, code: string) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
-      // A higher level has changed as well, so this column has other regions by now.
+      // Ignore the choice if a higher level has changed as well: this column then has other regions by now.
       if (code && !division) return
       latestRequest++
       void wheels.choose(level, division)

@@ -7,7 +7,7 @@ const INTERVAL_MS = 10_000
 
 /** The position of the phone, updated while the page is visible. */
 export function useOwnPosition(page: Page) {
-  const own = shallowRef<Place>()
+  const position = shallowRef<Place>()
   let shown = false
   let asking = false
   async function find() {
@@ -15,7 +15,7 @@ export function useOwnPosition(page: Page) {
     asking = true
     const found = await device.locate({ datum: 'wgs84' })
     asking = false
-    if (found) own.value = found
+    if (found) position.value = found
   }
   page.onShow(() => {
     shown = true
@@ -24,5 +24,5 @@ export function useOwnPosition(page: Page) {
   page.onHide(() => void (shown = false))
   const timer = setInterval(find, INTERVAL_MS)
   onScopeDispose(() => clearInterval(timer))
-  return own
+  return position
 }

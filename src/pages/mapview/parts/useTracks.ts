@@ -46,8 +46,8 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
   })
   /**
-   * Address of the first position. It loads later than the position, so this reads it again with each tick of
-   * `elapsed`.
+   * Address of the first position. It is loaded later than the position, so it is read again whenever `elapsed`
+   * changes.
    */
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {
@@ -112,7 +112,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
     },
-    /** Removes the track from the map, for other records. A recording keeps its line. */
+    /** Removes the track from the map when other records are shown. The line of a running recording stays. */
     clear() {
       latestRequest++
       marks.value = []

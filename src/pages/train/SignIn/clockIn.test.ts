@@ -15,7 +15,7 @@ const site = {
 const degree = (Math.PI * 6371008.8) / 180
 const north = (metres: number) => ({ longitude: 104.0657, latitude: 30.6594 + metres / degree, accuracy: 10 })
 
-it('allows a clock-in within 4 km of the site, and refuses one if either position is unknown', () => {
+it('a clock-in is allowed only within 4 km of the site', () => {
   expect(refusalByDistance(site, north(3999))).toBeUndefined()
   expect(refusalByDistance(site, north(4001))).toBe('请在4km范围内打卡!')
   expect(refusalByDistance(site, undefined)).toContain('未能获取您的位置')
@@ -23,7 +23,7 @@ it('allows a clock-in within 4 km of the site, and refuses one if either positio
     expect(refusalByDistance({ ...site, longitude: unknown }, north(0))).toContain('缺少坐标')
 })
 
-it('allows a clock-in from the start time until the last one is made', () => {
+it('a clock-in is allowed from the start time until all clock-ins are made', () => {
   const at = (time: string, ...made: string[]) =>
     refusalBeforeLocating(
       { site, steps: made.map((t) => ({ name: '', time: t })) } as unknown as ClockIn,

@@ -99,7 +99,10 @@ export const examinerChecks = [
   },
 ]
 
-/** The profile as the server takes it: the document is always an identity card, and the title has its name, too. */
+/**
+ * Returns the profile as the server expects it: the document is always an identity card, and the name of the
+ * professional title is sent as well.
+ */
 export function examinerBody(record: kpyInfo, { options }: SaveContext): kpyInfo {
   const kept = { ...record }
   delete kept.regionText

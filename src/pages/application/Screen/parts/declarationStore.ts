@@ -53,7 +53,7 @@ function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNIT
     ...degreeFields(record),
     place: text(record.LOCATION),
     DISASTERTYPE: text(kind || record.DISASTERTYPE || DISASTERTYPE),
-    // The name that the host page knows may be older.
+    // Prefer the name in the record: the host page may have an older one.
     DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME,
     WXDX: text(record.WXDX || record.THREATENOBJECT),
   }
@@ -70,8 +70,8 @@ const defaultPosition = () => systemConfig.mapCenter.map((degree) => Number(degr
 const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
   readPosition(LONGITUDE, LATITUDE) && defaultPosition().join() !== [LONGITUDE, LATITUDE].join()
 /**
- * Position fields from the typed degrees, for a point without a position. For a new point the degrees also win if they
- * were corrected after the point was picked on the map or saved. `{}`: the record keeps its position.
+ * Returns the position fields for the typed degrees, if the point has no position yet. In a new point, typed degrees
+ * also replace a position that was picked on the map or saved before. `{}`: the record keeps its position.
  */
 export function positionFromDegrees(record: Row, isNew = false): Row {
   const { LONGITUDE, LATITUDE } = record
@@ -106,7 +106,8 @@ export function declarationStore(
   point: DeclaredPoint,
   patrol: string,
   /**
-   * Key of the patrol's declaration, '' before there is one. A patrol has one declaration, for a change or a write-off.
+   * Returns the key of the patrol's declaration, or '' if it has none yet. A patrol has only one declaration, for a
+   * change or a write-off.
    */
   declared: () => string,
   /** Called after a save, with the keys of the declaration and of the survey record that the server created for it. */
@@ -123,7 +124,7 @@ export function declarationStore(
   })
   /** A new declaration of a known point begins with a copy of the point's survey. */
   function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
-    // The survey's approval status says nothing about the new declaration, which is in no approval.
+    // Clear the approval status of the survey: the new declaration is not in an approval yet.
     const copied: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
     return { ...newDeclaration(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.stateType), copied }
   }
@@ -163,7 +164,7 @@ export function declarationStore(
     },
     async reread({ key, record }) {
       const found = await read(text(key || record?.GUID))
-      // The other form has overwritten the declaration meanwhile. Return no record: this form then saves all of its
+      // If the other form has overwritten the declaration meanwhile, return no record: this form then saves all of its
       // fields.
       const differs = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
       return differs ? { readOnlyBecause: found.readOnlyBecause } : found

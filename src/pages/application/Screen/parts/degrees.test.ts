@@ -11,7 +11,7 @@ test.each([
   [30.9999999, [31, 0, 0]],
   ['103,62', undefined],
   [null, undefined],
-])('%s is converted to degrees, minutes and seconds: %j', (given, parts) => {
+])('the position %s is converted to degrees, minutes and seconds: %j', (given, parts) => {
   const found = D_to_DFM(given, 180)
   expect(found && Object.values(found)).toEqual(parts)
 })
@@ -52,9 +52,9 @@ test.each([
 )
 
 test.each([
-  ['at no position while it has only its initial one', MAP_CENTRE, undefined],
-  ['where the user picked it', PICKED, '103.512345'],
-  ['where its typed degrees are', { ...MAP_CENTRE, ...corrected }, '103.500000'],
+  ['only after its initial position was changed', MAP_CENTRE, undefined],
+  ['at the position that the user picked', PICKED, '103.512345'],
+  ['at the position of its typed degrees', { ...MAP_CENTRE, ...corrected }, '103.500000'],
 ])('the map shows a new point %s', (_, record, LONGITUDE) =>
   expect(positionToShow(record, true)?.LONGITUDE).toBe(LONGITUDE),
 )

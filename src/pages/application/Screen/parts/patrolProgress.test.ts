@@ -15,12 +15,13 @@ const FORM = 'draft:1:declaration:change:'
 const sentPoint = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
 const tries = [{ data: sentPoint, typed: {}, at: '2026-03-16 08:00:00' }]
 
-// A code alone proves nothing: if a new point never arrived, the server gives its code to the next one.
+// Two new points can get the same code: if the first point never reaches the server, its code is given to the next
+// point.
 test.each([
   ['move to a task with the same code and name', { tries }, 'k1', '青龙嘴', true],
-  ["stay away from a colleague's point that got the same code", { tries }, 'k1', '大坪', false],
-  ['stay away from another point when their own was refused', undefined, 'k1', '青龙嘴', false],
-  ['move to a task whose record has the same key, even under another name', { tries }, 'x', '大坪', true],
+  ["do not move to a colleague's point that has the same code", { tries }, 'k1', '大坪', false],
+  ['do not move to another point if the new point was refused', undefined, 'k1', '青龙嘴', false],
+  ['move to a task whose record has the same key, even if the name differs', { tries }, 'x', '大坪', true],
 ])('the drafts of a new point %s', async (_, achieved, GUID, name, moves) => {
   await kept.set('filed:1:new p 滑坡 1', { XC_RECORDGUID: '', record: { GUID: 'x' } })
   await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sentPoint, WXHS: '7' }, achieved })

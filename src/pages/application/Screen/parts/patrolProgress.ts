@@ -1,7 +1,7 @@
 /*
  * Progress of a patrol that is not completely saved: which of its parts the server has stored. The progress is kept on
- * the phone, so that a retry continues from there even after the app was closed. Drafts of such patrols are moved here,
- * too.
+ * the phone, so that a retry continues from there even after the app was closed. This module also moves the drafts of
+ * such patrols.
  */
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
@@ -29,9 +29,9 @@ export interface StoredProgress extends PatrolProgress {
   typed: Row
 }
 
-/** Name of the declaration form for an answer (`ISYHDCHANGE`). '': that answer needs no declaration. */
+/** Name of the declaration form that an answer (`ISYHDCHANGE`) requires. '': the answer requires no declaration. */
 const formOf = (answer: unknown) => ({ [CHANGED]: CHANGE_TAB, [WRITTEN_OFF]: WRITE_OFF_TAB })[String(answer)] ?? ''
-const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
+const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,
   ZhdGuid: '',
@@ -41,8 +41,8 @@ const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRec
 
 // ---- drafts of patrols
 /** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
-export function describeDrafts(offers: StoredDraft[], name = ''): DraftSummary {
-  const drafts = offers.map(({ draft }) => draft)
+export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
+  const drafts = storedDrafts.map(({ draft }) => draft)
   const named = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
   return {
     name: name || String(named.find(Boolean) ?? ''),
@@ -53,11 +53,11 @@ export function describeDrafts(offers: StoredDraft[], name = ''): DraftSummary {
 }
 
 /**
- * Asks the user about new points that an earlier page left unsaved, until one is restored or all are discarded. The
- * drafts and the progress of a restored one move to this page's draft key, `name`. `prefix`: how the draft keys of new
- * points begin. `undefined`: the page closed before the user answered.
+ * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
+ * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `prefix`: start of the
+ * draft keys of new points. `undefined`: the page closed before the user answered.
  */
-export async function restoreNewPoint(page: Page, name: string, prefix: string): Promise<true | undefined> {
+export async function restoreNewPoint(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
   const drafts = (await draftsByPrefix(prefix)).filter(({ saving }) => !saving)
   const [first] = drafts
   if (!first) return true
@@ -67,23 +67,23 @@ export async function restoreNewPoint(page: Page, name: string, prefix: string):
   const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
   const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.draftKey)))
-  if (progress) await kept.set(patrolProgressKey(name), progress)
-  await (restores ? moveDrafts(name, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
+  if (progress) await kept.set(patrolProgressKey(draftKey), progress)
+  await (restores ? moveDrafts(draftKey, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
   await kept.remove(patrolProgressKey(first.draftKey))
-  return restores || restoreNewPoint(page, name, prefix)
+  return restores || restoreNewPoint(page, draftKey, prefix)
 }
 
 /**
- * Moves the drafts of a new point to its task. The save of the point got no response but did arrive, and the server has
- * created a task for it. `name`: draft key of the task's patrol; `listed`, `point`: record and point from the task
- * list.
+ * Moves the drafts of a new point to the task that the server has created for it. This is necessary after a save that
+ * reached the server but got no response. `draftKey`: key of the task's patrol. `listed`, `point`: the record and the
+ * point in the task list.
  */
-export async function moveNewPointDrafts(name: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
+export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
   for (const { name: from, record, left } of await findNewPointDrafts(listed, point)) {
     if (left.some(({ saving }) => saving)) continue
-    // The record was sent together with the declaration: note it as an unconfirmed save of the record's own form.
+    // The record was sent together with the declaration: store it in the draft of its own form as an unconfirmed save.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
-    await moveDrafts(name, left, ({ key, draft }) =>
+    await moveDrafts(draftKey, left, ({ key, draft }) =>
       record && key.includes(`:${patrolForm.name}:`)
         ? { ...draft, achieved: { ...noProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
@@ -93,16 +93,16 @@ export async function moveNewPointDrafts(name: string, listed: Partial<PatrolRec
 }
 
 /**
- * Tracks which parts of a patrol the server has stored. `name`: the patrol's draft key; `listed`: its record from the
- * task list; `offer` stores input as a draft of a form, to be restored when that form is opened.
+ * Tracks which parts of a patrol the server has stored. `draftKey`: key of the patrol; `listed`: its record in the task
+ * list; `storeDraft` stores input as a draft of a form, which is restored when that form is opened.
  */
 export function trackProgress(
-  name: string,
+  draftKey: string,
   listed: Partial<PatrolRecord>,
-  offer: (form: string, typed: Row) => Promise<unknown>,
+  storeDraft: (form: string, typed: Row) => Promise<unknown>,
 ) {
-  const storageKey = patrolProgressKey(name)
-  const filed = reactive(notedOf(listed))
+  const storageKey = patrolProgressKey(draftKey)
+  const filed = reactive(progressFromRecord(listed))
   function reached(now: Partial<StoredProgress>): void {
     Object.assign(filed, now)
     void kept.set(storageKey, filed)
@@ -118,25 +118,29 @@ export function trackProgress(
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
     /**
-     * Key of the declaration that belongs to an answer. '': the declaration was saved with the form of another answer.
+     * Returns the key of the declaration for an answer (`ISYHDCHANGE`). '': the declaration was saved for another
+     * answer.
      */
     declarationFor: (answer: string) => (formOf(answer) === filed.by ? filed.DECLAREGUID : ''),
     /**
-     * Takes over the keys of a record that the server has and the task list did not show yet. If it refers to a
-     * colleague's declaration, the input of our own one is offered as a draft of theirs. Returns whether the keys
+     * Takes over the keys of the server's record, if the task list did not show that record yet. If it refers to a
+     * colleague's declaration, the user's own declaration becomes a draft for it. Returns whether the keys have
      * changed.
      */
     async updateFromRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
       if (filed.XC_RECORDGUID || !DECLAREGUID || filed.DECLAREGUID === DECLAREGUID) return false
       if (filed.DECLAREGUID) {
-        await offer(filed.by, filed.typed)
+        await storeDraft(filed.by, filed.typed)
         await kept.remove(storageKey)
       }
-      Object.assign(filed, notedOf(record))
+      Object.assign(filed, progressFromRecord(record))
       return true
     },
-    /** Wraps a declaration form, which counts as unsaved once the other declaration form has overwritten it. */
+    /**
+     * Wraps a declaration form for `savePatrol`: it counts as unsaved if the other declaration form has overwritten its
+     * data.
+     */
     declarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
       isSaved: () => form.isSaved() && filed.by === by,
       async Savedata(way) {

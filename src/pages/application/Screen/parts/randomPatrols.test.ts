@@ -2,9 +2,9 @@
  * Property test of patrol saves. A patrol has four parts on the server: record, declaration, survey and approval. Users
  * send them one after the other over a bad connection, and change their input in between. Here a user, a colleague at the
  * same task and the levels of the approval act in random order on a small model of the server. The four parts must always
- * fit together, and while the connection is good a save has to succeed at the first tap.
+ * match, and while the connection is good, a save has to succeed at the first tap.
  *
- * CHANCE=<seed> tries other sequences, CHANCE_RUNS=<n> more of them. A failure prints its steps: add them to `known`.
+ * CHANCE=<seed> runs other sequences, CHANCE_RUNS=<n> sets their number. A failure prints its steps: add them to `known`.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -296,7 +296,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   const storeDraft = (name: string, typed?: DraftInput) =>
     void (world.isClosed || (drafts[name] = JSON.stringify(typed ?? null)))
   const draftOf = (name: string): DraftInput | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
-  /** By form: input since the last complete save or discard. All of it has to survive. */
+  /** By form: input since the last complete save or discard. None of it may get lost. */
   let unsavedInput: Record<string, Row> = {}
   /** The last note that the colleague wrote into the record. */
   let colleaguesNote = ''
@@ -320,7 +320,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       const draft = form.locked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], input: Row) => {
         expect(isShared, `a conflict needs a colleague: ${clashes}`).toBe(true)
-        // The user's values win over the colleague's.
+        // In a conflict, this user always chooses their own values.
         return pick(input, clashes.flat())
       }
       if (draft) await form.restore(draft, choose)
@@ -363,7 +363,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         FORMS[tab]!,
         declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),
       ])
-      // In the app an event of the record's form sets this.
+      // In the app, an event of the record's form sets this field.
       if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
       return form
     }
@@ -425,7 +425,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     await retryPendingSubmissions()
     if (world.isClosed) page = undefined
     Object.assign(world, { fault: undefined, isDown: false, isClosed: false, struck })
-    // The user of a closed app did not see the outcome.
+    // Return no outcome if the app was closed: the user did not see it.
     return isClosed ? undefined : outcome
   }
 
@@ -434,7 +434,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const { record } = page.record
     const typed = { XCINFO: record.XCINFO, answer: String(record.ISYHDCHANGE) }
     const declares = page.declares()
-    // A form that could not be loaded can't be filled in.
+    // Stop if a form could not be loaded: the user can't fill it in.
     const forms = [declares && (await page.declaration()), page.surveys() && (await page.survey())]
     if (forms.some((form) => form && form.state.value !== 'ready')) return undefined
     const [homes, village] = forms.map((form) => form && (form.record.WXHS ?? form.record.VILLAGE))
@@ -510,7 +510,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         break
       }
       case 'submits from the list':
-        // The list may be older than the record.
+        // The user can do this even if the task list does not show the record yet.
         if (serverRecord && !addsPoint) {
           const outcome = await act(step.fault, () => submitPatrolByKey(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
@@ -547,7 +547,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
   }
 
-  // ---- the connection is back: the user restores the drafts and saves
+  // ---- the connection works again: the user restores the drafts and saves
   await act(undefined, async () => {
     for (const { record, declaration } of await refusedDeclarations()) await submitPatrol(record, declaration)
   })
@@ -630,7 +630,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
-  // The user took back a change, that save got no response, and the user reports the change again.
+  // The user reports a change, withdraws it in a save that gets no response, and then reports the change again.
   [
     false,
     false,
@@ -641,7 +641,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, fault: { call: 4, ends: 'answer lost' }, then: 'answer' },
     ],
   ],
-  // The two declaration forms overwrote each other, and the first one counts in the end.
+  // The two declaration forms overwrote each other, and the user finally needs the declaration of the first form.
   [
     false,
     false,
@@ -681,7 +681,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
 ]
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 800)
-test('record, declaration, survey and approval of a patrol fit together after any sequence of failures and colleagues', async () => {
+test('the record, declaration, survey and approval of a patrol match after any sequence of failures', async () => {
   const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
   await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })
 }, 600_000)

@@ -59,8 +59,8 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
   return typeof found === 'string' ? task : found
 }
 /**
- * Whether a colleague saved the patrol of that task. Two users at one landslide may give it the same code and name, and
- * where neither has typed a position, the same position. `undefined`: no response.
+ * Whether a colleague has saved the patrol of this task. Two users at one landslide may give it the same code and name,
+ * and also the same initial position if neither of them has typed one. `undefined`: no response.
  */
 async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
@@ -70,7 +70,8 @@ async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<bo
   return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
 }
 /**
- * Creates declaration and record of a new point in one call. If an earlier save has done so, each form updates its own.
+ * Returns a save method that creates the declaration and the record of a new point in one call. If an earlier save has
+ * already created them, each form updates its own part.
  */
 const createBoth =
   ({ record, application, filed, reached }: PatrolForms) =>
@@ -79,11 +80,11 @@ const createBoth =
       const { data } = sent
       const ownRecord = await own.find!(sent)
       if (ownRecord !== false) return ownRecord
-      // The server may have replaced the keys that were sent: search by the new point's task.
+      // The server may have replaced the keys that were sent: search for the task of the new point.
       const task = await taskOf(data, application!)
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
-      // The code proves nothing: until a point is approved, the server may give its code to another new point as well.
+      // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (positionTextOf((found as Found).record) !== positionTextOf({ ...data, ...positionFromDegrees(data, true) }))
         return false
       const isTheirs = await isColleagues(task, filed.record)
@@ -99,8 +100,8 @@ const createBoth =
       const outcome = await record.Savedata((alone) => ({
         ...alone,
         async save(XCRecordDto, { existingKey }) {
-          // An earlier save of the record arrived after `find` had looked for it: stop, and let the next save update
-          // it.
+          // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
+          // will update the record.
           if (existingKey) return notSent
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
@@ -129,7 +130,8 @@ export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
   const { record, declaration, survey, application, submits, filed, reached } = patrol
   const parts = [declaration, record, survey]
   const isUnsaved = (part: SavableForm | undefined): part is SavableForm => !!part && !part.isSaved()
-  // The record's own save asks this too, but another part may be sent before it.
+  // Ask now whether the patrol may be saved. The save of the record asks this too, but another part may be sent before
+  // it.
   const first = parts.find(isUnsaved)
   const reasonAgainst = first && first !== record && (await record.against?.())
   if (reasonAgainst) return reasonAgainst

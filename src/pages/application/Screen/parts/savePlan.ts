@@ -8,7 +8,7 @@ export interface SaveFacts {
   answer: string
   /** Whether the server does not know the point yet. Such a point needs a declaration, whatever the patrol found. */
   isNewPoint: boolean
-  /** Whether the patrol can go to the server now. Otherwise it is saved on the phone. */
+  /** Whether the patrol can be saved on the server now. Otherwise it is saved on the phone. */
   toServer: boolean
   /** Whether there is a declaration on the server, or input in a form other than the record. */
   hasMore: boolean

@@ -41,7 +41,7 @@ async function send(record: Row, key: string): Promise<Outcome> {
   return outcomeOf(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
 }
 
-/** Finds a new consultation by its name and the second at which it was created. */
+/** Finds a new consultation on the server by its name and its time of creation. */
 const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
   findKeyInPages(
     (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
@@ -91,18 +91,18 @@ export function newConsultationStore(): FormStore {
       const members = idsOf(people)
       const group = await step('group', members, async (before?: { id: string; members: string[] }) => {
         await importAccounts(people)
-        const made = await changeGroup(async (client) => {
+        const result = await changeGroup(async (client) => {
           if (!before) {
             const owner = String(session.user().userId)
             return client.createGroup({ name: record.HSNAME.slice(0, 8), owner, members, key })
           }
-          const gone = before.members.filter((id) => !members.includes(id))
-          const removed = gone.length ? await client.removeMembers(before.id, gone, '踢你！') : undefined
+          const removedIds = before.members.filter((id) => !members.includes(id))
+          const removed = removedIds.length ? await client.removeMembers(before.id, removedIds, '踢你！') : undefined
           const added = removed?.ok === false ? removed : await client.addMembers(before.id, members)
           return added.ok ? { ok: true, data: before.id } : added
         })
-        if (made.ok) return { id: made.data, members }
-        failure = refused(made.message)
+        if (result.ok) return { id: result.data, members }
+        failure = refused(result.message)
       })
       if (!group) return failure
       const sent = { ...record, YJHSID: existingKey, CHATID: group.id }

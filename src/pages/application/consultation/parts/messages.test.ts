@@ -10,7 +10,7 @@ import {
   mergeOlder,
 } from './messages'
 
-const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
+const messageAt = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
   ID,
   from: '1',
   to: 'g',
@@ -25,14 +25,16 @@ test.each<[ImMessage['payload'], string | undefined]>([
   [{ text: ' ' }, 'text'],
   [{ text: '' }, undefined],
   [{}, undefined],
-])('%o is drawn as %s', (payload, kind) => expect(messageKindOf(at(1, payload))).toBe(kind))
+])('a message with the content %o is drawn as %s', (payload, kind) =>
+  expect(messageKindOf(messageAt(1, payload))).toBe(kind),
+)
 
-test('a message shows its time if the one before is more than three minutes older', () => {
+test('a message shows its time if the previous message is more than three minutes older', () => {
   const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000
-  expect(timeToShow(at(morning))).toBe('2021-3-5 09:07')
-  expect(timeToShow(at(morning), at(morning - 180))).toBeUndefined()
-  expect(timeToShow(at(morning), at(morning - 181))).toBe('2021-3-5 09:07')
-  expect(timeToShow(at(0))).toBe('')
+  expect(timeToShow(messageAt(morning))).toBe('2021-3-5 09:07')
+  expect(timeToShow(messageAt(morning), messageAt(morning - 180))).toBeUndefined()
+  expect(timeToShow(messageAt(morning), messageAt(morning - 181))).toBe('2021-3-5 09:07')
+  expect(timeToShow(messageAt(0))).toBe('')
 })
 
 test.each([
@@ -41,7 +43,9 @@ test.each([
   ['刘芳(8)被禁言', undefined],
   ['刘芳被禁言', undefined],
   ['(7)', undefined],
-])('the notice "%s" mutes user 7: %s', (text, silent) => expect(muteChange(at(1, { text }), '7')).toBe(silent))
+])('whether the notice "%s" mutes the user with the id 7: %s', (text, silent) =>
+  expect(muteChange(messageAt(1, { text }), '7')).toBe(silent),
+)
 
 test('only web addresses of files are opened', () => {
   expect(webAddressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
@@ -53,8 +57,8 @@ test('the newest page of messages is merged into the list', () => {
   const times = (list: ImMessage[]) => list.map(({ time }) => time)
   const joined = (known: number[], page: number[]) => {
     const { list, gap } = mergeNewest(
-      known.map((time) => at(time)),
-      page.map((time) => at(time)),
+      known.map((time) => messageAt(time)),
+      page.map((time) => messageAt(time)),
     )
     return [times(list), gap]
   }
@@ -66,18 +70,18 @@ test('the newest page of messages is merged into the list', () => {
   // There are more new messages than one page holds.
   expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
   expect(joined([1], [])).toEqual([[1], true])
-  expect(times(unknownMessages([at(1)], [at(1), at(2)]))).toEqual([2])
+  expect(times(unknownMessages([messageAt(1)], [messageAt(1), messageAt(2)]))).toEqual([2])
 })
 
 test.each([
   ['between known messages', [1, 2, 5, 6], [2, 3, 5], [1, 2, 3, 5, 6]],
-  ['before the known messages of the page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
-  ['where no message of the page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
+  ['before a known message of the same page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
+  ['in order of time if none of them is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
   ['after all known messages', [1], [2], [1, 2]],
-])('an older page adds missing messages %s', (_, known, page, all) => {
+])('missing messages of an older page are inserted %s', (_, known, page, all) => {
   const list = mergeOlder(
-    known.map((time) => at(time)),
-    page.map((time) => at(time)),
+    known.map((time) => messageAt(time)),
+    page.map((time) => messageAt(time)),
   )
   expect(list.map(({ time }) => time)).toEqual(all)
 })

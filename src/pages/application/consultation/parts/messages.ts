@@ -1,4 +1,4 @@
-/* Pure functions for the messages of a chat: their kind, time line, mutes, and merging of pages. */
+/* Pure functions for the messages of a chat: their type, the time shown above them, mutes, and the merging of pages. */
 import type { ImMessage } from '@/common/script/Im'
 import { util } from '@/common/script/util'
 
@@ -11,7 +11,7 @@ export function messageKindOf({ payload }: ImMessage): MessageKind | undefined {
   return payload?.text ? 'text' : undefined
 }
 
-/** The address of a picture or file that a message names. '': not a web address, and never opened. */
+/** Returns the address of a picture or file in a message. '': it is not a web address, and must not be opened. */
 export function webAddressOf(given: unknown): string {
   const address = util.GetminiOUrl(String(given ?? ''))
   return /^https?:\/\//i.test(address) ? address : ''
@@ -20,8 +20,8 @@ export function webAddressOf(given: unknown): string {
 const SAME_MOMENT = 180
 
 /**
- * The time to show above a message. `undefined`: none, since the message before, drawn or not, is less than 3 minutes
- * older.
+ * The time to show above a message. `undefined`: show no time, because the previous message is at most 3 minutes older,
+ * whether it is drawn or not.
  */
 export function timeToShow({ time }: ImMessage, before?: ImMessage): string | undefined {
   if (before && !(time - before.time > SAME_MOMENT)) return undefined
@@ -40,8 +40,8 @@ export function muteChange({ payload }: ImMessage, me: string): boolean | undefi
 }
 
 /**
- * Merges the newest page into the known messages. `gap`: there may be messages between the two. The list then restarts
- * with this page, and older messages are loaded again.
+ * Merges the newest page into the known messages. `gap`: there may be unknown messages between the two. The list then
+ * restarts with this page, and older messages are loaded again.
  */
 export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
   const inPage = new Set(page.map(({ ID }) => ID))

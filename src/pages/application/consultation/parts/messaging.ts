@@ -36,9 +36,9 @@ export async function importAccounts(people: Person[]): Promise<void> {
   const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
   await Promise.all(
     missing.map(async ({ F_UserId, F_RealName }) => {
-      const made = await callMessaging((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
-      if (made.ok) imported.add(F_UserId)
-      else console.warn('Messaging: no account for', F_UserId, made.message)
+      const result = await callMessaging((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
+      if (result.ok) imported.add(F_UserId)
+      else console.warn('Messaging: no account for', F_UserId, result.message)
     }),
   )
 }

@@ -39,11 +39,11 @@ test.each([
   ['33', '33', 'closed', ''],
   ['33', '33.5 毫米', 'closed', '33.5 毫米'],
 ] as const)(
-  '%j was sent, the input is now %j (%s): once the message has arrived, %j is left',
+  'the user sends %j and changes the input to %j (%s): when the message has arrived, the input is %j',
   async (sent, then, meanwhile, left) => expect(await inputAfterArrival(sent, then, meanwhile)).toBe(left),
 )
 
-test('the same text typed again is a retry, until its message has arrived and the input has changed', async () => {
+test('a text that is sent again counts as a retry until its message has arrived and the input has changed', async () => {
   const unsent = unsentInputOf('again')
   await unsent.storeNow()
   const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
@@ -61,7 +61,7 @@ test('the same text typed again is a retry, until its message has arrived and th
   expect(unsent.messageKeyFor('好', 7)).not.toBe(key)
 })
 
-test('the same text typed again is a new message if the first one arrived while an input method was composing', async () => {
+test('a text that is typed again is a new message if the first message arrived during the typing', async () => {
   const unsent = unsentInputOf('composed')
   await unsent.storeNow()
   unsent.text.value = '好'

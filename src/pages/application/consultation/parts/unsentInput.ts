@@ -8,7 +8,7 @@ import { files } from '@/platform/files'
 import { kept, createAutosave } from '@/platform/kept'
 
 /** A message with its own key: the service stores it once, however often it is sent. */
-interface Named {
+interface KeyedMessage {
   key: string
   /**
    * Time of the first attempt, by the clock of the service. If the message arrived, the list has it at this time or
@@ -16,20 +16,20 @@ interface Named {
    */
   at?: number
 }
-export interface PendingPicture extends StoredFile, Named {
+export interface PendingPicture extends StoredFile, KeyedMessage {
   state: 'sending' | 'failed'
 }
-interface Try extends Named {
+interface SentText extends KeyedMessage {
   text: string
   /** Whether the attempt got no response. */
   lost?: boolean
   /** Whether the input has changed since: if it has the same text again, the user typed it again. */
   anew?: boolean
 }
-interface Kept {
+interface StoredInput {
   text: string
-  tried?: Try
-  pictures: (StoredFile & Named)[]
+  tried?: SentText
+  pictures: (StoredFile & KeyedMessage)[]
 }
 
 export interface UnsentInput {
@@ -39,11 +39,14 @@ export interface UnsentInput {
   messageKeyFor(text: string, at: number): string
   /** Notes that the text that was sent got no response. */
   noteNoResponse(): void
-  /** Takes own messages that the service has, and removes them from the unsent ones. */
+  /** Removes text and pictures that have arrived. `messages`: the user's own messages that the service has. */
   noteArrived(messages: ImMessage[]): void
   /** Notes whether an input method is composing. Until it has finished, the code must not change the input. */
   setComposing(now: boolean): void
-  /** Time of the oldest message that may have arrived without a response. `undefined`: there is none. */
+  /**
+   * Time of the oldest message that may have reached the service, although it got no response. `undefined`: there is
+   * none.
+   */
   oldestUncertain(): Promise<number | undefined>
   dropPicture(picture: PendingPicture): void
   /** Stores everything now. Resolves when it is written. */
@@ -53,18 +56,18 @@ export interface UnsentInput {
 function open(storageKey: string): UnsentInput {
   const text = ref('')
   const pictures = reactive<PendingPicture[]>([])
-  let tried: Try | undefined
-  const now = (): Kept | undefined =>
+  let tried: SentText | undefined
+  const currentInput = (): StoredInput | undefined =>
     text.value || pictures.length
       ? { text: text.value, tried, pictures: pictures.map(({ state: _, ...picture }) => picture) }
       : undefined
   // If a picture has filled the phone's storage, `setSpare` still has room for the text.
-  const writer = createAutosave(storageKey, now, () => kept.setSpare(storageKey, now()))
-  /** Whether the stored input was read. Until then nothing is written, or it would be lost. */
+  const writer = createAutosave(storageKey, currentInput, () => kept.setSpare(storageKey, currentInput()))
+  /** Whether the stored input was read. Until then nothing is written, because it would overwrite the stored input. */
   let isRead = false
-  const reading = kept.get<Kept>(storageKey).then((found) => {
+  const reading = kept.get<StoredInput>(storageKey).then((found) => {
     if (found) {
-      // The user may have started to type already: keep that after the stored text.
+      // If the user has already started to type, keep their new text after the stored text.
       text.value = found.text + text.value
       tried ??= found.tried && { ...found.tried, lost: true }
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
@@ -77,7 +80,7 @@ function open(storageKey: string): UnsentInput {
     await reading
     await writer.now()
   }
-  // A scope of its own: the watchers must outlive the page that opened the chat first.
+  // Run the watchers in a separate scope: they must continue after the page that first opened the chat was closed.
   effectScope(true).run(() => {
     watch([text, pictures], () => isRead && writer.changed())
     // `sync`: the user may clear the input and type the same text again before an ordinary watcher runs.
@@ -103,8 +106,8 @@ function open(storageKey: string): UnsentInput {
     const { text: sent, lost, anew } = tried
     if (anew ? text.value === sent : composing) return
     tried = undefined
-    // Remove the text that has arrived from the input, and keep what was typed after it during the save. After a lost
-    // response a longer text may be a correction, and stays whole.
+    // Remove the sent text from the input, but keep what the user has typed after it meanwhile. If the message got no
+    // response, a longer text may be a correction of it: keep all of it.
     if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
       text.value = text.value.slice(sent.length)
   }
@@ -136,9 +139,9 @@ function open(storageKey: string): UnsentInput {
 }
 
 /** By storage key. Pages of the same chat share one object, since a closed page may still be sending a picture. */
-const all = new Map<string, UnsentInput>()
+const inputsByKey = new Map<string, UnsentInput>()
 export function unsentInputOf(group: string): UnsentInput {
   const storageKey = `chat:${session.userId()}:${group}`
-  if (!all.has(storageKey)) all.set(storageKey, open(storageKey))
-  return all.get(storageKey)!
+  if (!inputsByKey.has(storageKey)) inputsByKey.set(storageKey, open(storageKey))
+  return inputsByKey.get(storageKey)!
 }

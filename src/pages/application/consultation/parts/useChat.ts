@@ -22,13 +22,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
   /** State of loading earlier messages. */
   const earlier = ref<'more' | 'loading' | 'failed' | 'end'>('more')
-  let mark = ''
+  let nextPage = ''
   let muted = false
 
   function add(messages: ImMessage[]) {
-    const fresh = unknownMessages(list.value, messages)
-    if (!fresh.length) return
-    list.value = [...list.value, ...fresh]
+    const newMessages = unknownMessages(list.value, messages)
+    if (!newMessages.length) return
+    list.value = [...list.value, ...newMessages]
     toEnd()
   }
 
@@ -42,23 +42,26 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     const { list: messages, next, complete } = newest.data
     const joined = mergeNewest(list.value, messages)
     if (joined.gap) {
-      mark = next
+      nextPage = next
       earlier.value = complete ? 'end' : 'more'
     }
-    const more = joined.gap || unknownMessages(list.value, messages).length
+    const hasNewMessages = joined.gap || unknownMessages(list.value, messages).length
     list.value = joined.list
     state.value = 'ready'
-    if (more) toEnd()
+    if (hasNewMessages) toEnd()
     void findArrived(newest.data)
   }
-  /** Looks for own messages that arrived without a response, back to the time of their first attempt. */
+  /**
+   * Looks for the user's messages that reached the service but got no response. Reads older pages back to the time at
+   * which they were first sent.
+   */
   async function findArrived({ list: messages, next, complete }: MessagePage): Promise<void> {
     unsent.noteArrived(messages.filter(({ from }) => from === me))
     const since = await unsent.oldestUncertain()
     if (since === undefined || complete || (messages[0]?.time ?? 0) < since) return
-    if (next === mark) return loadEarlier()
-    // The list already has older messages than this page, but maybe not the own ones: the service pushes only messages
-    // of others. Read the next page and merge it into the list.
+    if (next === nextPage) return loadEarlier()
+    // The list already has older messages than this page, but perhaps not the user's own: the service pushes only
+    // messages of other members. Read the next page and merge it into the list.
     const older = await callMessaging((client) => client.messages(group, next))
     if (!older.ok) return
     list.value = mergeOlder(list.value, older.data.list)
@@ -68,13 +71,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   async function loadEarlier() {
     if (state.value !== 'ready' || earlier.value === 'loading' || earlier.value === 'end') return
     earlier.value = 'loading'
-    const from = mark
+    const from = nextPage
     const older = await callMessaging((client) => client.messages(group, from))
-    // The list has restarted meanwhile.
-    if (from !== mark) return
+    // Ignore the response if the list has restarted meanwhile.
+    if (from !== nextPage) return
     if (!older.ok) return void (earlier.value = 'failed')
     const { list: messages, next, complete } = older.data
-    mark = next
+    nextPage = next
     list.value = [...unknownMessages(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
     void findArrived(older.data)
@@ -103,7 +106,10 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   watch(connection, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()
-  /** Ends a composition by itself: not every keyboard reports the end of its input method. */
+  /**
+   * Called when the user leaves. Ends a composition in any case, because not every keyboard reports the end of its
+   * input method.
+   */
   function leave() {
     unsent.setComposing(false)
     void unsent.storeNow()

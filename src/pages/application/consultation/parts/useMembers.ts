@@ -27,7 +27,7 @@ export function useMembers(group: string) {
     else page.toast(removed.message)
     return removed.ok
   }
-  // Offline, the form around the members shows a message.
+  // Offline, load nothing: the form around the members then shows a message.
   if (session.mode === 'online') void load()
   page.bus.on('sessionMode', (mode) => void (mode === 'online' && load()))
   return { members, owner, load, remove }

@@ -100,7 +100,7 @@ const TEXTS = [
   ...['DISASTERCODE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL', 'ALARMSOURCE', 'RECEIVEUNIT', 'RECEIVEPERSON', 'ALARMDETAIL'],
 ]
 
-/** The report as the server takes it. */
+/** Converts the form's record to the report that the server expects. */
 export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
   const number = (value: unknown) => {
     const n = Number(value || 0)

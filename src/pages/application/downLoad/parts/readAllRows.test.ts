@@ -17,17 +17,20 @@ const moveUp = (rows: number[], call: number) => call === 2 && rows.unshift(...r
 const dropFirst = (rows: number[], call: number) => call === 2 && rows.shift()
 
 it.each([
-  ['that do not change', server()],
-  ['if one moves up in the list meanwhile', server(moveUp)],
-  ['if one is deleted meanwhile', server(dropFirst)],
-  ['if the server sends shorter pages than requested', server(undefined, 50)],
-  ['if the server sends no total', async (...asked: [number, number]) => ({ ...(await server()(...asked)), total: 0 })],
-])('readAll returns all rows %s', async (_, load) => {
+  ['of a list that does not change', server()],
+  ['even if a row moves up in the list meanwhile', server(moveUp)],
+  ['even if a row is deleted meanwhile', server(dropFirst)],
+  ['even if the server sends shorter pages than requested', server(undefined, 50)],
+  [
+    'even if the server sends no total',
+    async (...asked: [number, number]) => ({ ...(await server()(...asked)), total: 0 }),
+  ],
+])('readAllRows returns all rows %s', async (_, load) => {
   const rows = await readAllRows(load, String)
   expect(rows?.sort((a, b) => a - b)).toEqual(Array.from({ length: 450 }, (_, at) => at))
 })
 
-it('readAll returns nothing if one page could not be loaded', async () => {
+it('readAllRows returns `undefined` if a page could not be loaded', async () => {
   const load = server()
   expect(await readAllRows(async (page, size) => (page === 3 ? undefined : load(page, size)), String)).toBeUndefined()
 })

@@ -4,13 +4,15 @@ import type { Listed } from '@/common/types'
 /** Large pages: a province has thousands of rows. */
 const PAGE_SIZE = 200
 
-/** `load` also gets the number of rows read so far. If it returns `undefined`, so does this function. */
+/**
+ * `load` also gets the number of rows read so far. If it returns `undefined`, this function also returns `undefined`.
+ */
 export async function readAllRows<T>(
   load: (page: number, size: number, loaded: number) => Promise<Listed<T> | undefined>,
   keyOf: (row: T) => string,
 ): Promise<T[] | undefined> {
   const found = new Map<string, T>()
-  // A row that moves in the list meanwhile may be missed: then read all pages once more.
+  // A row that moves in the list meanwhile may be missed. If rows are missing, read all pages a second time.
   for (let again = 0; again < 2; again++) {
     const totals = new Set<number>()
     for (let page = 1, read = 0; ; page++) {

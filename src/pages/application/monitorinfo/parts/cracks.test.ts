@@ -16,12 +16,12 @@ vi.mock('@/common/hazard/monitorRecordApi', () => {
       GetLineChartData: async (_: string, { relationguids }: Row) =>
         reply(server.widths.filter(({ of }) => of === relationguids)),
       async addLF(_: string, crack: Row) {
-        const how = server.next
+        const outcome = server.next
         server.next = 'done'
-        if (how === 'refused') return reply({ type: 3, message: '裂缝编号重复' })
-        const made = { ...crack, GUID: `crack ${server.cracks.length}` }
-        if (how !== 'request lost') server.cracks.push(made)
-        return how === 'done' ? reply({ type: 1, resultdata: made }) : { success: false, data: {} }
+        if (outcome === 'refused') return reply({ type: 3, message: '裂缝编号重复' })
+        const created = { ...crack, GUID: `crack ${server.cracks.length}` }
+        if (outcome !== 'request lost') server.cracks.push(created)
+        return outcome === 'done' ? reply({ type: 1, resultdata: created }) : { success: false, data: {} }
       },
     },
   }
@@ -33,7 +33,10 @@ const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTC
 let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
-/** A patrol with a new crack of that code, 3.3 mm wide. The old crack has closed: 0 mm. */
+/**
+ * Opens the form of a patrol with two cracks: a new one with this code, 3.3 mm wide, and an old one that has closed (0
+ * mm).
+ */
 async function patrol(code: string) {
   const send = registerCracksFirst(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
@@ -55,7 +58,7 @@ beforeEach(() => {
   isOwn.mockClear()
 })
 
-test('a new crack whose save got no response keeps the code it was stored with, and the form shows that code', async () => {
+test('a new crack whose save got no response keeps the code with which the server has stored it', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
@@ -69,7 +72,7 @@ test('a new crack whose save got no response keeps the code it was stored with, 
 test.each([
   ['with a measured width', 'LF2', [{ of: 'theirs' }], 0],
   ['without a code', 'LF', [], 1],
-])("a colleague's crack %s is not taken for the crack that the user added", async (_, code, widths, asked) => {
+])("a colleague's crack %s is not mistaken for the crack that the user has added", async (_, code, widths, asked) => {
   const form = await patrol(code)
   server.next = 'request lost'
   await form.save()
@@ -81,15 +84,9 @@ test.each([
 })
 
 test.each([
-  ['has arrived on the server', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
-  [
-    "has not arrived, while a colleague's has the same code",
-    'request lost',
-    [{ of: 'theirs' }],
-    3,
-    ['old: 0', 'crack 2: 3.3'],
-  ],
-])('a restored draft whose new crack %s stores the crack once', async (_, next, widths, shownCracks, readings) => {
+  ['it has already reached the server', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
+  ["a colleague's crack has the same code", 'request lost', [{ of: 'theirs' }], 3, ['old: 0', 'crack 2: 3.3']],
+])('the new crack of a restored draft is stored once, even if %s', async (_, next, widths, shownCracks, readings) => {
   const firstForm = await patrol('LF4')
   server.next = next
   await firstForm.save()
@@ -103,7 +100,7 @@ test.each([
   expect(stored).toEqual([readings])
 })
 
-test('a refused crack shows the reason, and the retry does not search for it on the server', async () => {
+test('after the server has refused a new crack, the retry does not search for it on the server', async () => {
   const form = await patrol('LF2')
   server.next = 'refused'
   server.cracks.push(crack('theirs', 'LF2'))
@@ -114,7 +111,7 @@ test('a refused crack shows the reason, and the retry does not search for it on 
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
-test('a patrol is saved without the cracks that a colleague has deleted, and keeps all other widths', async () => {
+test('a patrol is saved without the cracks that a colleague has deleted, but with all other widths', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
   Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })
@@ -130,7 +127,7 @@ test.each([
     ['old: 12.5', 'crack 1: 0'],
   ],
   [['', ' '], []],
-])('of the widths %j only those that the user filled in are sent', async (typed, readings) => {
+])('of the crack widths %j, a patrol sends only those that the user has filled in', async (typed, readings) => {
   const form = await patrol('LF5')
   for (const [n, id] of ['old', 'new'].entries()) form.record[widthField({ id })] = typed[n]
   expect(await form.save()).toMatchObject({ ok: true })

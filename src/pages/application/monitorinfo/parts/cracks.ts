@@ -46,18 +46,25 @@ async function isMeasured(crack: Crack): Promise<boolean | undefined> {
 const isSame = (one: Crack, sent: Row) =>
   one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
 
-/** The requests to register a crack that got no response. */
-type UnansweredRequests = (step: string) => Row[]
+/** Returns the requests to register a crack that got no response. */
+type UnconfirmedRequests = (step: string) => Row[]
 const stepOf = ({ id }: CrackRow) => `crack ${id}`
-/** Keys of the cracks that this form registered without getting a response. `undefined`: no response now. */
-async function findArrived(found: Crack[], record: Row, unanswered: UnansweredRequests): Promise<string[] | undefined> {
+/**
+ * Returns the keys of cracks that this form has registered, although the requests got no response. `undefined`: the
+ * server does not respond now either.
+ */
+async function findArrived(
+  found: Crack[],
+  record: Row,
+  unconfirmed: UnconfirmedRequests,
+): Promise<string[] | undefined> {
   const cracks: CrackRow[] = record.cracks ?? []
   const arrived: string[] = []
   for (const crack of cracks.filter((one) => !serverKeyOf(one, record)))
     for (const one of found) {
       const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
-      if (isKnown || !unanswered(stepOf(crack)).some((sent) => isSame(one, sent))) continue
-      // A crack with a width is a colleague's with the same code: it stays in the form.
+      if (isKnown || !unconfirmed(stepOf(crack)).some((sent) => isSame(one, sent))) continue
+      // Skip a crack that already has a width: it is a colleague's crack with the same code.
       const measured = await isMeasured(one)
       if (measured === undefined) return undefined
       if (measured) continue
@@ -74,10 +81,10 @@ async function findArrived(found: Crack[], record: Row, unanswered: UnansweredRe
 export async function loadCrackFields(
   UNIFIEDCODE: string,
   record: Row = {},
-  unanswered: UnansweredRequests = () => [],
+  unconfirmed: UnconfirmedRequests = () => [],
 ): Promise<Row | undefined> {
   const found = UNIFIEDCODE ? await readCracks(UNIFIEDCODE) : []
-  const arrived = found && (await findArrived(found, record, unanswered))
+  const arrived = found && (await findArrived(found, record, unconfirmed))
   if (!arrived) return undefined
   // Cracks that this form registered, including those that the user removed from the form again.
   const own = [...arrived, ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))]
@@ -114,11 +121,11 @@ type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 async function register(record: Row, { step, setFields }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
-  const others = new Set<string>()
+  const colleaguesCracks = new Set<string>()
   for (const crack of cracks) {
     if (serverKeyOf(crack, record)) continue
     let failure: Outcome = notSent
-    const wanted = {
+    const newCrack = {
       MONITORPOINTCODE: record[codeField(crack)],
       MONITORTYPE: record[positionField(crack)],
       UNIFIEDCODE,
@@ -134,54 +141,57 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
       setFields(fields)
       return GUID
     }
-    const find: FindSent<typeof wanted> = async ({ data: sent }) => {
+    const find: FindSent<typeof newCrack> = async ({ data: sent }) => {
       const onServer = await readCracks(UNIFIEDCODE)
       if (!onServer) return undefined
       const known = cracks.map((one) => serverKeyOf(one, record))
       for (const one of onServer) {
-        if (!isSame(one, sent) || known.includes(one.GUID) || others.has(one.GUID)) continue
+        if (!isSame(one, sent) || known.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
         // A crack with a width is a colleague's: this form sends widths only after it has registered its cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
         const own = !measured && (one.MONITORPOINTCODE !== INITIAL_CODE || (await isOwn(one)))
         if (own === undefined) failure = stopped('')
         if (own !== false) return own && setStored(one)
-        others.add(one.GUID)
+        colleaguesCracks.add(one.GUID)
       }
       return false
     }
     const key = await step(
       stepOf(crack),
-      wanted,
+      newCrack,
       async (before?: string) => {
-        // The server has no call that changes a crack.
+        // Don't send a crack again that is already registered: the server has no call that changes a crack.
         if (before) return before
-        const { success, data } = await monitorRecordApi.addLF(hazardToken(), wanted)
+        const { success, data } = await monitorRecordApi.addLF(hazardToken(), newCrack)
         if (success && !isSaved(data)) {
           failure = refused(refusalReason(data))
           return false
         }
         const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
-        return GUID && setStored({ ...wanted, GUID })
+        return GUID && setStored({ ...newCrack, GUID })
       },
       find,
     )
     if (!key) return failure
-    if (!serverKeyOf(crack, record)) setStored({ ...wanted, GUID: key })
-    const [code, place] = [record[codeField(crack)], record[positionField(crack)]]
-    if (code !== wanted.MONITORPOINTCODE || place !== wanted.MONITORTYPE)
-      return stopped(`这条裂缝已登记为“${code}”（${place}），编号和位置不能再改。请核对后再提交。`)
+    if (!serverKeyOf(crack, record)) setStored({ ...newCrack, GUID: key })
+    const [code, position] = [record[codeField(crack)], record[positionField(crack)]]
+    if (code !== newCrack.MONITORPOINTCODE || position !== newCrack.MONITORTYPE)
+      return stopped(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
   }
   return undefined
 }
 
-/** The patrol as the server takes it: `values` with the width of each measured crack, instead of the form's fields. */
+/**
+ * Returns the patrol as the server expects it: `values` contains the width of each measured crack, and replaces the
+ * form's fields.
+ */
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
   const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthField(crack)] ?? '').trim())
-  // By key: a crack from a restored draft may be in the list of the server by now, too.
-  const each = new Map(measured.map((crack) => [serverKeyOf(crack, record), crack]))
-  const values = [...each].map(([GUID, crack]) => ({
+  // Send each crack once: a crack of a restored draft may by now also be in the server's list.
+  const crackByKey = new Map(measured.map((crack) => [serverKeyOf(crack, record), crack]))
+  const values = [...crackByKey].map(([GUID, crack]) => ({
     GUID,
     MONITORPOINTTYPE: record[positionField(crack)],
     MONITORPOINTCODE: record[codeField(crack)],
@@ -197,9 +207,9 @@ export const registerCracksFirst =
     const record = { ...typed }
     const outcome = (await register(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
     if (outcome.ok || outcome.noResponse || outcome.withoutPrefix) return outcome
-    const now = await loadCrackFields(record.UNIFIEDCODE, record)
-    if (!now) return outcome
-    saving.setFields(now)
-    const deletedMessage = deletedCracksMessage(record, now)
+    const latestFields = await loadCrackFields(record.UNIFIEDCODE, record)
+    if (!latestFields) return outcome
+    saving.setFields(latestFields)
+    const deletedMessage = deletedCracksMessage(record, latestFields)
     return deletedMessage ? stopped(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
   }

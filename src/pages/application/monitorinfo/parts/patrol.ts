@@ -65,7 +65,8 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
   const point = fromPoint(query)
   return {
     draftKey: `watched:${point.UNIFIEDCODE || 'new'}`,
-    // The patrol may have been started without a point, which was then chosen in the form.
+    // Also offer the draft of a patrol that was started without a point: the user may have chosen this point in the
+    // form.
     earlierDraftKeys: point.UNIFIEDCODE ? ['watched:new'] : [],
     ownsEarlierDraft: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
     appendOnly: 'many',

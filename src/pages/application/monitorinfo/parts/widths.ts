@@ -3,7 +3,7 @@ import { readJsonText, jsonTextStore } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
-/** The widths measured at a point that `passes` accepts. */
+/** Reads the crack widths that were measured at a point, and returns those that `passes` accepts. */
 async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
   const { found, refused } = await readJsonText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }

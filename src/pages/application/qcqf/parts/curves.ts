@@ -28,7 +28,10 @@ export function crackNames(cracks: Crack[]): string[] {
   )
 }
 
-/** One curve for each crack, over all times at which any crack was measured. A crack without a width then has a gap. */
+/**
+ * One curve for each crack, over all times at which any crack was measured. The curve of a crack has a gap at the times
+ * at which this crack was not measured.
+ */
 export function crackCurves(cracks: Crack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
   const indexOf = new Map(categories.map((time, at) => [time, at]))
@@ -46,11 +49,11 @@ export function crackCurves(cracks: Crack[]): Curve {
 
 /** Curve of the last eight readings of a device. */
 export function deviceCurve(rows: Row[]): Curve {
-  const taken = [...rows].reverse().slice(0, 8)
-  const series = [{ name: '水平位移', color: '#FF7E01', data: taken.map(({ monitordata }) => reading(monitordata)) }]
+  const latest = [...rows].reverse().slice(0, 8)
+  const series = [{ name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => reading(monitordata)) }]
   const label = ({ monitortime }: Row) =>
     String(monitortime ?? '')
       .slice(5, 10)
       .replace('-', '/')
-  return { categories: taken.map(label), series, limits: limitsOf(series) }
+  return { categories: latest.map(label), series, limits: limitsOf(series) }
 }

@@ -20,7 +20,9 @@ import {
 } from '@/record/form/table'
 import { DANGER_MODULE_ID, newReportStore, photoSection, saveMessages } from './report'
 
-/** By field: the report's fields that the chosen persons fill, by the field of the person. */
+/**
+ * By form field in which the user chooses persons: which field of a person is copied into which field of the report.
+ */
 export const personFields = {
   RECEIVEPERSON: {
     UserName: 'RECEIVEPERSON',

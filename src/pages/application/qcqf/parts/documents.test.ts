@@ -54,9 +54,9 @@ test('a new plan whose save got no response keeps what a colleague has added sin
 })
 
 test.each([
-  ['with other content', { 'plan.ALARMSIGNAL': '长锣' }],
-  ['while the user had left theirs empty', {}],
-])("documents that a colleague wrote %s are not taken for the user's own save that never arrived", async (_, typed) => {
+  ['the content differs', { 'plan.ALARMSIGNAL': '长锣' }],
+  ['the user had filled in nothing', {}],
+])("a colleague's documents are not mistaken for the user's own lost save if %s", async (_, typed) => {
   const form = await opened('', { ...ofPoint, ...typed })
   Object.assign(connection, { arrives: false, lost: true })
   await form.save()

@@ -42,13 +42,13 @@ const workFieldsOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
   OUTDOORCODE: OUTDOORCODE ?? '',
   LOCATION: LOCATION ?? '',
 })
-/** Fields that change when the user chooses a point. Those of the point before are cleared. */
+/** Fields that change when the user chooses a point. The fields of the previous point are cleared. */
 const fieldsOfPoint = (point: Row, { record }: FormState): Row => ({
   ...Object.fromEntries(Object.keys(extractRecord(record, 'basic')).map((field) => [`basic.${field}`, ''])),
   ...combineRecords({ basic: point, work: workFieldsOf(point) }),
   'plan.UNIFIEDCODE': point.UNIFIEDCODE,
 })
-/** Row that opens the list of responsible persons. `origin` tells the list which field gets the chosen one. */
+/** Row that opens the list of responsible persons. `origin` tells the list which field gets the chosen person. */
 const official = (field: string, origin: string, event: string): OpensRow =>
   opensPage('监测责任人', field, {
     route: 'pages/application/qcqf/selectZRR/selectZRR',
@@ -195,14 +195,18 @@ const blankPlan = () => blank('plan')
 /** Leaves out two fields: a new work card sends them only once they have a value. */
 const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 
-/** A point has one plan and one work card: a second save would hide what a colleague wrote. */
+/**
+ * Message if a colleague has saved the documents first. A point has only one plan and one work card, and a second save
+ * would hide the colleague's.
+ */
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
 type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
 export type PointDocuments = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
 /**
- * Reads a point and its documents. `undefined`: a response is missing. `come` keeps the others for the next attempt.
+ * Reads a point and its documents. `undefined`: one of the requests got no response; `responses` then contains the
+ * other responses for the next attempt.
  */
 export async function readDocuments(
   code: string,
@@ -224,14 +228,14 @@ const inForm = ({ basic, plan, work }: PointDocuments): Row => {
   return combineRecords({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
-/** Whether the user writes the field themselves. The others are set when they choose a point. */
+/** Whether the user fills in the field. All other fields are set when the user chooses a point. */
 export const isUserField = (field: string): boolean =>
   /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
 const ofPoint = combineRecords({ work: workFieldsOf({}) })
 const writtenIn = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
 
-/** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
+/** `UNIFIEDCODE`: code of the point. '': the documents are new, and the user chooses their point in the form. */
 export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
   const responses: Answer[] = []
   /** The point, and which documents it had when they were last read or saved. */

@@ -11,7 +11,7 @@ vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
 const FZYAData = JSON.stringify({ ALARMSIGNAL: '长锣', ALARMTEL: null })
 
-test('a card copies its fields from the current documents, and keeps its own where a document could not be read', () => {
+test('a household card copies values from the documents, but keeps its own if a document is missing', () => {
   const data = JSON.stringify({
     GUID: 'g',
     ALARMSIGNAL: '哨',
@@ -57,7 +57,7 @@ async function opened(query: Query) {
   return form
 }
 
-test('after a save without a response, the retry updates the new card and keeps what a colleague has added', async () => {
+test('after a save without a response, the retry updates the new household card instead of adding another', async () => {
   stored.push({ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' })
   const first = await opened({ JBData, type: 'news' })
   Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })
@@ -75,7 +75,7 @@ test('after a save without a response, the retry updates the new card and keeps 
   expect(stored[1]).not.toHaveProperty('cardsBefore')
 })
 
-test('a card keeps the date that a colleague has entered, and a card that a colleague has deleted is not created again', async () => {
+test("a save of a household card keeps a colleague's date, and does not create a deleted card again", async () => {
   const card = { GUID: 'g', UNIFIEDCODE: '510181010001', HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
   stored.push({ ...card, UPDATETIME: '2025-01-02' })
   const form = await opened({ JBData, type: 'edit', data: JSON.stringify(card) })
@@ -91,11 +91,11 @@ test.each<[string, Row | undefined, Row]>([
   ['from the current plan', {}, { ALARMSIGNAL: '哨', ALARMTEL: '1381' }],
   ['from unsaved input in the form of the plan', { 'plan.ALARMTEL': '119' }, { ALARMSIGNAL: '哨', ALARMTEL: '119' }],
   [
-    'from the plan in its query, if the query does not say what is unsaved',
+    'from the plan in the query of the page, if the query contains no unsaved input',
     undefined,
     { ALARMSIGNAL: '长锣', ALARMTEL: '' },
   ],
-])('a card takes the alarm signal %s', async (_, unsaved, alarm) => {
+])('a household card copies the alarm signal %s', async (_, unsaved, alarm) => {
   const answer = (Result: Row | null) => async () => ({ Success: true, Result })
   Object.assign(qcqfApi, {
     getJBEntity: answer({ UNIFIEDCODE: '510181010001' }),

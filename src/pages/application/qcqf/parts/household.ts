@@ -102,7 +102,8 @@ const COPIED = {
   ],
 }
 /**
- * The fields that the card copies. None from a missing document. `unsaved`: unsaved input in the form of the documents.
+ * Returns the fields that the card copies from the documents. A missing document has none. `unsaved`: unsaved input in
+ * the form of the documents.
  */
 function copiedFrom(documents: Partial<PointDocuments>, unsaved: Row = {}): Row {
   const copied: Row = {}
@@ -130,8 +131,8 @@ export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { ca
 }
 
 /**
- * Field that never leaves the phone: the keys of all cards that the point had when the user started a new one. After a
- * save without a response the new card is searched among the others.
+ * Field that is never sent to the server: the keys of all cards that the point had when the user started a new card.
+ * After a save without a response, only a card with another key can be the new one.
  */
 const BEFORE = 'cardsBefore'
 const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]

@@ -1,4 +1,5 @@
-/* Lists of one hazard point's records, as pages or within one: the point comes from the query or from props. */
+/* Lists of the records of one hazard point. A list is a whole page, which gets the point from its query, or a part of a
+   page, which gets the point from its props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalOf } from '@/common/script/request'

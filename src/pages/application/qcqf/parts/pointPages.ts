@@ -7,23 +7,23 @@ export interface PointPage {
   route: Route
 }
 const documents = 'pages/application/disasterreport/disasterdetailtabs'
-const own = 'pages/application/qcqf/qcqfdetail'
-const paper = (title: string, icon: string, route: Route): PointPage => ({
+const pointLists = 'pages/application/qcqf/qcqfdetail'
+const pointPage = (title: string, icon: string, route: Route): PointPage => ({
   title,
   icon: `/static/img/${icon}.png`,
   route,
 })
 
 export const pointPages: readonly PointPage[] = [
-  paper('防灾预案表', 'yufang', `${documents}/preventionplan`),
-  paper('工作明白卡', 'mingbaika', `${documents}/mbworkcard`),
-  paper('避灾明白卡', 'bizaika', `${documents}/bzmblist`),
-  paper('搬迁避让', 'banqian', `${documents}/moveavoid`),
-  paper('搬迁避让列表', 'banqian', `${documents}/moveavoidlist`),
-  paper('治理工程', 'zhili', `${documents}/manageproject`),
-  paper('治理工程列表', 'zhili', `${documents}/manageprojectlist`),
-  paper('群测群防装备', 'zhili', `${own}/qcqfequipment`),
-  paper('地质灾害三查', 'zhili', `${own}/dzzhsc`),
-  paper('应急演练', 'zhili', `${own}/yjyllist`),
-  paper('应急避险', 'zhili', `${own}/yjhedging`),
+  pointPage('防灾预案表', 'yufang', `${documents}/preventionplan`),
+  pointPage('工作明白卡', 'mingbaika', `${documents}/mbworkcard`),
+  pointPage('避灾明白卡', 'bizaika', `${documents}/bzmblist`),
+  pointPage('搬迁避让', 'banqian', `${documents}/moveavoid`),
+  pointPage('搬迁避让列表', 'banqian', `${documents}/moveavoidlist`),
+  pointPage('治理工程', 'zhili', `${documents}/manageproject`),
+  pointPage('治理工程列表', 'zhili', `${documents}/manageprojectlist`),
+  pointPage('群测群防装备', 'zhili', `${pointLists}/qcqfequipment`),
+  pointPage('地质灾害三查', 'zhili', `${pointLists}/dzzhsc`),
+  pointPage('应急演练', 'zhili', `${pointLists}/yjyllist`),
+  pointPage('应急避险', 'zhili', `${pointLists}/yjhedging`),
 ]

@@ -1,10 +1,11 @@
-/* Monitoring spots of a hazard point, where people measure something. The first letters of a code tell its kind. */
+/* Monitoring spots of a hazard point, where people measure something. The first letters of a spot's code show what is
+   measured. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Row } from '@/platform/types'
 
 export interface SpotKind {
-  /** First letters of the codes of such spots. */
+  /** First letters of the spot's code. */
   prefix: string
   name: string
   description: string
@@ -63,7 +64,7 @@ export const spotKinds: readonly SpotKind[] = [
 ]
 export const spotKindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
-/** Replaces the first letters of the code by the name of the kind. An unknown code becomes ''. */
+/** Replaces the first letters of the code by the name of what is measured. An unknown code becomes ''. */
 export function withKindName(spot: Row): Row {
   const code = String(spot.MONITORPOINTCODE ?? '')
   const kind = spotKinds.find(({ prefix }) => code.startsWith(prefix))
@@ -78,7 +79,7 @@ export async function readSpots(UNIFIEDCODE: string): Promise<Row[] | undefined>
   return reply?.Success ? (reply.Result ?? []).map(withKindName) : undefined
 }
 
-/** Signs of movement that a macro patrol, a walk over the whole point, looks for. */
+/** Signs of movement that the user looks for on a macro patrol (宏观巡查), which is a walk over the whole hazard point. */
 export const macroSigns: readonly [label: string, field: string][] = [
   ['新裂缝', 'NEWSLIT'],
   ['新地鼓', 'NEWTODRUM'],

@@ -1,7 +1,7 @@
 import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
 import { alarmSources } from '../codes'
 
-/** Hides the position of a report without one, which is stored as 0, 0. */
+/** Hides the position if it is 0, 0: the report then has no position. */
 const ifPositioned: Settings = {
   when: { fields: ['LONGITUDE', 'LATITUDE'], is: (...degrees) => degrees.some((one) => Number(one) !== 0) },
 }
