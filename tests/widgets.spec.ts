@@ -228,7 +228,7 @@ test('offline, the region picker shows the regions that are stored on the phone'
   await expect(page.getByTestId('heard')).toContainText('area ["贵州省","六盘水市","六枝特区"')
 })
 
-test('selecting another occupation group in the filter clears the selected options that depend on this group', async ({
+test('selecting another group of workers (发证对象) in the filter clears the options that depend on this group', async ({
   page,
   app,
 }) => {
@@ -253,7 +253,8 @@ test('selecting another occupation group in the filter clears the selected optio
   await tile('电工作业').click()
   await tile('低压电工作业').click()
   expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
-  // Without an occupation group all categories are allowed, so the selected category and its types stay selected.
+  // Without a certificate object (发证对象), all categories are allowed, so the selected category and its types stay
+  // selected.
   const response = page.waitForResponse(/worktype/)
   await tile('特种作业人员').click()
   await response
