@@ -20,24 +20,24 @@ const { findSavedRecord: findSaved } = await import('./records')
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
 it.each<[string, Row, boolean]>([
-  ['an unconfirmed new survey is recognised by its key', { ...sent, F_DCXMID: 'k' }, true],
+  ['an unconfirmed new survey is found on the server by its key', { ...sent, F_DCXMID: 'k' }, true],
   [
-    'an unconfirmed new survey is recognised even if the server gave it another key and a colleague edited it',
+    'an unconfirmed new survey is found on the server if it got another key there and a colleague edited it',
     { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' },
     true,
   ],
   [
-    'an unconfirmed new survey is recognised by its position if a colleague has renamed it',
+    'an unconfirmed new survey is found on the server by its position if a colleague has renamed it',
     { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 },
     true,
   ],
   [
-    'an unconfirmed new survey is recognised by its name if a colleague has changed its position',
+    'an unconfirmed new survey is found on the server by its name if a colleague has changed its position',
     { ...sent, ...keys, LONGITUDE: '103.7' },
     true,
   ],
   [
-    'an unconfirmed new survey is recognised by its position even if the server stores it in degrees and minutes',
+    'an unconfirmed new survey is found by its position even if the server stores degrees and minutes',
     { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 },
     true,
   ],

@@ -175,22 +175,27 @@ test.each([
   ['a patrol that found no change can be submitted without a declaration', '1', '', true, 0],
   ['a patrol that found a change is not submitted before the change is declared', '2', '', false, 0],
   ['a patrol that writes off its point is not submitted with the declaration of a change', '3', 'd', false, 0],
-])('submission from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
+])('%s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await submitPatrolByKey('r')).toMatchObject({ ok })
   expect(server.approvals).toBe(approvals)
 })
 
 test.each([
-  ['sends the declaration of a new point', {}, null, 1],
+  ['a patrol that found no change is submitted with the declaration of a new point', {}, null, 1],
   [
-    'does not send the declaration of a known point, even if it has another name',
+    'a patrol that found no change does not declare a known point again, even if its name is different',
     {},
     { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
     0,
   ],
-  ['does not send an earlier declaration that writes off the point', { STATETYPE: 'D' }, null, 0],
-])('submitting a patrol without a change %s', async (_, fields, existing, approvals) => {
+  [
+    'a patrol that found no change is submitted without an earlier declaration of a write-off',
+    { STATETYPE: 'D' },
+    null,
+    0,
+  ],
+])('%s', async (_, fields, existing, approvals) => {
   Object.assign(server, { ISYHDCHANGE: '1' })
   declaration = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...fields }
   knownPoint = existing
@@ -198,7 +203,7 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('the additional check of a submission from a list gets the patrol and its declaration', async () => {
+test('a patrol is not submitted if the additional check returns a message', async () => {
   const additionalCheck = async ({ ISYHDCHANGE }: Row, declared?: Row | null) =>
     `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
   expect(await submitPatrolByKey('r', additionalCheck)).toMatchObject({ ok: false, message: '2 滑坡' })

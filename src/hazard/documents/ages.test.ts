@@ -23,10 +23,14 @@ test('a save calculates the birth date of each household member from the age', (
 })
 
 test.each([
-  ['is kept if the user does not change the calculated age', '53', { AGE1: '1971-05-06', AGE11: '' }],
-  ['is replaced when the user types an age', '54', { AGE1: '1970-01-01' }],
-  ['is deleted when the user deletes the age', '', { AGE1: '' }],
-])('a birth date that was stored without an age %s', (_, age, saved) => {
+  [
+    'a birth date without a stored age is kept if the user does not change the calculated age',
+    '53',
+    { AGE1: '1971-05-06', AGE11: '' },
+  ],
+  ['a birth date without a stored age is replaced when the user types an age', '54', { AGE1: '1970-01-01' }],
+  ['a birth date without a stored age is deleted when the user deletes the calculated age', '', { AGE1: '' }],
+])('%s', (_, age, saved) => {
   const baseVersion = { AGE1: '1971-05-06', AGE11: '' }
   expect(birthDatesOf({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)
 })

@@ -40,9 +40,13 @@ test.each([
 
 const sent = { GUID: 'x', XCLEVEL: 'B', XCPEOPLE: '何敏', XCINFO: '没有变化', NOTE: '', ISYHDCHANGE: '1' }
 test.each([
-  ['a sent patrol is recognised by its key, even if it was corrected later', { GUID: 'x', XCINFO: '有裂缝' }, true],
   [
-    'a sent patrol is recognised by its content if the server gave it another key',
+    'a patrol that was sent is found on the server by its key, even if it was corrected later',
+    { GUID: 'x', XCINFO: '有裂缝' },
+    true,
+  ],
+  [
+    'a patrol that was sent is found on the server by its content if the server gave it another key',
     { ...sent, GUID: 'y', ISYHDCHANGE: 1, NOTE: '看过了' },
     true,
   ],

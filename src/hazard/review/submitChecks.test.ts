@@ -44,7 +44,7 @@ test.each([
     false,
   ],
   [
-    'a draft of the survey blocks the submission for a new point, even if the patrol found no change',
+    'a draft of the survey blocks the submission of a patrol for a new point, even without a change',
     patrol(1, 'd'),
     `survey:LANDSLIP:history:${NEW}`,
     true,
@@ -62,14 +62,14 @@ const sentPoint = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
 const saved = { ...patrol(2, 'd'), XCINFO: '新增隐患点' }
 test.each([
   [
-    'an unconfirmed new point is recognised by the key of its patrol',
+    'an unconfirmed new point is recognised on the server by the key of its patrol',
     { ...saved, GUID: 'y' },
     { ...sentPoint, DISASTERUNITNAME: '大坪' },
     NEW,
     true,
   ],
   [
-    'an unconfirmed new point is recognised by code and name if the server gave its patrol another key',
+    'an unconfirmed new point is recognised by its code and name if the server gave its patrol another key',
     saved,
     sentPoint,
     NEW,

@@ -89,7 +89,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
 })
 
 test.each(['滑坡', '崩塌'])(
-  'the view of a %s prefers the monitoring from the current form to the field of older records',
+  'the view of a %s shows the monitoring from the current form instead of the value from an older form',
   (kind) => {
     const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
       ({ label }) => label === '监测建议',
