@@ -32,7 +32,7 @@ let started = false
 async function startAfterFirstPage() {
   if (started) return
   started = true
-  // Load the tabs early: they open next, after the user has signed in.
+  // Load the tabs early, because they are the first page after a sign-in.
   files['./pages/index.vue']!().catch(() => undefined)
   for (;;) {
     // No `.then()` here: the build would merge it into the import, and a missing style file would bypass its handlers.

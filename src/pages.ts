@@ -227,7 +227,10 @@ const rows = [
 export const pageTable: readonly Row[] = rows
 export const pageStyleOf = (route: string): Style => pageTable.find((row) => row[0] === route)?.[2] ?? {}
 
-/** Queries of the pages that are opened most. The compiler checks them; any other page accepts every query. */
+/**
+ * Query types of the pages that are opened most often. The compiler checks these queries; any other page accepts every
+ * query.
+ */
 interface Queries extends KindPages<'dataCollection', SurveyQuery>, KindPages<'AuditList', RecordQuery> {
   'pages/index': { data?: TabNumber; Type?: string }
   'pages/main/maindetail/InstitutionsDetail': { id: string }

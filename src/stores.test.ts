@@ -1,10 +1,10 @@
 /*
  * Tests the stores of all pages that save records, each against a small simulated server. The server uses its own keys or
- * keeps the phone's, and writes times in its own format. One user types, saves, loses responses, corrects the input, and
- * finds the app closed; there is no other user. With a working connection the next save has to succeed, without any
- * question about a colleague, and the record has to be on the server exactly once.
+ * keeps the phone's, and writes times in its own format. A simulated user types, saves, gets no response, corrects the
+ * input, and reopens the closed app. No other user changes the records. With a working connection, the next save has to
+ * succeed without any question about a colleague, and the record has to be on the server exactly once.
  *
- * CHANCE=<seed> runs other random steps, CHANCE_RUNS=<n> more of them.
+ * CHANCE=<seed> runs other random steps, and CHANCE_RUNS=<n> runs more of them.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'

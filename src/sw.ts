@@ -23,19 +23,19 @@ async function notifyPages(message: object): Promise<void> {
  */
 async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response> {
   const { url, integrity } = file
-  const answer = await fetch(new URL(url, root), { cache, integrity })
-  if (!answer.ok) throw new Error(`${url}: ${answer.status}`)
-  if (integrity) return answer
+  const response = await fetch(new URL(url, root), { cache, integrity })
+  if (!response.ok) throw new Error(`${url}: ${response.status}`)
+  if (integrity) return response
   if (url.endsWith('.html')) {
-    const text = await answer.text()
+    const text = await response.text()
     if (!isPageOfBuild(text, file, root, files)) throw new Error(`${url}: not of this build`)
-    // Return a copy: no browser starts an app from a response that was redirected.
-    return new Response(text, answer)
+    // Return a copy, because no browser starts an app from a redirected response.
+    return new Response(text, response)
   }
   // Look into the file, because some hosts declare every unknown file type as HTML.
-  const isPage = /html/i.test(answer.headers.get('content-type') ?? '')
-  if (isPage && /^\s*<(?!svg|\?xml)/i.test(await answer.clone().text())) throw new Error(`${url}: a page`)
-  return answer
+  const isPage = /html/i.test(response.headers.get('content-type') ?? '')
+  if (isPage && /^\s*<(?!svg|\?xml)/i.test(await response.clone().text())) throw new Error(`${url}: a page`)
+  return response
 }
 
 /** Downloads the build. Files that are the same in the running build are not downloaded again. */

@@ -9,7 +9,7 @@ export interface Tab {
   load?: () => Promise<Component>
 }
 
-/** Tabs by number: home, training, examinations, appraisal, own page, hazard hub. */
+/** Tabs by number: home, training, examinations, appraisal, the user's own page, hazard hub. */
 export type TabNumber = 0 | 1 | 2 | 3 | 4 | 5
 
 /**

@@ -116,8 +116,8 @@ export interface Session {
   /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
   onFreshStart(): void
   /**
-   * Signs in with the stored token, offline if the server can't be reached. `false`: the token has expired, and the
-   * user has to sign in.
+   * Signs in with the stored token, and works offline if the server can't be reached. `false`: the token has expired,
+   * and the user has to sign in.
    */
   signInWithToken(): Promise<boolean>
   /**
@@ -145,7 +145,7 @@ export interface Session {
   waitForHazardUser(timeoutMs?: number): Promise<void>
   /**
    * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `anyway` asks the user whether
-   * to leave this phone all the same.
+   * to sign out on this phone all the same.
    */
   signOut(anyway?: () => Promise<boolean>): Promise<void>
   /**
@@ -197,7 +197,7 @@ export interface PagedList<Q, T> {
 export interface Division {
   /** The code that records contain. */
   code: string
-  /** The key with which its children are requested. */
+  /** The id with which the children of this division are requested. */
   id: string
   name: string
   /** The division as the source sent it. */

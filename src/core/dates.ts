@@ -39,7 +39,7 @@ export function isSameTime(received: unknown, sent: unknown): boolean {
   return TIME.test(a) && TIME.test(b) && timeText(a).slice(0, comparedLength) === timeText(b).slice(0, comparedLength)
 }
 
-/** Removes the time from a date: servers send days with a meaningless time. Other text stays unchanged. */
+/** Removes the time from a date, because servers send days with a meaningless time. Other text stays unchanged. */
 export const withoutTime = (text: string): string => text.replace(/^(\d{4}([-/])\d{1,2}\2\d{1,2})[ T].*/, '$1')
 
 /** Formats a date as 2024-03-05; '' for an unreadable date. */

@@ -18,11 +18,11 @@ export interface KindFacts {
   name: string
   /** Characters 7 and 8 of a hazard point's `UNIFIEDCODE`. */
   typeCode: string
-  /** The part of the server's table names that stands for the kind. */
+  /** The name of the kind within the server's table names. */
   tableCode: string
   /** The folder of the kind's pages. */
   directory: KindFolder
-  /** The local table for its survey records. */
+  /** The local table for the survey records of this kind. */
   localTable: string
   /** Icons for lists (`icon`) and maps (`mapIcon`). */
   icon: string

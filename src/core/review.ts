@@ -24,7 +24,10 @@ export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡
 /** The decision of an approval with its opinion, as messages quote it. */
 export const decisionText = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
 
-/** `SHJB`: who decides at a level of the approval. The server sends this code as a number, unlike all others. */
+/**
+ * `SHJB`: level of an approval, with the person who decides at this level. The server sends this code as a number, and
+ * all other codes as text.
+ */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
 

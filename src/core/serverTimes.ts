@@ -8,8 +8,8 @@ const formatTime = (_: string, day: string, time: string) => (time === '00:00:00
  * Changes all times in a response, without copying it: "2024-03-05T08:09:10" becomes "2024-03-05 08:09:10", and a time
  * at midnight becomes the day alone. Only values with a "T" are changed, because users never type one.
  */
-export function convertTimes<T>(answer: T): T {
-  if (typeof answer === 'string') return answer.replace(ISO_TIME, formatTime) as T
-  for (const key in answer) if (answer[key]) answer[key] = convertTimes(answer[key])
-  return answer
+export function convertTimes<T>(response: T): T {
+  if (typeof response === 'string') return response.replace(ISO_TIME, formatTime) as T
+  for (const key in response) if (response[key]) response[key] = convertTimes(response[key])
+  return response
 }

@@ -74,7 +74,7 @@ it('a running track gets each new position and stays with the hazard point for w
   expect(track.points).toHaveLength(2)
 })
 
-it('the recorder reports how long it got no positions', async () => {
+it('the recorder reports for how long it got no position', async () => {
   moveTo(30)
   const r = recorder()
   r.start()

@@ -84,8 +84,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   const state = reactive<TrackState>({ recording: false, elapsed: hoursText(0), waiting: false })
   let track: Track | undefined
   let timers: ReturnType<typeof setInterval>[] = []
-  let release: (() => void) | undefined
-  let lastFix = 0
+  let releaseScreen: (() => void) | undefined
+  let lastFixAt = 0
   let requestedAt = 0
   let isFindingAddress = false
 
@@ -98,8 +98,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
 
   function addPosition(t: Track, { latitude, longitude }: PositionFix) {
     const now = Date.now()
-    const gap = now - lastFix
-    lastFix = now
+    const gap = now - lastFixAt
+    lastFixAt = now
     if (gap > REPORTED_GAP_MS) onGap?.(gap)
     const last = t.points.at(-1)
     const point = { latitude, longitude }
@@ -146,7 +146,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     track = undefined
     requestedAt = 0
     timers.forEach(clearInterval)
-    release?.()
+    releaseScreen?.()
     state.recording = false
     return ended
   }
@@ -158,9 +158,9 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       if (track) return
       const now = Date.now()
       track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
-      lastFix = now
+      lastFixAt = now
       Object.assign(state, { recording: true, elapsed: hoursText(0), waiting: true })
-      release = device.awake()
+      releaseScreen = device.awake()
       const startedAt = now
       timers = [
         // Compute the duration from the start time, because timers stop while the phone is locked.
@@ -190,7 +190,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     },
 
     sent: removeStored,
-    /** Ended tracks that are not uploaded yet. */
+    /** Recorded tracks that have ended and are not uploaded yet. */
     async kept(): Promise<Track[]> {
       const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
       return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)

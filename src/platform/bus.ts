@@ -67,5 +67,8 @@ export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: 
 }
 
 export const appEvents = createEventHub()
-/** The bus for services. Pages and their components use `usePage().bus`, whose listeners end with them. */
+/**
+ * The bus for services. Pages and their components use `usePage().bus`, whose listeners are removed together with the
+ * component.
+ */
 export const bus: Bus = busFor(appEvents)

@@ -199,7 +199,7 @@ export function rebuildDatabase(
   try {
     let old: Connection | undefined
     try {
-      old = openInMemory(sqlite3, toFullLength(broken))
+      old = openInMemory(sqlite3, padToFullLength(broken))
       const tables = old.selectObjects(
         "select name, sql from sqlite_master where type = 'table' and name not like 'sqlite_%'",
       )
@@ -217,14 +217,14 @@ export function rebuildDatabase(
 
 /**
  * Pads a cut-off file with blank pages. SQLite refuses a file that is shorter than its header says, but reads a padded
- * one up to the cut.
+ * file up to the cut.
  */
-function toFullLength(bytes: Uint8Array): Uint8Array {
+function padToFullLength(bytes: Uint8Array): Uint8Array {
   if (bytes.length < 100) return bytes
   const head = new DataView(bytes.buffer, bytes.byteOffset, 100)
   const page = head.getUint16(16) === 1 ? 65536 : head.getUint16(16)
   const length = head.getUint32(28) * page
-  // A broken header must not make the app allocate more memory than the phone has.
+  // Ignore the length in a broken header if it would make the app allocate more memory than the phone has.
   if (length <= bytes.length || length > 512 * 1024 * 1024) return bytes
   const full = new Uint8Array(length)
   // Drop an incomplete last page: its rows would miss some of their values.

@@ -36,16 +36,16 @@ let failedAt = 0
 /** The next opening checks every page of the file, because a statement found damage. */
 let needsDeepCheck = false
 let counter = 0
-const pendingAnswers = new Map<number, (a: EngineResult | Opened) => void>()
+const pendingReplies = new Map<number, (a: EngineResult | Opened) => void>()
 
-let windowTurn: ReturnType<typeof createWindowLock> | undefined
-const getWindowLock = () => (windowTurn ??= createWindowLock('database', handOver))
+let windowLock: ReturnType<typeof createWindowLock> | undefined
+const getWindowLock = () => (windowLock ??= createWindowLock('database', handOver))
 
 // ---- the worker
-function ask(question: Question): Promise<EngineResult | Opened> {
+function sendToWorker(question: Question): Promise<EngineResult | Opened> {
   return new Promise((answer) => {
     if (!worker) return answer({ ok: false, error: failure })
-    pendingAnswers.set(++counter, answer)
+    pendingReplies.set(++counter, answer)
     worker.postMessage({ id: counter, question })
   })
 }
@@ -54,8 +54,8 @@ function stopWorker(reason: string): void {
   failure = reason
   worker?.terminate()
   worker = undefined
-  for (const answer of pendingAnswers.values()) answer({ ok: false, error: reason })
-  pendingAnswers.clear()
+  for (const answer of pendingReplies.values()) answer({ ok: false, error: reason })
+  pendingReplies.clear()
 }
 
 const TOO_OLD = '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
@@ -66,7 +66,7 @@ const REFUSED =
  * Handles a failed opening. `at`: time of the failure, after which the app waits before it tries again. Without `at` it
  * doesn't try again before the next start.
  */
-function fail(s: DatabaseSetup, error: string, at = Infinity): false {
+function reportOpenFailure(s: DatabaseSetup, error: string, at = Infinity): false {
   stopWorker(error)
   state = 'failed'
   failedAt = at
@@ -76,21 +76,24 @@ function fail(s: DatabaseSetup, error: string, at = Infinity): false {
 
 async function open(s: DatabaseSetup): Promise<boolean> {
   state = 'opening'
-  if (!navigator.storage?.getDirectory) return fail(s, TOO_OLD)
-  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return fail(s, REFUSED)
+  if (!navigator.storage?.getDirectory) return reportOpenFailure(s, TOO_OLD)
+  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return reportOpenFailure(s, REFUSED)
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<Answer>) => {
-    pendingAnswers.get(data.id)?.(data.answer)
-    pendingAnswers.delete(data.id)
+    pendingReplies.get(data.id)?.(data.answer)
+    pendingReplies.delete(data.id)
   }
   worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
   const shipped = new URL(s.shippedUrl, document.baseURI).href
-  const answer = (await ask({
+  const answer = (await sendToWorker({
     do: 'open',
     order: { name: s.name, complete: s.completenessQuery, shipped, deep: needsDeepCheck },
   })) as Opened
   // This error of SQLite means that the browser supports only an early version of the private file system.
-  if (!answer.ok) return /OPFS API/.test(answer.error) ? fail(s, TOO_OLD) : fail(s, answer.error, Date.now())
+  if (!answer.ok)
+    return /OPFS API/.test(answer.error)
+      ? reportOpenFailure(s, TOO_OLD)
+      : reportOpenFailure(s, answer.error, Date.now())
   needsDeepCheck = false
   if (answer.rescued) {
     const { file, rows } = answer.rescued
@@ -102,7 +105,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
 }
 
 // ---- waiting for the database
-function ready(): Promise<boolean> {
+function ensureOpen(): Promise<boolean> {
   const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
   if (mustReopen) opened = setup && open(setup)
   return (opened ??= announced.then(() => getWindowLock().take()).then(() => open(setup!)))
@@ -114,7 +117,7 @@ function handOver(): void {
   state = 'opening'
   opened = (async () => {
     await previousOpening
-    await ask({ do: 'close' })
+    await sendToWorker({ do: 'close' })
     stopWorker('')
     getWindowLock().release()
     await getWindowLock().take()
@@ -123,7 +126,7 @@ function handOver(): void {
 }
 
 async function run(s: Statement): Promise<SqlResult> {
-  return handleFailure(await ask({ do: 'run', statement: toBindable(s) }))
+  return handleFailure(await sendToWorker({ do: 'run', statement: toBindable(s) }))
 }
 
 async function batch(list: Statement[]): Promise<SqlResult> {
@@ -132,7 +135,7 @@ async function batch(list: Statement[]): Promise<SqlResult> {
     if (!textNumbers.has(sql)) textNumbers.set(sql, textNumbers.size)
     return [textNumbers.get(sql)!, values]
   })
-  return handleFailure(await ask({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
+  return handleFailure(await sendToWorker({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
 }
 
 function handleFailure(answer: EngineResult | Opened): SqlResult {
@@ -142,7 +145,7 @@ function handleFailure(answer: EngineResult | Opened): SqlResult {
     needsDeepCheck = true
     state = 'opening'
     const s = setup!
-    opened = ask({ do: 'close' }).then(() => {
+    opened = sendToWorker({ do: 'close' }).then(() => {
       stopWorker('')
       return open(s)
     })
@@ -154,10 +157,10 @@ const refusal = (): SqlResult => ({ ok: false, error: failure })
 
 export const database: Database = {
   get ready() {
-    return ready()
+    return ensureOpen()
   },
-  run: async (s) => ((await ready()) ? run(s) : refusal()),
-  batch: async (list) => ((await ready()) ? batch(list) : refusal()),
+  run: async (s) => ((await ensureOpen()) ? run(s) : refusal()),
+  batch: async (list) => ((await ensureOpen()) ? batch(list) : refusal()),
 }
 
 /** Opens and closes the connection, for the few modules that must control it. */
@@ -165,25 +168,25 @@ export const connection = {
   isOpen: () => state === 'open' && !!worker,
   open(): Promise<boolean> {
     if (state === 'closed') opened = open(setup!)
-    return ready()
+    return ensureOpen()
   },
   /** Closes the database. All statements are refused until `open` is called. */
   async close(): Promise<void> {
-    await ready()
+    await ensureOpen()
     state = 'closed'
     opened = Promise.resolve(false)
-    await ask({ do: 'close' })
+    await sendToWorker({ do: 'close' })
     stopWorker('本地数据库已关闭。')
   },
 }
 
-/** Configures the database at start. It opens after the first page has loaded, or at the first statement. */
+/** Configures the database at start. The database opens after the first page has loaded, or at the first statement. */
 export function setUpDatabase(s: DatabaseSetup): void {
   setup = s
   resolveAnnounced()
   // Ask the browser never to delete the app's data on its own: records may still be pending.
   void navigator.storage?.persist?.()
-  const begin = () => setTimeout(() => void ready(), HEAD_START_MS)
+  const begin = () => setTimeout(() => void ensureOpen(), HEAD_START_MS)
   if (document.readyState === 'complete') begin()
   else addEventListener('load', begin, { once: true })
 }

@@ -46,10 +46,10 @@ Object.assign(globalThis, {
 let pool: SAHPoolUtil | undefined
 let engine: SqliteEngine | undefined
 
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** Right after a reload, the previous worker may still hold the file: try again for a while. */
-async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
+async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   for (let tries = 0; ; tries++) {
     try {
       const options = {
@@ -63,7 +63,7 @@ async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
       return await sqlite3.installOpfsSAHPoolVfs(options)
     } catch (e) {
       if ((e as Error).name !== 'NoModificationAllowedError' || tries >= 40) throw e
-      await pause(50 + tries * 10)
+      await wait(50 + tries * 10)
     }
   }
 }
@@ -97,7 +97,7 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOr
 }
 
 /** Saves a copy of the broken file among the app's own files, so that its data can still be examined. */
-async function setAside(name: string, bytes: Uint8Array): Promise<string> {
+async function saveBrokenFile(name: string, bytes: Uint8Array): Promise<string> {
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const file = name.replace(/(\.\w+)?$/, `.broken-${time}$1`)
   const root = await navigator.storage.getDirectory()
@@ -117,7 +117,7 @@ async function open(order: OpenOrder): Promise<Opened> {
   let sqlite3: Sqlite3Static | undefined
   try {
     sqlite3 = await sqlite3InitModule()
-    pool = await takePool(sqlite3)
+    pool = await openPool(sqlite3)
     const path = `/${order.name}`
     const connect = () => {
       const db = new pool!.OpfsSAHPoolDb(path)
@@ -149,7 +149,7 @@ async function open(order: OpenOrder): Promise<Opened> {
       const shipped = await shippedFile(sqlite3, order)
       const broken = pool.exportFile(path)
       const rescuedFile = rebuildDatabase(sqlite3, shipped, broken)
-      rescued = { file: await setAside(order.name, broken), rows: rescuedFile.rows }
+      rescued = { file: await saveBrokenFile(order.name, broken), rows: rescuedFile.rows }
       pool.unlink(`${path}-journal`)
       pool.unlink(path)
       await pool.importDb(path, rescuedFile.bytes)
@@ -162,9 +162,9 @@ async function open(order: OpenOrder): Promise<Opened> {
     })
     return { ok: true, ...(rescued && { rescued }) }
   } catch (e) {
-    const trouble = sqlite3 && fileFailureOf(sqlite3, e, lastError)
-    const error = trouble
-      ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[trouble]
+    const failure = sqlite3 && fileFailureOf(sqlite3, e, lastError)
+    const error = failure
+      ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[failure]
       : e instanceof Error
         ? e.message
         : String(e)
@@ -172,7 +172,7 @@ async function open(order: OpenOrder): Promise<Opened> {
   }
 }
 
-async function answer(q: Question): Promise<EngineResult | Opened> {
+async function handleRequest(q: Question): Promise<EngineResult | Opened> {
   if (q.do === 'open') return open(q.order)
   if (q.do === 'close') {
     engine?.close()
@@ -191,7 +191,7 @@ onmessage = ({ data }: MessageEvent<{ id: number; question: Question }>) => {
   last = last.then(async () => {
     let reply: EngineResult | Opened
     try {
-      reply = await answer(data.question)
+      reply = await handleRequest(data.question)
     } catch (e) {
       reply = { ok: false, error: e instanceof Error ? e.message : String(e) }
     }

@@ -171,7 +171,7 @@ function awake() {
   }
 }
 
-/** Works only in the installed app; in a browser tab the screen still rotates. */
+/** Keeps the screen upright. This works only in the installed app; in a browser tab the screen still rotates. */
 function lockPortrait() {
   const orientation = screen.orientation as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined
   orientation?.lock?.('portrait').catch(() => {})

@@ -230,7 +230,10 @@ async function fetchBlob(
   }
 }
 
-/** On iOS a download doesn't reach the photo album; only the share sheet does. */
+/**
+ * Whether photos reach the album of the phone only through the share sheet. On iOS, a downloaded photo doesn't reach
+ * the album.
+ */
 const sharesToAlbum = () => /iPhone|iPad|Macintosh/.test(navigator.userAgent) && navigator.maxTouchPoints > 1
 
 const dataUrlOf = (data: Blob) =>
@@ -325,11 +328,11 @@ export const files: Files = {
     const type = f.type || typeOf(f.ext)
     const shown = viewableType(type)
     // The browser downloads a type that it can't show, and the phone opens the file with a suitable app.
-    const shows = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
-    void url(f.path, shows ? shown : undefined).then((address) => {
+    const canShow = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
+    void url(f.path, canShow ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')
       if (type.startsWith('image/')) return showPreview([address], 0)
-      if (!shows || !window.open(address, '_blank')) saveAs(address, f.name)
+      if (!canShow || !window.open(address, '_blank')) saveAs(address, f.name)
     })
   },
   async toAlbum(f) {

@@ -34,15 +34,15 @@ let toastTimer: ReturnType<typeof setTimeout>
 function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
     if (question.page && !question.page.alive) return resolve('dismissed')
-    const waiting: Question = {
+    const newQuestion: Question = {
       ...question,
       answer(choice) {
-        const at = questions.indexOf(waiting)
+        const at = questions.indexOf(newQuestion)
         if (at >= 0) questions.splice(at, 1)
         resolve(choice)
       },
     }
-    questions.push(waiting)
+    questions.push(newQuestion)
   })
 }
 

@@ -8,34 +8,35 @@ const DRAG_THRESHOLD_PX = 15
 export function emulateTouchWithMouse(): void {
   if (!matchMedia('(pointer: fine)').matches) return
   const root = document.documentElement
-  const switchEmulatorOff = (is: boolean) => root.toggleAttribute(EMULATOR_OFF, is)
-  let pressed: PointerEvent | undefined
-  let dragged = false
-  const listen = <T extends keyof WindowEventMap>(name: T, hear: (event: WindowEventMap[T]) => void) =>
-    window.addEventListener(name, hear, { capture: true, passive: name === 'touchstart' })
+  const switchEmulatorOff = (isOff: boolean) => root.toggleAttribute(EMULATOR_OFF, isOff)
+  let pressEvent: PointerEvent | undefined
+  let wasDragged = false
+  const listen = <T extends keyof WindowEventMap>(name: T, listener: (event: WindowEventMap[T]) => void) =>
+    window.addEventListener(name, listener, { capture: true, passive: name === 'touchstart' })
 
   listen('pointerdown', (event) => {
-    pressed = event
-    dragged = false
-    // Buttons other than the left one open menus.
+    pressEvent = event
+    wasDragged = false
+    // Turn the emulator off for all mouse buttons except the left one, because they open menus.
     switchEmulatorOff(event.button > 0)
   })
   // Turn the emulator off for real touches: a laptop may have a touch screen, and the browser repeats each touch as
   // mouse events.
   listen('touchstart', ({ isTrusted }) => isTrusted && switchEmulatorOff(true))
   listen('pointermove', ({ buttons }) => {
-    if (!pressed || buttons) return
+    if (!pressEvent || buttons) return
     // The button was released over a menu of the browser, which sends no event for this. Send the event now.
-    root.dispatchEvent(new MouseEvent('mouseup', pressed))
-    pressed = undefined
+    root.dispatchEvent(new MouseEvent('mouseup', pressEvent))
+    pressEvent = undefined
   })
   listen('pointerup', ({ clientX, clientY }) => {
-    dragged = !!pressed && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > DRAG_THRESHOLD_PX
-    pressed = undefined
+    wasDragged =
+      !!pressEvent && Math.hypot(clientX - pressEvent.clientX, clientY - pressEvent.clientY) > DRAG_THRESHOLD_PX
+    pressEvent = undefined
   })
   // Suppress the click at the end of a drag. A click by keyboard has `detail` 0 and must still work.
   listen('click', (event) => {
-    if (!dragged || !event.detail) return
+    if (!wasDragged || !event.detail) return
     event.preventDefault()
     event.stopPropagation()
   })

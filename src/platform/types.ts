@@ -84,7 +84,7 @@ export interface Page extends PageActions {
   scrollTo(top: number): void
   /** Changes keys of the query with which the page is restored after the phone has closed the app. */
   remember(changed: QueryIn): void
-  /** Events of the whole app. Listeners end with the page. */
+  /** Events of the whole app. Listeners are removed when the page closes. */
   readonly bus: Bus
   /** Events between the components of this page only. */
   readonly localBus: Bus
@@ -300,7 +300,7 @@ export interface FrameBridge {
   messages: Messages
   window: WindowInfo
 }
-/** The frame element. Its bridge stays when the frame loads another web page. */
+/** The frame element. The bridge stays when the frame loads another web page. */
 export type BridgeFrame = HTMLIFrameElement & { bridge?: FrameBridge }
 
 // ---- database

@@ -7,7 +7,7 @@ import { session } from './session'
 
 export type { ImResult as Done, ImClient, ImMember, ImMessage, MessagePage, MessagesReceived } from './im/types'
 
-let current: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
+let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
 
 /**
  * Connection to the messaging service. 'lost': the client reconnects by itself. 'ended': the service has closed the
@@ -17,21 +17,21 @@ export const connection = ref<'there' | 'lost' | 'ended'>('there')
 
 /** Ends the session with the messaging service, when the user's own session ends. */
 export function end(): void {
-  current?.client.logout()
-  current = undefined
+  currentSession?.client.logout()
+  currentSession = undefined
   // Drop a start that is still in progress, too: it belongs to the same user.
-  starting = undefined
+  pendingStart = undefined
 }
 
-let starting: Promise<ImClient | undefined> | undefined
+let pendingStart: Promise<ImClient | undefined> | undefined
 
 /** Starts a session with the messaging service for the signed-in user, and ends an earlier one. */
 export default function Im(): Promise<ImClient | undefined> {
-  if (starting) return starting
+  if (pendingStart) return pendingStart
   const attempt = start().finally(() => {
-    if (starting === attempt) starting = undefined
+    if (pendingStart === attempt) pendingStart = undefined
   })
-  return (starting = attempt)
+  return (pendingStart = attempt)
 }
 
 async function start(): Promise<ImClient | undefined> {
@@ -50,18 +50,18 @@ async function start(): Promise<ImClient | undefined> {
     as: session.hazardCredentials,
     uploadAs: session.trainingCredentials,
   })
-  const started = { userID, client, ready: signIn(userID, client) }
-  current = started
+  const newSession = { userID, client, ready: signIn(userID, client) }
+  currentSession = newSession
   client.onMessage((received) => bus.emit('onMessageReceived', received))
   client.onConnection((isConnected) => {
-    if (current === started) connection.value = isConnected ? 'there' : 'lost'
+    if (currentSession === newSession) connection.value = isConnected ? 'there' : 'lost'
   })
   client.onKickedOut(() => {
-    if (current !== started) return
-    current = undefined
+    if (currentSession !== newSession) return
+    currentSession = undefined
     connection.value = 'ended'
   })
-  return (await started.ready) ? client : undefined
+  return (await newSession.ready) ? client : undefined
 }
 
 async function signIn(userID: string, client: ImClient): Promise<boolean> {
@@ -70,7 +70,7 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
   if (!signedIn?.ok) {
     console.warn('Messaging: not signed in', signedIn?.message ?? 'no signature')
     client.logout()
-    if (current?.client === client) current = undefined
+    if (currentSession?.client === client) currentSession = undefined
     return false
   }
   const profile = await client.setProfile({
@@ -89,7 +89,7 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
  * offline or has no hazard account.
  */
 export async function imClient(): Promise<ImClient | undefined> {
-  if (current && current.userID === String(session.user().userId))
-    return (await current.ready) ? current.client : undefined
+  if (currentSession && currentSession.userID === String(session.user().userId))
+    return (await currentSession.ready) ? currentSession.client : undefined
   return Im()
 }

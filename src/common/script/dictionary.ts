@@ -47,7 +47,7 @@ export function storeDictionaries(reply: StoredReply | undefined): boolean {
   return true
 }
 
-/** Loads the dictionaries of the shipped database, for a phone that doesn't have the server's yet. */
+/** Loads the dictionaries of the shipped database, for a phone that has none from the server yet. */
 export async function loadShippedDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({

@@ -1,4 +1,4 @@
 import { session } from './session'
 
-/** Token of the hazard side for its calls; '' without a hazard sign-in. */
+/** Token for calls to the hazard back-end; '' if the user is not signed in there. */
 export const hazardToken = (): string => session.hazardCredentials().token ?? ''

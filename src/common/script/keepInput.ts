@@ -21,7 +21,7 @@ export function onAppHidden(f: () => void): void {
 
 const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:${route}:`
 
-/** Unfinished input of the signed-in user on pages of this route. */
+/** Returns the unfinished input of the signed-in user on all pages with this route. */
 export async function unfinishedInputOn<T extends Row>(
   route: Route,
 ): Promise<{ place: string; query: Row; typed: T }[]> {
@@ -70,7 +70,7 @@ export function keepInput(
   const { typed: storedInPage, ...query } = page.query
   restore(parseRecord(storedInPage) ?? {})
   onAppHidden(() => page.remember({ typed: values() }))
-  // Store nothing on pages that open without a sign-in: the next user of this phone may be another one.
+  // Store nothing on pages that open without a sign-in, because the next person at this phone may be another user.
   if (isPublicRoute(page.ref.route)) return undefined
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)

@@ -55,15 +55,17 @@ function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser
 
 async function allUsers(): Promise<StoredUser[] | undefined> {
   const [recent, before] = await Promise.all([recentSignIns.all(), usersInTable()])
-  if (!before) return recent.length ? recent.map((one) => toStoredUser(one)) : undefined
-  const isRecent = (one: StoredUser) => recent.some(({ user }) => isUser(user)(one))
+  if (!before) return recent.length ? recent.map((signIn) => toStoredUser(signIn)) : undefined
+  const isRecent = (storedUser: StoredUser) => recent.some(({ user }) => isUser(user)(storedUser))
   return [
-    ...recent.map((one) => toStoredUser(one, before.filter(isUser(one.user)))),
-    ...before.filter((one) => !isRecent(one)),
+    ...recent.map((signIn) => toStoredUser(signIn, before.filter(isUser(signIn.user)))),
+    ...before.filter((storedUser) => !isRecent(storedUser)),
   ]
 }
 
-/** Hazard fields of a user from an earlier sign-in, for a sign-in while the hazard side is down. */
+/**
+ * Returns the hazard fields of a user from an earlier sign-in. A new sign-in uses them while the hazard side is down.
+ */
 export async function storedHazardFields(user_id: unknown): Promise<Row> {
   return pickFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_FIELDS)
 }
@@ -73,7 +75,7 @@ export async function storedHazardFields(user_id: unknown): Promise<Row> {
  * can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
-  return (await allUsers())?.some((one) => !user_id || isUser({ user_id })(one))
+  return (await allUsers())?.some((storedUser) => !user_id || isUser({ user_id })(storedUser))
 }
 
 /**
@@ -81,10 +83,10 @@ export async function hasStoredPassword(user_id?: unknown): Promise<boolean | un
  * the user, because more fields will follow.
  */
 export async function storeRecentSignIns(): Promise<void> {
-  for (const one of await recentSignIns.all()) {
-    const before = (await usersInTable())?.filter(isUser(one.user))
+  for (const signIn of await recentSignIns.all()) {
+    const before = (await usersInTable())?.filter(isUser(signIn.user))
     if (!before) return
-    const { row, more } = toStoredUser(one, before)
+    const { row, more } = toStoredUser(signIn, before)
     const oldIds = [...before.map((user) => user.row.userID), row.userID]
     const ran = await database.batch([
       ...oldIds.flatMap((key) => [
@@ -94,7 +96,7 @@ export async function storeRecentSignIns(): Promise<void> {
       insertStatement(name, { ...row, createdate: util.getDateStr() }),
       insertStatement('local_extra', { tbl: name, guid: row.userID, json: more }),
     ])
-    if (ran.ok && one.user.userId) await recentSignIns.remove(one)
+    if (ran.ok && signIn.user.userId) await recentSignIns.remove(signIn)
   }
 }
 
@@ -117,6 +119,6 @@ export async function findLocalUser(typed: string, password: string): Promise<Us
   const found = await withTimeout(TABLE_TIMEOUT_MS, all)
   if (found) return match(found, typed, password)
   // Search the recent sign-ins first, because the local table may still be downloading.
-  const recent = (await recentSignIns.all()).map((one) => toStoredUser(one))
+  const recent = (await recentSignIns.all()).map((signIn) => toStoredUser(signIn))
   return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
 }

@@ -14,12 +14,12 @@ import type {
 } from '@/common/training/trainingRecords'
 import { systemConfig } from '@/static/config/systemConfig'
 
-type Who = Credentials | undefined
-type Answer<T> = ApiResult<T> | undefined
+type CallerCredentials = Credentials | undefined
+type ApiReply<T> = ApiResult<T> | undefined
 
 /** A GET call whose query is the record that the caller passes. */
-const byQuery = <T>(path: string) =>
-  endpoint<[as: Who, query: Row], Answer<T>>({
+const getByQuery = <T>(path: string) =>
+  endpoint<[as: CallerCredentials, query: Row], ApiReply<T>>({
     method: 'GET',
     path,
     data: (_as, query) => query,
@@ -27,8 +27,8 @@ const byQuery = <T>(path: string) =>
     reply: body,
   })
 /** A GET call for one record. Its key is sent under the name `name`. */
-const byKey = <T>(path: string, name = 'id') =>
-  endpoint<[as: Who, key: string], Answer<T>>({
+const getByKey = <T>(path: string, name = 'id') =>
+  endpoint<[as: CallerCredentials, key: string], ApiReply<T>>({
     method: 'GET',
     path,
     data: (_as, key) => ({ [name]: key }),
@@ -39,29 +39,29 @@ const byKey = <T>(path: string, name = 'id') =>
 /** Public lists, practical courses and clock-ins of the training back-end. */
 export class mainHome extends homeCalls {
   /** Sends only the client credential, not the user's token. */
-  static getNotice = endpoint<[gdToken: string, current: number, size: number], Answer<TrainingPage<NoticeRecord>>>({
+  static getNotice = endpoint<[gdToken: string, current: number, size: number], ApiReply<TrainingPage<NoticeRecord>>>({
     method: 'GET',
     path: '/blade-desk/notice/list',
     data: (_token, current, size) => ({ current, size }),
     as: (token) => ({ token }),
     reply: body,
   })
-  static getGGDetail = byKey<NoticeRecord>('/blade-desk/notice/detail')
+  static getGGDetail = getByKey<NoticeRecord>('/blade-desk/notice/detail')
 
-  static getInstitutions = byQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
+  static getInstitutions = getByQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
   /** Returns the types of work for which certificates are issued (发证对象), unless the query names another category. */
-  static getFZDXList = endpoint<[as: Who, query?: Row], Answer<TrainingPage<Worktype>>>({
+  static getFZDXList = endpoint<[as: CallerCredentials, query?: Row], ApiReply<TrainingPage<Worktype>>>({
     method: 'GET',
     path: '/api/worktype/getPageList',
     data: (_as, query) => query ?? { category: 1 },
     as: (as) => as,
     reply: body,
   })
-  static getZYZGList = byKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
-  static getCZDWList = byKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
-  static trainOrganDetail = byKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
+  static getZYZGList = getByKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
+  static getCZDWList = getByKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
+  static trainOrganDetail = getByKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
   /** Regions directly below the root region of this deployment. */
-  static trainparentCode = endpoint<[as?: Credentials], Answer<RegionNode[]>>({
+  static trainparentCode = endpoint<[as?: Credentials], ApiReply<RegionNode[]>>({
     method: 'GET',
     path: '/blade-system/region/lazy-tree',
     address: () => [['parentCode', systemConfig.rootRegionCode]],
@@ -69,14 +69,14 @@ export class mainHome extends homeCalls {
     reply: body,
   })
 
-  static examineSignupList = byQuery<TrainingPage<ExamineSignup>>('/api/ydxy/home/examineSignupList')
-  static examineSignupDetail = byKey<ExamineSignup>('/api/ydxy/home/examineSignupDetail')
+  static examineSignupList = getByQuery<TrainingPage<ExamineSignup>>('/api/ydxy/home/examineSignupList')
+  static examineSignupDetail = getByKey<ExamineSignup>('/api/ydxy/home/examineSignupDetail')
 
-  static operTrainList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainList')
-  static operTrainReserveList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainReserveList')
-  static operTrainEndList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainEndList')
-  static operTrainDetail = byKey<OperTrain>('/api/ydxy/train/operTrainDetail')
-  static reserveOperTrain = endpoint<[as: Who, rec: { operTrainId: string }], Answer<unknown>>({
+  static operTrainList = getByQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainList')
+  static operTrainReserveList = getByQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainReserveList')
+  static operTrainEndList = getByQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainEndList')
+  static operTrainDetail = getByKey<OperTrain>('/api/ydxy/train/operTrainDetail')
+  static reserveOperTrain = endpoint<[as: CallerCredentials, rec: { operTrainId: string }], ApiReply<unknown>>({
     method: 'POST',
     path: '/api/ydxy/train/reserveOperTrain',
     data: (_as, { operTrainId }) => ({ operTrainId }),
@@ -84,10 +84,10 @@ export class mainHome extends homeCalls {
     reply: body,
   })
 
-  static operTrainClockInData = byKey<ClockInRecord>('/api/ydxy/train/operTrainClockInData')
+  static operTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/operTrainClockInData')
   static clockInOperTrain = endpoint<
-    [as: Who, rec: { clockInAddress: string; operReserveId: string }],
-    Answer<unknown>
+    [as: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
+    ApiReply<unknown>
   >({
     method: 'POST',
     path: '/api/ydxy/train/clockInOperTrain',
@@ -99,11 +99,11 @@ export class mainHome extends homeCalls {
     as: (as) => as,
     reply: body,
   })
-  static TheoryTrainClockInData = byKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
+  static TheoryTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
   /** The class id is passed as `operReserveId`, as for a practical class, and sent as `id`. */
   static clockInTheoryTrain = endpoint<
-    [as: Who, rec: { clockInAddress: string; operReserveId: string }],
-    Answer<unknown>
+    [as: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
+    ApiReply<unknown>
   >({
     method: 'POST',
     path: '/api/ydxy/train/clockInTheoryTrain',
@@ -117,7 +117,7 @@ export class mainHome extends homeCalls {
   })
 
   /** Sends the key in the address and in the body, because the server may read it from either. */
-  static returnTrainSignup = endpoint<[as: Who, trainSignupId: string], Answer<unknown>>({
+  static returnTrainSignup = endpoint<[as: CallerCredentials, trainSignupId: string], ApiReply<unknown>>({
     method: 'POST',
     path: '/api/pxjg/student/returnTrainSignup',
     address: (_as, trainSignupId) => [['trainSignupId', trainSignupId]],
@@ -126,8 +126,8 @@ export class mainHome extends homeCalls {
     reply: body,
   })
 
-  static arrangeexaminerDetail = byKey<ArrangeExaminer>('/ksjg/arrangeexaminer/detail')
-  static arrangeexaminerDK = endpoint<[as: Who, rec: Row], Answer<unknown>>({
+  static arrangeexaminerDetail = getByKey<ArrangeExaminer>('/ksjg/arrangeexaminer/detail')
+  static arrangeexaminerDK = endpoint<[as: CallerCredentials, rec: Row], ApiReply<unknown>>({
     method: 'POST',
     path: '/ksjg/arrangeexaminer/update',
     data: (_as, rec) => rec,

@@ -45,8 +45,8 @@ export interface FlowQuery {
 }
 
 /** Response body, with any status. `Success` is `false` if there was no response. */
-type Direct<T> = HazardResult<T> | undefined
-type Listed = Direct<HazardPage<Row>>
+type DirectResult<T> = HazardResult<T> | undefined
+type Listed = DirectResult<HazardPage<Row>>
 
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 const CASES = '/api/TBL_YJZH_DANGECASEINFOApi'
@@ -64,11 +64,11 @@ const AROUND = {
   5: 'GetJywzDataByCircle',
 }
 
-const stored = () => session.hazardCredentials()
-const read = <T>(r: Reply | undefined): Direct<T> => bodyOrRefusal(r)
+const storedCredentials = () => session.hazardCredentials()
+const read = <T>(r: Reply | undefined): DirectResult<T> => bodyOrRefusal(r)
 
 const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...a: A) => Row, as: (...a: A) => Row) =>
-  endpoint<A, Direct<T>>({
+  endpoint<A, DirectResult<T>>({
     method: 'GET',
     path,
     address: (...a) => Object.entries(keys(...a)),
@@ -78,7 +78,10 @@ const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...
   })
 
 /** The list of hazard points has a request of its own, with the filter in the body. */
-const points = endpoint<[page: number, rows: number, sidx: string, queryJson: string, circle: object], Listed>({
+const requestHazardPoints = endpoint<
+  [page: number, rows: number, sidx: string, queryJson: string, circle: object],
+  Listed
+>({
   method: 'POST',
   path: `${POINTS}/PostPageListJson`,
   data: (page, rows, sidx, queryJson, circle) => ({
@@ -86,17 +89,17 @@ const points = endpoint<[page: number, rows: number, sidx: string, queryJson: st
     queryJson,
     condition: JSON.stringify(circle),
   }),
-  as: stored,
+  as: storedCredentials,
   unwatched: true,
   reply: (r, ..._a) => read(r),
 })
-const listed = directGet<[path: string, query: Row], HazardPage<Row>>(
+const requestList = directGet<[path: string, query: Row], HazardPage<Row>>(
   (path) => path,
   (_, query) => query,
-  stored,
+  storedCredentials,
 )
 
-const platform = <A extends unknown[], T>(
+const platformCall = <A extends unknown[], T>(
   method: 'GET' | 'POST',
   operation: string,
   content: (...a: A) => Row,
@@ -109,7 +112,7 @@ const platform = <A extends unknown[], T>(
     reply: (r, ..._a) => body200(r),
   })
 
-const flow = (operation: string, more: readonly string[] = []) =>
+const flowDataCall = (operation: string, more: readonly string[] = []) =>
   endpoint<[token: string, query: FlowQuery & Row], PlatformResult<{ DataList?: Row[] }> | undefined>({
     method: 'GET',
     path: `/api/V3.0/FlowData/${operation}`,
@@ -120,22 +123,22 @@ const flow = (operation: string, more: readonly string[] = []) =>
   })
 
 /**
- * Calls of the map and the monitoring pages. Lists and tracks are `unwatched`; after any other call an expired session
- * opens the sign-in page.
+ * Calls of the map and the monitoring pages. Lists and tracks are requested without a check for an expired session
+ * (`unwatched`). After any other call, an expired session opens the sign-in page.
  */
 export class mapview {
   // ---- lists
   static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerKind) {
-    if (kind === 1) return points(page, rows, sidx, JSON.stringify(filter), circle)
-    return listed(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
+    if (kind === 1) return requestHazardPoints(page, rows, sidx, JSON.stringify(filter), circle)
+    return requestList(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
   }
 
   /** Searches the records around a position. `radius` is in degrees. */
   static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyKind) {
     const circle = { radius, x, y }
     // This is not JSON, but the server reads it as "any name".
-    if (kind === 1) return points(page, rows, '', "{txt_Key:''}", circle)
-    return listed(`${CASES}/${AROUND[kind]}`, { page, rows, sidx: '', queryJson: circle })
+    if (kind === 1) return requestHazardPoints(page, rows, '', "{txt_Key:''}", circle)
+    return requestList(`${CASES}/${AROUND[kind]}`, { page, rows, sidx: '', queryJson: circle })
   }
 
   // ---- divisions and tracks
@@ -149,9 +152,9 @@ export class mapview {
   static getDistrict = directGet<[parent: string], { F_AreaCode: string; F_AreaName: string }[]>(
     (parent) => `/api/AdministrativeApi/GetAreaListJsonWithAuth/${encodeURIComponent(parent)}`,
     () => ({}),
-    stored,
+    storedCredentials,
   )
-  static saveGj = endpoint<[token: string, record: TrackRecord], Direct<SaveResult>>({
+  static saveGj = endpoint<[token: string, record: TrackRecord], DirectResult<SaveResult>>({
     method: 'POST',
     path: '/api/TBL_TRACKRECORDApi/SaveForm',
     address: () => [['keyValue', '']],
@@ -188,7 +191,7 @@ export class mapview {
   )
 
   // ---- monitoring points
-  static getJCDdetail = platform<[monitorPointCode: string], PlatformResult<Row> | HazardResult<Row>>(
+  static getJCDdetail = platformCall<[monitorPointCode: string], PlatformResult<Row> | HazardResult<Row>>(
     'GET',
     'Server/GetMonitorPointDetailInfo',
     (monitorPointCode) => ({ monitorPointCode }),
@@ -199,12 +202,12 @@ export class mapview {
     (point) => point,
   )
   // ---- monitoring platform
-  static getSBdetail = platform<[rtuGuid: string], PlatformResult<Row>>(
+  static getSBdetail = platformCall<[rtuGuid: string], PlatformResult<Row>>(
     'GET',
     'Management_Device/GetRtuInfo',
     (rtuGuid) => ({ rtuGuid }),
   )
-  static getSBlist = platform<[MonitorPointName: string], { rows?: Row[] }>(
+  static getSBlist = platformCall<[MonitorPointName: string], { rows?: Row[] }>(
     'POST',
     'Management_Device/GetListByRtu',
     (MonitorPointName) => ({
@@ -226,34 +229,34 @@ export class mapview {
       Status: '',
     }),
   )
-  static getWarnNotice = platform<[filter: Row], PlatformResult<{ rows?: Row[] }>>(
+  static getWarnNotice = platformCall<[filter: Row], PlatformResult<{ rows?: Row[] }>>(
     'POST',
     'Management_Warning/GetMonitorWaringResultForManagement',
     (filter) => filter,
   )
   /** Sensors of a device. */
-  static getDeviceListByRtu = platform<[virtualkey: string], PlatformResult<Row[]>>(
+  static getDeviceListByRtu = platformCall<[virtualkey: string], PlatformResult<Row[]>>(
     'GET',
     'Server/GetDeviceListByRtu',
     (virtualkey) => ({
       virtualkey,
     }),
   )
-  static getRAINJCDATA = flow('GetRainData', ['days'])
-  static getREALTIMEJCDATA = flow('GetRealTimeData')
-  static getDEVICEJCDATA = flow('GetDeviceData', ['dateType', 'dataType'])
+  static getRAINJCDATA = flowDataCall('GetRainData', ['days'])
+  static getREALTIMEJCDATA = flowDataCall('GetRealTimeData')
+  static getDEVICEJCDATA = flowDataCall('GetDeviceData', ['dateType', 'dataType'])
 
   // ---- calls that no page uses
   static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
     (_, kind) => `${LISTS[kind]}/GetListJson`,
     (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
-    stored,
+    storedCredentials,
   )
   static getdeviceByTime = hazardGet<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
     '/api/MonitorpointinfoApi/GetDataByTime',
     (StartTime, EndTime, devicecode) => ({ StartTime, EndTime, devicecode }),
   )
-  static getRtuList = platform<[filter: Row], unknown>(
+  static getRtuList = platformCall<[filter: Row], unknown>(
     'POST',
     'Management_Device/GetDevicePageList',
     (filter) => filter,

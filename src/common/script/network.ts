@@ -13,11 +13,11 @@ import { NETWORK_ERROR } from './submit'
 const SERVER_TIMEOUT_MS = 4000
 /** How long to wait for the server when the user has asked to go online. The user then accepts a very slow network. */
 const REQUESTED_TIMEOUT_MS = 15_000
-/** After the user has chosen "稍后再说", the app doesn't ask again for this time, even if more requests fail. */
+/** How long the app waits before it asks again after the user has chosen "稍后再说". */
 const ASK_LATER_MS = 30_000
 /**
- * After the user has chosen "继续离线", the app doesn't ask again for this time. In the mountains the network is lost and
- * restored all day.
+ * How long the app waits before it asks again after the user has chosen "继续离线". In the mountains, the network is lost
+ * and restored all day.
  */
 const STAY_OFFLINE_MS = 15 * 60_000
 const CHECK_INTERVAL_MS = 15_000
@@ -114,13 +114,13 @@ async function hasChosenOffline(): Promise<boolean> {
  * Offers to go back online. `false`: the user has made a choice, and must not be asked again before the network is lost
  * the next time.
  */
-async function offerReturn(by: PageMessages): Promise<boolean> {
+async function offerReturn(page: PageMessages): Promise<boolean> {
   const pending = await app.countPending()
   const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
-    const answer = await by.dialog({ ...SIGN_IN_FIRST, text: SIGN_IN_FIRST.text + pendingText })
+    const answer = await page.dialog({ ...SIGN_IN_FIRST, text: SIGN_IN_FIRST.text + pendingText })
     // The sign-in page opens on top of the open pages, so that the user can go back to them.
-    if (answer === 'ok') by.push('pages/login/login')
+    if (answer === 'ok') page.push('pages/login/login')
     if (answer === 'cancel') await rememberStayOffline()
     return answer === 'dismissed'
   }
@@ -130,9 +130,9 @@ async function offerReturn(by: PageMessages): Promise<boolean> {
   }
   const toUpload = pending > 0 && pages.stack.at(-1)?.route !== UPLOAD_PAGE
   const buttonTexts = toUpload ? { ok: '去上传', other: NETWORK_BACK.ok } : {}
-  const answer = await by.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...buttonTexts })
+  const answer = await page.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...buttonTexts })
   if (answer === 'ok' || answer === 'other') await session.switchTo('online')
-  if (answer === 'ok' && toUpload) by.push(UPLOAD_PAGE)
+  if (answer === 'ok' && toUpload) page.push(UPLOAD_PAGE)
   if (answer === 'cancel') await rememberStayOffline()
   return answer !== 'cancel'
 }
@@ -152,25 +152,25 @@ let userWantsOnline = false
  * Goes online because the user has asked for it, and shows a message if that fails. Resolves with whether the session
  * is online.
  */
-export async function goOnline(by: PageMessages): Promise<boolean> {
+export async function goOnline(page: PageMessages): Promise<boolean> {
   const attempt = async () => {
-    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) by.toast(NETWORK_ERROR)
+    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
       // Wait for the hazard side to identify the user, which it can't do during an offline sign-in.
       await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
-    } else await offerReturn(by)
+    } else await offerReturn(page)
     return true
   }
   const isOnline = () => session.mode === 'online'
   if (isOnline()) return true
-  const done = by.loading('正在连接服务器...')
+  const hideLoading = page.loading('正在连接服务器...')
   userWantsOnline = true
   try {
     if (!(await pendingReturn)) await startReturn(attempt)
   } finally {
     userWantsOnline = false
-    done()
+    hideLoading()
   }
   return isOnline()
 }
@@ -189,7 +189,7 @@ export function watchNetwork(context: AppContext): void {
     hasAnswered = false
     void kept.remove(STAY_OFFLINE)
   })
-  // The sign-in page emits this when the user, led there by the question, decides to stay offline.
+  // The sign-in page emits this event when the user chooses to stay offline.
   bus.on('staysOffline', () => void rememberStayOffline())
   async function offerReturnIfOnline(): Promise<boolean> {
     if (!(await isServerResponding())) resetAnswer()

@@ -64,7 +64,7 @@ async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Pr
   return false
 }
 
-/** 'refused': the server will never accept the file. 'lost': it is neither on the server nor on the phone. */
+/** 'refused': the server will never accept the file. 'lost': the file is neither on the server nor on the phone. */
 async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const local = { ...file, type: '', size: 0 }
@@ -74,7 +74,7 @@ async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }
 
-/** Uploads all pending files, one after the other, and retries the failed ones later. */
+/** Uploads all pending files, one after the other, and retries failed uploads later. */
 const outbox = retryUntilDone(async (tries) => {
   if (session.mode !== 'online') return 'done'
   const prefix = keyPrefix()

@@ -40,19 +40,21 @@ const queue = makeQueue()
 
 export const recentSignIns = {
   all: async () =>
-    (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<RecentSignIn>(key)))).filter((one) => !!one),
+    (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<RecentSignIn>(key)))).filter(
+      (signIn) => !!signIn,
+    ),
   save: (user: UserInfo, userpwd: string, typed: string) =>
     queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
   /** Adds fields that arrived after the sign-in. */
   addFields: (user: UserInfo) =>
     queue(async () => {
-      const one = await kept.get<RecentSignIn>(keyOf(user))
-      if (one) await kept.set(keyOf(user), { ...one, user: { ...one.user, ...pickFields(user) } })
+      const signIn = await kept.get<RecentSignIn>(keyOf(user))
+      if (signIn) await kept.set(keyOf(user), { ...signIn, user: { ...signIn.user, ...pickFields(user) } })
     }),
-  /** Deletes the entry, unless it has changed since `one` was read. */
-  remove: (one: RecentSignIn) =>
+  /** Deletes the entry, unless it has changed since `signIn` was read. */
+  remove: (signIn: RecentSignIn) =>
     queue(async () => {
-      const current = await kept.get<RecentSignIn>(keyOf(one.user))
-      if (JSON.stringify(current) === JSON.stringify(one)) await kept.remove(keyOf(one.user))
+      const current = await kept.get<RecentSignIn>(keyOf(signIn.user))
+      if (JSON.stringify(current) === JSON.stringify(signIn)) await kept.remove(keyOf(signIn.user))
     }),
 }

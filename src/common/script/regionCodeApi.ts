@@ -35,8 +35,8 @@ const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
 /** Calls about administrative divisions and the codes of hazard points. */
 export class regionCodeApi {
   /**
-   * Children of a division: with credentials the divisions of the training side, with a hazard token the areas of the
-   * hazard side.
+   * Returns the children of a division. With credentials these are divisions of the training side, and with a hazard
+   * token areas of the hazard side.
    */
   static GetAllByParentCodes(as: Credentials, query: { parentCode: string }): Promise<TrainingReply>
   static GetAllByParentCodes(token: string, parents: string[]): Promise<HazardReply>

@@ -57,7 +57,7 @@ export function sessionEndIn(body: unknown): keyof typeof SESSION_TEXTS | undefi
 const isCurrentToken = (token?: string): token is string =>
   !!token && String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token === token
 
-/** How long a refused call waits for the check whether its session has expired. */
+/** How long a refused call waits while the app checks whether the session has expired. */
 const CHECK_TIMEOUT_MS = 10_000
 
 /** Asks the hazard side whether the session has expired. If it has, ends the session and resolves with `true`. */
@@ -91,7 +91,7 @@ function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
   messages.toast(SESSION_TEXTS[how], { at: 'centre', ms: 2000 })
   // Clear the token. Otherwise the sign-in page would use it to sign in, fail here again, and repeat this for ever.
   storage.set('access_token', '')
-  // Don't open a second sign-in page, and none over the registration.
+  // Don't open a second sign-in page, or one on top of the registration.
   if (!isPublicRoute(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
@@ -145,9 +145,9 @@ export class requestClient {
     })
     if (cancelled) throw cancelled
 
-    const answer = await http.request({ ...sent })
-    if (!answer) return undefined
-    const reply = this.after({ ...answer, config: sent })
+    const response = await http.request({ ...sent })
+    if (!response) return undefined
+    const reply = this.after({ ...response, config: sent })
     const expired = sessionEndIn(reply.data)
     if (expired) endSession(expired, sent.header?.Token)
     else if (!(await isHazardSessionExpired(reply, sent))) return reply
@@ -257,7 +257,10 @@ export interface CallResult<T = any> {
   /** {} after a failure. */
   data: T
 }
-/** Returns a reader whose result is never `undefined`. `failText`: message of the result if there was no response. */
+/**
+ * Returns a function that converts a response to a result, which is never `undefined`. `failText`: message of the
+ * result if there was no response.
+ */
 export const callResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
@@ -265,7 +268,10 @@ export const callResult =
     return { success, message: r?.errMsg ?? failText, data: success ? r.data : {} }
   }
 
-/** Returns a reader whose result contains a message for the user. `data` is the response body, even after a refusal. */
+/**
+ * Returns a function that converts a response to a result with a message for the user. `data` is the response body,
+ * even after a refusal.
+ */
 export const resultWithMessage =
   <T = any>(o: {
     ok: (body: any) => boolean
@@ -280,7 +286,8 @@ export const resultWithMessage =
   }
 
 /**
- * Returns a reader that reports a success with a part of the response body if the status is 200; otherwise `undefined`.
+ * Returns a function that reads a response. If the status is 200, its result is a success with a part of the response
+ * body; otherwise `undefined`.
  */
 export const successWith =
   <T = any>(pick: (body: any) => T) =>
@@ -297,8 +304,8 @@ export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
 /**
- * Returns a reader that returns the whole response, with a part of its body as `data`, if the status is 200; otherwise
- * `undefined`.
+ * Returns a function that reads a response. If the status is 200, its result is the whole response with a part of the
+ * body as `data`; otherwise `undefined`.
  */
 export const successReply =
   <T = any>(pick: (body: any) => T) =>
@@ -342,7 +349,7 @@ export const refusalOf = (reply: unknown): Refusal | undefined =>
 /** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */
 export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalOf(reply)
-/** Like `readPage`, for calls that report their success outside the body. */
+/** Like `readPage`, but for results of the form `{ success, data }`. */
 export const readWrappedPage = <T>({
   success,
   data,

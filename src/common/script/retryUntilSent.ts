@@ -3,7 +3,7 @@ import { messages } from '@/platform/messages'
 export const attachmentsQuestion = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
 
 /**
- * Repeats `send` until it succeeds or the user gives up. Its messages belong to no page, since the page may be closed
+ * Repeats `send` until it succeeds or the user cancels. The messages belong to no page, because the page may be closed
  * by then.
  */
 export async function retryUntilSent(

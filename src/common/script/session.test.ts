@@ -175,7 +175,7 @@ test('a hazard record that arrives after another user has signed in is ignored',
   expect(session.user()).toEqual({ account: 'other' })
 })
 
-test('the app uses its shipped dictionaries until the server has sent newer ones', async () => {
+test('the app uses its shipped dictionaries until the server has sent its own dictionaries', async () => {
   vi.resetModules() // a phone without dictionaries
   const { session } = await import('./session')
   const { dictionary } = await import('./dictionary')

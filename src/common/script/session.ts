@@ -229,7 +229,7 @@ export const session: Session = {
     })
     const passwordSavedInTime = passwordSaved && withTimeout(HAZARD_TIMEOUT_MS, passwordSaved)
     const record = fetchHazardRecord(reply.account)
-    // Start this first: other callers then share its requests.
+    // Start these requests first, so that all other callers share them.
     const completed = fetchHazardData(record)
     if (passwordSaved)
       void Promise.all([passwordSaved, completed])
@@ -259,7 +259,7 @@ export const session: Session = {
   pagesBelongToOther(routes) {
     const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
     // Pages of a user who has signed out in another window must close. A window that shows only the sign-in page must
-    // reload when a user has signed in elsewhere.
+    // reload when a user has signed in in another window.
     return owner !== signedInUser() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN)
   },
 
@@ -342,10 +342,10 @@ export const session: Session = {
   async signOut(anyway) {
     if (session.mode === 'online') {
       markSignOutStarted()
-      const answer = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
-      // Without an access token the server has already ended the session.
-      if (!answer?.success && accessToken()) {
-        messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
+      const response = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
+      // If the access token is missing, the server has already ended the session, and its refusal doesn't matter.
+      if (!response?.success && accessToken()) {
+        messages.toast(response?.message ?? '退出登录失败!', { at: 'bottom' })
         if (!(await anyway?.())) return storage.remove(SIGN_OUT_STARTED)
       }
     }
@@ -369,7 +369,7 @@ function markSignOutStarted(): void {
   try {
     storage.set(SIGN_OUT_STARTED, 1)
   } catch {
-    // Storage is full. The sign-out goes on without this mark.
+    // Storage is full. The sign-out continues without this mark.
   }
 }
 

@@ -17,7 +17,7 @@ export function showNetworkError(page: Page): void {
   page.toast(NETWORK_ERROR)
 }
 
-/** Runs one action at a time. A second tap only shows a message until the action has ended, whatever its outcome. */
+/** Returns functions that run one action at a time. While an action runs, a second tap only shows a message. */
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
   /** `undefined`: another action is still running. */

@@ -127,7 +127,7 @@ export class userLogin {
     reply: successWith(result),
   })
 
-  /** The area with this division code, which holds the region's name. */
+  /** Requests the area with this division code, which contains the region's name. */
   static getXZQHName = endpoint<[code: string, token: string], SuccessReply<Row[]>>({
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',

@@ -7,19 +7,19 @@ import { jwtDecode } from '@/core/jwt'
 import { isDev, print, printError } from './print'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
-type Open = Record<string, any>
+type AnyRecord = Record<string, any>
 
 const WEEK = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
 
 /** Random hexadecimal digits in lower case. */
-function hex(digits: number): string {
+function randomHex(digits: number): string {
   const bytes = crypto.getRandomValues(new Uint8Array(Math.ceil(digits / 2)))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0'))
     .join('')
     .slice(0, digits)
 }
 
-/** Removes repeated, leading and trailing slashes, but keeps the two after the scheme. */
+/** Removes repeated, leading and trailing slashes, but keeps the two slashes after the scheme. */
 const cleanSlashes = (address: string) => address.split('/').filter(Boolean).join('/').replace('/', '//')
 
 function base64(bytes: Uint8Array): string {
@@ -56,14 +56,14 @@ export const util = {
   deepCopy<T>(value: T): T {
     if (Array.isArray(value)) return value.map((item) => util.deepCopy(item)) as T
     if (util.typeOf(value) !== 'object') return value
-    return Object.fromEntries(Object.entries(value as Open).map(([key, item]) => [key, util.deepCopy(item)])) as T
+    return Object.fromEntries(Object.entries(value as AnyRecord).map(([key, item]) => [key, util.deepCopy(item)])) as T
   },
 
   firstLetterCase: (text: string): string => text.charAt(0).toUpperCase() + text.slice(1),
 
   /** 36 hexadecimal digits without hyphens. */
   uuid(): string {
-    const digits = hex(36)
+    const digits = randomHex(36)
     const variant = ((parseInt(digits[20], 16) & 3) | 8).toString(16)
     return `${digits.slice(0, 16)}4${digits.slice(17, 20)}${variant}${digits.slice(21)}`
   },
@@ -94,8 +94,8 @@ export const util = {
   },
 
   /** Returns a record with exactly the keys of `template`. The values come from `source` if it has the key. */
-  diff<T extends Open>(template: T, source: Open): T {
-    const record: Open = { ...template }
+  diff<T extends AnyRecord>(template: T, source: AnyRecord): T {
+    const record: AnyRecord = { ...template }
     for (const key of Object.keys(template)) if (Object.hasOwn(source, key)) record[key] = source[key]
     return record as T
   },

@@ -33,10 +33,10 @@ const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
  * Decides which update to install. A lower version on the server can be an update, too, if it replaces a faulty
  * release.
  */
-export function decideUpdate(installed: string, record: Row | undefined | null): UpdateDecision {
+export function decideUpdate(isInstalled: string, record: Row | undefined | null): UpdateDecision {
   const serverVersion = record?.VersionCode
-  if (!serverVersion || serverVersion === installed) return NONE
-  const [major, minor, patch] = installed.split('.').map(Number)
+  if (!serverVersion || serverVersion === isInstalled) return NONE
+  const [major, minor, patch] = isInstalled.split('.').map(Number)
   const [toMajor, toMinor, toPatch] = String(serverVersion).split('.').map(Number)
   const found = { ...NONE, update: true, version: String(serverVersion) }
   if (major < toMajor) return { ...found, type: 'apk', url: record.url }
@@ -44,8 +44,8 @@ export function decideUpdate(installed: string, record: Row | undefined | null):
   return NONE
 }
 
-/** Key of the version that was being installed when the app restarted. */
-const ATTEMPT = 'app-updating'
+/** Key in `sessionStorage` for the version that was being installed when the app restarted. */
+const INSTALLING_KEY = 'app-updating'
 
 /**
  * Progress of the running download in percent, for the update window. It is stored here, because the page that started
@@ -53,7 +53,7 @@ const ATTEMPT = 'app-updating'
  */
 export const downloadProgress = shallowRef<number>()
 
-let checking: Promise<void> | undefined
+let pendingUpdate: Promise<void> | undefined
 
 export class versionManager {
   static initVersion(): void {
@@ -69,7 +69,7 @@ export class versionManager {
    * calls share one update.
    */
   static updateVersion(callbacks: UpdateCallbacks = {}): Promise<void> {
-    return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
+    return (pendingUpdate ??= versionManager.check(callbacks).finally(() => (pendingUpdate = undefined)))
   }
 
   private static async check(pageCallbacks: UpdateCallbacks): Promise<void> {
@@ -87,13 +87,13 @@ export class versionManager {
     if (!decision.update) return callbacks.complete?.()
     // Stop if this update was already installed but the old version still runs: asking again would repeat this for
     // ever.
-    if (sessionStorage.getItem(ATTEMPT) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
-    const answer = await messages.dialog({
+    if (sessionStorage.getItem(INSTALLING_KEY) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
+    const choice = await messages.dialog({
       title: 'Qelvora\n版本更新',
       text: '检测到有新版本更新，是否更新?',
       cancel: false,
     })
-    if (answer === 'ok') await versionManager.installUpdate(decision, callbacks)
+    if (choice === 'ok') await versionManager.installUpdate(decision, callbacks)
     else callbacks.complete?.()
   }
 
@@ -116,7 +116,7 @@ export class versionManager {
     const installed = file.success && (await update.install())
     downloadProgress.value = undefined
     if (!file.success) return
-    sessionStorage.setItem(ATTEMPT, decision.version)
+    sessionStorage.setItem(INSTALLING_KEY, decision.version)
     if (!installed) return callbacks.fail?.(NOT_INSTALLED)
     callbacks.complete?.()
     update.restart()
@@ -127,11 +127,11 @@ export class versionManager {
    * a package.
    */
   static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
-    const arrived = await update.download((percent) => {
+    const isDownloaded = await update.download((percent) => {
       downloadProgress.value = percent
       callbacks.reportProgress?.(percent)
     })
-    if (arrived) return { success: true, data: address }
+    if (isDownloaded) return { success: true, data: address }
     const outcome = { success: false, message: '下载失败，请检查网络连接！' }
     callbacks.fail?.(outcome)
     return outcome

@@ -21,7 +21,7 @@ export async function compressPhoto(
   canvas.width = Math.round(bitmap.width * scale)
   canvas.height = Math.round(bitmap.height * scale)
   const context = canvas.getContext('2d')!
-  // JPEG has no transparency: without a white ground, drawings would turn black.
+  // JPEG has no transparency: without a white background, drawings would turn black.
   context.fillStyle = '#fff'
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)

@@ -24,7 +24,7 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
  */
 export async function serverThumbnail(
   address: string,
-  fetched: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
+  download: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
   stop?: AbortSignal,
 ): Promise<Blob | undefined> {
   try {
@@ -37,7 +37,7 @@ export async function serverThumbnail(
       // Another list entry may have loaded the same photo while this one waited in the queue.
       const alreadyCached = await cached()
       if (alreadyCached) return alreadyCached
-      const original = await fetched(address, stop)
+      const original = await download(address, stop)
       if (!original) return undefined
       const isSmallEnough = original.type.startsWith('image/') && original.size < SMALL_ENOUGH_BYTES
       const small = (await makeThumbnail(original)) ?? (isSmallEnough ? original : undefined)

@@ -35,7 +35,7 @@ function onKeydown(event: KeyboardEvent) {
   }
   // An Enter right after the question has appeared was meant for the page beneath.
   const isIntended = !repeat && (key === 'Escape' || timeStamp - shownAt > 350)
-  // The browser itself presses a focused button of the question.
+  // Let the browser press the button of the question that has the focus.
   if (key === 'Enter' && isIntended && element.closest('.messages button')) return
   event.preventDefault()
   event.stopPropagation()

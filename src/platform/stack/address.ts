@@ -18,7 +18,7 @@ const decode = (text: string) => {
   }
 }
 
-/** Splits an address into route and query. A plus sign stays a plus sign. */
+/** Splits an address into route and query. A plus sign is not read as a space. */
 export function readAddress(url: string): { route: string; query: Query } {
   const mark = url.indexOf('?')
   const path = mark < 0 ? url : url.slice(0, mark)

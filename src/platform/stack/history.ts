@@ -111,7 +111,7 @@ export function syncHistory(o: {
     } else if (back) o.pressed()
     follow()
   })
-  // The user has returned from another site while the app was still in memory.
+  // Stop leaving the app if the user returns from another site while the app is still in memory.
   window.addEventListener('pageshow', (e) => e.persisted && stopLeaving())
 
   return {

@@ -40,7 +40,8 @@ export interface StartOptions {
   /** Called on a fresh start, before the first page is chosen. */
   onFreshStart?: () => void
   /**
-   * After a reload: the route to open instead of the previous pages, whose routes it gets. `undefined` restores them.
+   * Called after a reload, with the routes of the previous pages. Returns the route to open in their place; `undefined`
+   * restores the pages.
    */
   replaceRestored?: (routes: string[]) => string | undefined
   /** Called when the pages from before a reload are restored. */
@@ -349,8 +350,8 @@ export function pressBack(by: 'key' | 'bar') {
 const REMEMBERED_KEYS = ['typed', 'asks']
 
 /**
- * Reads an address from outside the app, such as a link from a stranger. It may open any page, but its `internalKeys`
- * are removed.
+ * Reads an address from outside the app, such as a link from a stranger. The address may open any page, but its
+ * `internalKeys` are removed.
  */
 function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)

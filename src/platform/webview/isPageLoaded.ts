@@ -2,7 +2,7 @@
  * Whether a frame has loaded its page, and the page's script has run. Offline, the page or the script may be missing.
  */
 export function isPageLoaded(frame: HTMLIFrameElement): boolean {
-  // The document of a browser's error page is not accessible.
+  // `contentDocument` is `null` if the frame shows an error page of the browser.
   const appRoot = frame.contentDocument?.querySelector('#app')
   return Boolean(frame.contentDocument) && (!appRoot || appRoot.hasChildNodes())
 }

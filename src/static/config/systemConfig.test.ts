@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from './systemConfig'
 
-test('an address in the settings becomes absolute, and gets or loses its final slash as its readers expect', () => {
+test('an address in the settings becomes absolute, and its final slash is added or removed as needed', () => {
   const file = {
     baseUrl: '/',
     mediaUrl: '/media/',

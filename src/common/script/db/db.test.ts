@@ -143,7 +143,7 @@ describe('localRecords', () => {
     ])
   })
 
-  it("a save that can't write both of its tables changes neither of them", async () => {
+  it('a save writes both of its tables or neither of them', async () => {
     expect(await localRecords.save(table, record, { GUID: 'gone' })).toMatchObject({ ok: false })
     await all('drop table tbl_hazardbasicinfo_history')
     expect(await localRecords.save(table, record)).toMatchObject({ ok: false })
@@ -194,5 +194,5 @@ describe('coordinates', () => {
     [localCommon.formatDegree('110°36′36″', 'D.DD'), 110.61],
     [localCommon.formatDegree(29.99999999), '30°0′0″'],
     [localCommon.getABC(27), ''],
-  ])('converting a coordinate returns %s', (got, expected) => expect(got).toBe(expected))
+  ])('converting a coordinate returns "%s"', (got, expected) => expect(got).toBe(expected))
 })

@@ -35,7 +35,8 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const localDb = makeDb(base)
-    // Find out with one query what is missing. At nearly every start nothing is, and this saves hundreds of statements.
+    // Find out with one query which tables and columns are missing. At nearly every start there are none, and hundreds
+    // of statements are saved.
     const found = await base.run({
       sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,

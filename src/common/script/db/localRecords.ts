@@ -33,7 +33,7 @@ export function listRowOf(record: Row, type: string, whole: boolean): Row {
   const fields: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) fields.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) fields.COUNTY = record.COUNTYCODE ?? ''
-  // The lists show these times and sort by them.
+  // The lists of hazard points show these times and are sorted by them.
   if (record.CREATORTIME) fields.CREATETIME = record.CREATORTIME
   if (record.UPDATETIME || record.CREATORTIME) fields.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
   return whole ? util.diff(HAZARD_LIST.DTO, fields) : pickColumns(HAZARD_LIST.DTO, fields)
@@ -51,7 +51,10 @@ function extraOf(table: string, columns: Row, record: Row, guid: string): Statem
   ]
 }
 
-/** Fields of a record that differ from its earlier version, and fields whose names match `always`. */
+/**
+ * Returns the fields of a record that differ from its earlier version (`before`), and the fields whose names match
+ * `always`.
+ */
 const changedIn = (record: Row, before: Row, always = /^$/): Row =>
   Object.fromEntries(
     Object.entries(record).filter(

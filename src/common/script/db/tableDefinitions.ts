@@ -4,7 +4,7 @@ export interface TableDefinition {
   name: string
   /** Name of the column that identifies a row. */
   primaryKey: string
-  /** All columns in order, each with an empty text. */
+  /** All columns in order, each with an empty text as its value. */
   DTO: Record<string, string>
 }
 
@@ -21,7 +21,7 @@ const survey = `
   SJLYID ISUPLOAD DATASTATUS
 `
 
-/** Columns by table. The phone creates the tables in this order. */
+/** The columns of each table. The phone creates the tables in this order. */
 const columns = {
   tbl_avalanche_history: `
     ${survey}
@@ -260,7 +260,10 @@ export const tableDefinitions = Object.fromEntries(
 /** All tables except `user`, which src/common/script/localUser.ts creates. */
 export const workTables = Object.values(tableDefinitions).filter(({ name }) => name !== 'user')
 
-/** Finds a definition in any letter case, like SQLite: some callers spell a table name differently. */
+/**
+ * Finds the definition of a table. Like SQLite, this ignores the letter case of the name, because some callers spell it
+ * differently.
+ */
 export function definitionOf(table: string): TableDefinition | undefined {
   const name = table.toLowerCase()
   return Object.values(tableDefinitions).find((t) => t.name.toLowerCase() === name)
@@ -273,7 +276,10 @@ export function createStatement(table: string, template: object, withId: boolean
   return `CREATE TABLE ${table}(${columns.join(', ')})`
 }
 
-/** Indexes for the columns by which rows are looked up. A download of tasks looks up thousands. */
+/**
+ * Returns statements that create indexes for the columns by which rows are searched. A download of tasks searches
+ * thousands of rows.
+ */
 export const indexStatements = (table: string, template: object): string[] =>
   ['GUID', 'UNIFIEDCODE', 'SUBCODE']
     .filter((column) => column in template)

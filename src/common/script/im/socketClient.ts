@@ -150,7 +150,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
-        // Use the service's clock: the phone's may be wrong by minutes.
+        // Use the service's clock, because the phone's clock may be wrong by minutes.
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
         connectionListeners.forEach((f) => f(true))
       } else if (since && !answer.noResponse) {

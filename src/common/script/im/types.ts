@@ -30,7 +30,7 @@ export interface ImMessage {
 export interface MessagePage {
   /** Messages of this page, oldest first. */
   list: ImMessage[]
-  /** The `mark` that requests the next older page. */
+  /** The `mark` with which to request the next older page. */
   next: string
   complete: boolean
 }
@@ -57,7 +57,7 @@ export interface Signature {
 }
 
 export interface ImClient {
-  /** Signature that proves the signed-in user's identity. The server refuses to sign for another user. */
+  /** Requests the signature that proves the signed-in user's identity. The server refuses to sign for another user. */
   genTestUserSig(userID: string): Promise<Signature | undefined>
   login(userID: string, userSig: string): Promise<ImResult>
   /** Ends the session and the delivery of messages. */
