@@ -27,31 +27,31 @@ interface Actions {
 
 function open(e: EditorState, rows: DialogRows, start: Attributes, at: { x: number; y: number }, actions: Actions) {
   e.closeDialog?.()
-  const host = document.createElement('div')
-  e.shell.mapContainer.append(host)
-  const closing = (act?: (a: Attributes) => void) => (a: Attributes) => {
+  const container = document.createElement('div')
+  e.shell.mapContainer.append(container)
+  const closeAndRun = (action?: (a: Attributes) => void) => (a: Attributes) => {
     e.closeDialog?.()
-    act?.(a)
+    action?.(a)
   }
   const app = createApp(AttributeDialog, {
     rows,
     start,
     place: setLayerPosition(at.x, at.y, e.shell.mapDiv.getBoundingClientRect(), SIZE),
-    onSave: closing((a) => {
+    onSave: closeAndRun((a) => {
       actions.save(a)
       clearPointLayer(e)
     }),
-    onEditShape: closing(actions.editShape),
-    onShowPoint: closing(actions.showPoint),
-    onClose: closing(() => {
+    onEditShape: closeAndRun(actions.editShape),
+    onShowPoint: closeAndRun(actions.showPoint),
+    onClose: closeAndRun(() => {
       removeInteraction(e)
       clearPointLayer(e)
     }),
   })
-  app.mount(host)
+  app.mount(container)
   e.closeDialog = () => {
     app.unmount()
-    host.remove()
+    container.remove()
     e.closeDialog = undefined
   }
 }

@@ -13,7 +13,7 @@ describe('administrative levels', () => {
   it('the map page loads data once when the zoom reaches another administrative level', () => {
     expect(zooms(4, 4.5, 4.9, 5.1, 1)).toEqual(['市', undefined, undefined, '区', '省'])
   })
-  it('the map page loads single points even if the zoom animation ends slightly below the necessary zoom', () => {
+  it('the map page loads single points at zoom 8, even if the zoom animation ends slightly below it', () => {
     expect(zooms(7.9999999999, 9, 12, 7, 9)).toEqual(['数据', undefined, undefined, '区', '数据'])
   })
   it('the map page loads points again only when the view leaves the loaded area', () => {

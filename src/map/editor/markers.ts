@@ -60,12 +60,12 @@ export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
-  const due = e.levels.viewChanged(by, e.zoom, viewExtent(e))
-  if (!due) return
-  const extent = due.extent ?? e.levels.largeExtent
-  const report = () => zoomEvent(e.zoom, due.XZJB, extent, (markers) => addMarkerCluster(e, markers))
+  const dataRequest = e.levels.viewChanged(by, e.zoom, viewExtent(e))
+  if (!dataRequest) return
+  const extent = dataRequest.extent ?? e.levels.largeExtent
+  const report = () => zoomEvent(e.zoom, dataRequest.XZJB, extent, (markers) => addMarkerCluster(e, markers))
   clearTimeout(e.clusterTimeoutFlag)
-  if (due.atOnce) report()
+  if (dataRequest.atOnce) report()
   else e.clusterTimeoutFlag = setTimeout(report, e.locationTime)
 }
 

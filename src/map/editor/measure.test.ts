@@ -37,7 +37,7 @@ describe('smooth outlines', () => {
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
-  it('the original corners can be computed from a smooth shape, even after it was rotated and moved', () => {
+  it('the original corners of a smooth shape can still be computed after it was rotated and moved', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })

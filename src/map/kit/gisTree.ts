@@ -39,10 +39,10 @@ export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
   const services = new globalThis.Map(data.GlobeEntitys.map((entry) => [entry.LayerService, entry]))
   const boxes = new globalThis.Map<TreeNode, HTMLInputElement>()
 
-  function tick(node: TreeNode, checked: boolean) {
+  function setChecked(node: TreeNode, checked: boolean) {
     node.checked = checked
     boxes.get(node)!.checked = checked
-    node.children?.forEach((child) => tick(child, checked))
+    node.children?.forEach((child) => setChecked(child, checked))
   }
   function show(node: TreeNode) {
     for (const { id, checked } of leaves(node)) {
@@ -56,7 +56,7 @@ export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
     const box = Object.assign(document.createElement('input'), { type: 'checkbox', checked: node.checked })
     boxes.set(node, box)
     box.addEventListener('change', () => {
-      tick(node, box.checked)
+      setChecked(node, box.checked)
       show(node)
     })
     label.append(box, node.text)

@@ -191,10 +191,10 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
       void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...statusAfterEdit(record.row) }
-        const ran = await db.update(TABLE, changed, 'SPATIALID')
-        if (!ran.ok) return ''
+        const updated = await db.update(TABLE, changed, 'SPATIALID')
+        if (!updated.ok) return ''
         // If no row was changed, a download has replaced the row meanwhile: add a new row below.
-        if (ran.changes) return toStoredRange({ ...record.row, ...changed })
+        if (updated.changes) return toStoredRange({ ...record.row, ...changed })
       }
       const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
       // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second

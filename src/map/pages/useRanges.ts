@@ -93,8 +93,8 @@ export function useRanges(
     const answer = await messages.dialog({ title: TITLE, text, ok: '恢复', cancel: '不恢复' })
     if (answer !== 'cancel') return answer === 'ok' || undefined
     // Ask again before deleting: the back key also chooses "cancel", and a deleted draft can't be recovered.
-    const sure = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
-    const secondAnswer = await messages.dialog(sure)
+    const confirmation = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+    const secondAnswer = await messages.dialog(confirmation)
     return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
   }
 

@@ -32,9 +32,9 @@ export function baiduDecrypt(longitude: number, latitude: number): LonLat {
 
 /** Returns the local time as text, such as "2024-03-02 09:05:07". */
 export function getLocaleDatetime(time = new Date()): string {
-  const two = (n: number) => String(n).padStart(2, '0')
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
-  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`
+  const twoDigits = (n: number) => String(n).padStart(2, '0')
+  const day = [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-')
+  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join(':')}`
 }
 
 export const isObj = (value: unknown): value is Record<string, unknown> =>

@@ -15,7 +15,7 @@ describe('zbTransform', () => {
     [1234, 'D.DD', undefined],
     ['', 'D.DD', ''],
     [30.5, 'D.DD', 30.5],
-  ])('the angle "%s" in the notation %s is %s', (value, target, wanted) =>
+  ])('the angle "%s" converted to the notation %s is %s', (value, target, wanted) =>
     expect(zbTransform(value, target)).toBe(wanted),
   )
 })

@@ -15,7 +15,7 @@ import {
 } from './worklist'
 
 const [DONE, OPEN] = ['已巡查', '待巡查']
-const BOTH = `${DONE},${OPEN}`
+const ALL_STATES = `${DONE},${OPEN}`
 const states = [
   { name: '全选', value: `${OPEN},${DONE}` },
   { name: OPEN, value: OPEN },
@@ -82,7 +82,7 @@ export const patrolTasks: WorkList = {
     body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
       TASKUSERNAME: '',
       PROJECTGUID: extras.projectGUID ?? '',
-      STATUS: s.UPDATETYPE || BOTH,
+      STATUS: s.UPDATETYPE || ALL_STATES,
       DISASTERTYPE: s.HazardType,
       DISASTERNAME: s.IDOrName,
       TASKSTARTTIME: s.STARTTIME,
@@ -92,8 +92,8 @@ export const patrolTasks: WorkList = {
   offline: {
     async rows(db, s, page) {
       const { where, values } = localFilter(s)
-      const set = { pageIndex: page, pageSize: PAGE_SIZE }
-      const found = await db.queryPaging('tbl_task_assignment', where, values, set, ORDER[s.SORD!])
+      const paging = { pageIndex: page, pageSize: PAGE_SIZE }
+      const found = await db.queryPaging('tbl_task_assignment', where, values, paging, ORDER[s.SORD!])
       return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined
     },
   },
