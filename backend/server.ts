@@ -1,5 +1,5 @@
-/* The stand-in server: serves the built client, both back-ends, the media server, map tiles and messaging from one
-   origin. */
+/* The stand-in server for development and tests. It provides the app, both back-ends, the media server, map tiles and
+   messaging under one address. */
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { createServer as listen, type IncomingMessage, type ServerResponse } from 'node:http'

@@ -81,7 +81,7 @@ export type Family = (server: Server) => void
 export interface Account {
   userId: string
   account: string
-  /** Salt and hash of the digest that the client sends: see backend/passwords.ts. */
+  /** Salted hash of the password digest that the client sends. backend/passwords.ts creates and checks it. */
   password: string
   name: string
   phone: string
