@@ -5,8 +5,8 @@ import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { screenApi } from './screenApi'
 
 /**
- * Whether a point or a declaration can be changed. It can't while it is under approval, or after it was approved or
- * written off.
+ * Whether a point or a declaration (申请表) can be changed. It can't while it is under approval, or after it was approved
+ * or written off.
  */
 export const isEditable = ({ AUDITSTATUS }: Row): boolean =>
   ['', '0', '2', '5', '6'].includes(String(AUDITSTATUS ?? ''))

@@ -1,7 +1,7 @@
 import { auditInfoCalls } from '@/common/uncalled/hazardCalls'
 import { hazardPost, hazardSearch } from './hazardCall'
 
-/** The decision on a declaration. */
+/** The decision of an approver on a declaration (申请表). */
 export interface Decision {
   /** "1": approved; "0": refused. */
   ISTG: '0' | '1'

@@ -28,8 +28,8 @@ const landslipApi = surveyApi('LANDSLIP')
 type Save = [key: string, record: Row, tableCode: string]
 
 /**
- * Calls for the survey records of quick reports, patrols and survey projects, for all hazard kinds. `saveDisaster` and
- * `GetST` are for the current survey record of a landslide.
+ * Calls for the survey records of quick reports (速报), patrols and survey projects, for all hazard kinds. `saveDisaster`
+ * and `GetST` are for the current survey record of a landslide.
  */
 export class hazardFormApi {
   static SaveQuickDataFormDC = hazardPost<Save>(

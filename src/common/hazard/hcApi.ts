@@ -6,7 +6,7 @@ export interface CheckResult {
   OPTION: string
 }
 
-/** Checks on site. */
+/** Calls for checks (核查), which are inspections of a point on site. */
 export class hcApi {
   /** Saves the result of a check. `GUID`: key of the check. */
   static checkComit = hazardPost<[result: CheckResult, check: { GUID: string }]>(

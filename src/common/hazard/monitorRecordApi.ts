@@ -49,7 +49,7 @@ const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFI
   queryJson: { UNIFIEDCODE },
 }))
 
-/** Patrols of watched points, and the cracks that are measured there. */
+/** Calls for the patrols of watched points (群测群防), and for the cracks that are measured there. */
 export class monitorRecordApi {
   static GetLineCHartRealtion = relations
   /** Reads the measured widths of one crack. */

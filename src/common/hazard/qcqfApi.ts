@@ -33,7 +33,7 @@ const pointList = (path: string) =>
 /** `Result` is the record as JSON text. */
 const textRecord = (path: string) => hazardGet(path, keyValue, outcomeOf<HazardResult<string>>)
 
-/** Watched points: their documents, the people who watch them, reports, and equipment. */
+/** Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 export class qcqfApi extends qcqfCalls {
   /** Lists the points that have documents. */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')

@@ -26,7 +26,7 @@ const FILTER = [
   'TASKENDTIME',
 ]
 
-/** Patrol projects, patrol records, and the declarations that belong to them. */
+/** Calls for patrol projects, patrol records, and their declarations: requests to add, change or write off a point. */
 export class screenApi extends screenCalls {
   /** Lists tasks, each with the keys of its patrol record and declaration. */
   static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({

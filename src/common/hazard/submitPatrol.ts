@@ -1,7 +1,7 @@
 /*
- * Submits a patrol and then sends its declaration to the approval. Once the patrol is submitted, the user can't send
- * the declaration any more. So the phone stores a note about the submission before it begins, and retries until the
- * server has responded.
+ * Submits a patrol and then sends its declaration (申请表) to the approval. A declaration asks to add, change or write off
+ * a point. Once the patrol is submitted, the user can't send the declaration any more. So the phone stores a note about
+ * the submission before it begins, and retries until the server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'

@@ -23,7 +23,7 @@ const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
 const LIGHT = '#55ff7f'
 
-/** What each type of sensor measures, and in which unit. The keys are the server's codes for the types. */
+/** The measured quantity and its unit for each type of sensor. The keys are the server's codes for the types. */
 const SENSORS: Record<string, [label: string, unit: string]> = {
   '01': ['雨量', 'mm/h'],
   '02': ['水位', 'm'],
