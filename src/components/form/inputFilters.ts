@@ -5,8 +5,8 @@ import { halfWidth } from '@/core/degrees'
 export const keepDigits = (text: string): string => halfWidth(text).replace(/\D/g, '')
 
 /**
- * Keeps the digits and the first decimal point, also the one of a Chinese keyboard: 12.3.4a -> 12.34, -5 -> 5, 12。5 ->
- * 12.5.
+ * Keeps the digits and the first decimal point, which may also be a Chinese full stop: 12.3.4a -> 12.34, -5 -> 5, 12。5
+ * -> 12.5.
  */
 export function keepDecimal(text: string): string {
   const [whole, ...rest] = halfWidth(text)

@@ -1,5 +1,5 @@
-/* Warnings about typed values that are saved unchanged. A module of its own, because it needs the date functions, which
-   the sign-in page should not load. */
+/* Warnings about typed values that are saved unchanged. This is a separate module, because the sign-in page should not
+   load the date functions that it needs. */
 import { localDate } from '@/core/dates'
 import { readDegrees } from '@/core/degrees'
 

@@ -80,7 +80,7 @@ it('a refresh uses the filter of the last search, even if the user has typed ano
   await last().respond()
   list.next()
   list.filter.key = 'typed but not searched'
-  // Deletes the last listed row and the one after it.
+  // Deletes the last row of the list and the row after it.
   all.splice(3)
   list.refresh()
   await calls[2].respond()

@@ -383,7 +383,8 @@ export function useAttachments(
     const done = await (canAsk
       ? retryUntilSent(sendAll, () => (canContinueLater() ? LATER() : attachmentsQuestion()))
       : sendAll())
-    // Keep the refused files in the stored list until the user has read about them: the phone may close the app before.
+    // Keep the refused files in the stored list until the user has read about them: the phone may close the app before
+    // that.
     if (done) batch = batch.filter(({ state }) => state === 'refused')
     await storeList()
     await Promise.all(openMessages)

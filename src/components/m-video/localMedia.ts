@@ -43,7 +43,7 @@ export const mediaInsert = (
   values: [name, path, owner, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
 })
 
-/** Column `type` of all files of survey records, whatever the hazard kind. */
+/** Value of the column `type` for all files of surveys. It is the same for all hazard kinds. */
 export const SURVEY_MEDIA_TYPE = 'landslip'
 
 /**
@@ -87,8 +87,8 @@ export async function readLocalMedia(owner: string): Promise<Row[]> {
 }
 
 /**
- * Of the files at these locations (`fileLocation`), returns the rows of those that are not on the server yet. Without
- * locations it returns at once and doesn't wait for the database.
+ * Returns the table rows of those files that are not on the server yet. `locations`: as `fileLocation` returns them.
+ * Without locations it returns at once and doesn't wait for the database.
  */
 export async function unsentFiles(locations: string[] = []): Promise<Row[]> {
   if (!locations.length) return []

@@ -1,4 +1,4 @@
-/* Let the user choose photos or a video. Unusable files are refused with a message. */
+/* Functions that let the user choose photos or a video. They refuse unusable files with a message. */
 import { withTimeout } from '@/core/withTimeout'
 import { files } from '@/platform/files'
 import type { LocalFile, Messages } from '@/platform/types'

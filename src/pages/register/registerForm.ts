@@ -14,7 +14,7 @@ import { ageField, identityFields, genders } from '@/training/profile/personalFi
 import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
-  /** This is the server's spelling of the user name. */
+  /** The misspelt name `userNmae` is the server's. */
   userNmae: '',
   cellNumber: '',
   smsCode: '',

@@ -1,7 +1,7 @@
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 
-/** Shared by the two ways to reset a password. */
+/** Functions that both ways to reset a password use. */
 export function usePasswordReset() {
   const page = usePage()
   return {

@@ -1,4 +1,4 @@
-/* Encryption and rules for passwords. A module of its own, which loads while the user types. */
+/* Encryption and rules for passwords. This is a separate module, so that it can be loaded while the user types. */
 import { util } from '@/common/script/util'
 
 export { encryptPassword as sealed } from '@/common/script/digest'

@@ -39,7 +39,7 @@ export async function fillInPassword(account: Ref<string>, password: Ref<string>
   })
 }
 
-/** Shared by both sign-in pages: the version check, messages, and ways to other pages. */
+/** Functions that both sign-in pages use: the version check, messages, and links to other pages. */
 export function useSignInPage() {
   const page = usePage()
   const low = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
@@ -79,8 +79,8 @@ export function useSignInPage() {
 }
 
 /**
- * Locates the phone early, for later check-ins. Only with an existing permission: asking here could lead to a refusal
- * that would also block the check-ins.
+ * Locates the phone early, for later check-ins. It does so only if the permission exists already: if the user refused
+ * it here, the check-ins would not work either.
  */
 export async function locateEarly(): Promise<void> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)

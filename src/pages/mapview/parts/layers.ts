@@ -6,7 +6,10 @@ import { caseIcon, HAZARD_TYPES, positionOf, hazardMarker } from '@/core/mapSymb
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
-/** Filter that all layers share. Each layer sends only its own fields (`sent`). The other fields keep their values. */
+/**
+ * Filter that all layers share. Each layer sends only its own fields (`serverFields`). The other fields keep their
+ * values.
+ */
 export interface LayerFilter {
   name: string
   type: string

@@ -34,8 +34,8 @@ export function markersOf(rows: readonly Row[], describe: (row: Row, index: numb
 }
 
 /**
- * Gives the chosen marker its highlighted icon: each icon exists as "..._2", and highlighted as "..._1". Unchanged
- * markers stay the same objects.
+ * Gives the chosen marker its highlighted icon. Each icon has two files: "..._2" is the normal icon, "..._1" the
+ * highlighted icon. Markers that don't change stay the same objects.
  */
 export function withHighlight(markers: Marker[], id: string | undefined): Marker[] {
   return markers.map((marker) => {

@@ -9,7 +9,7 @@ import { markersOf } from './markers'
 import { METRES_PER_DEGREE, nearbyKinds, RADII } from './nearby'
 
 /**
- * Paging of the lists on the map page: a list only ends with an empty page, since the number of pages may still grow.
+ * Paging of the lists on the map page: a list ends only at an empty page, because the number of pages may still grow.
  */
 export const MAP_PAGING = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30

@@ -17,7 +17,8 @@ import type { Page } from '@/platform/types'
 import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './markers'
 
 /**
- * Tracks at monitoring points: records a new one, and draws a point's newest one. `onStart` gets the first position.
+ * Tracks at monitoring points: records a new track, and draws the newest track of a point. `onStart` gets the first
+ * position.
  */
 export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const { token = '', RealName = '' } = session.user()

@@ -1,4 +1,4 @@
-/* Stores the last payment code on the phone, for when the next request fails. It is only shown for the same fee. */
+/* Stores the last payment code on the phone. It is shown if the next request fails, but only for the same fee. */
 import { storage } from '@/platform/storage'
 
 interface Fee {

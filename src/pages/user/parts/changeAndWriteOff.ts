@@ -1,4 +1,4 @@
-/* Form tables for a change and a write-off of a hazard point, as pages of their own. They store names, not codes. */
+/* Form tables for a change and a write-off of a hazard point, as separate pages. The forms store names, not codes. */
 import { dictionary } from '@/common/script/dictionary'
 import { storedByName, namedOptions } from '@/core/options'
 import { hazardKinds } from '@/hazard/kinds'

@@ -35,7 +35,7 @@ export interface DeclarationTable extends FormTable {
 /** Hazard kinds as options. The record stores the name of the kind, not its code. */
 const kinds = (): Option[] => storedByName(dictionary.options('HazardType'))
 
-/** Fields that follow from the chosen region. */
+/** Returns the fields that are set when the user chooses a region. */
 const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
   const LOCATION = Object.values(levels)

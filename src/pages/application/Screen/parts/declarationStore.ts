@@ -26,7 +26,9 @@ const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
 const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
-/** Degrees, minutes and seconds for the form. Typed ones are kept, others are computed from the decimal position. */
+/**
+ * Degrees, minutes and seconds for the form. If the user has typed none, they are computed from the decimal position.
+ */
 const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
   combineRecords({
     orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),

@@ -37,7 +37,7 @@ const CODE = 'p'
 const NAME = '滑坡'
 
 // ---- model of the server and of the connection
-/** How one call of an action fails: request or response is lost, the server refuses, or the phone closes the app. */
+/** How a call fails: the request or the response is lost, the server refuses, or the phone closes the app. */
 interface Fault {
   call: number
   ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
@@ -594,8 +594,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'submits from the list' },
     ],
   ],
-  // The user saved a declaration before a colleague saved the task's record: its input is restored on the colleague's
-  // one.
+  // The user saved a declaration before a colleague saved the record of the task. The user's input is then restored in
+  // the colleague's declaration.
   [
     false,
     false,
@@ -606,7 +606,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'colleague files', answer: CHANGED },
     ],
   ],
-  // The user changed the answer back to the initial one, and a colleague gave another.
+  // The user changed the answer back to the initial answer, while a colleague chose a different answer.
   [
     false,
     false,
@@ -619,7 +619,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'says', where: 'answer', what: UNCHANGED },
     ],
   ],
-  // A record whose save got no response did arrive: the retry keeps what a colleague has written into it.
+  // The server has stored a record although the save got no response: the retry keeps what a colleague has added to it.
   [
     false,
     true,

@@ -1,6 +1,6 @@
 /*
  * Saves all parts of a patrol in the order in which they depend on each other: the declaration, the record that refers
- * to it, the survey of the point. What the server has stored is noted at once, so that a retry continues from there.
+ * to it, the survey of the point. Each stored part is noted at once, so that a retry continues with the next part.
  */
 import { submitPatrol } from '@/common/hazard/submitPatrol'
 import { isAccepted } from '@/common/script/request'
@@ -15,7 +15,7 @@ import { findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, notSent, type Found, type Outcome, type SaveMethod } from '@/record/form/store'
 import { declarationToSave, positionFromDegrees } from './declarationStore'
 
-/** Keys of the parts that the server has stored, of a patrol that is not completely saved yet. */
+/** Progress of a patrol that is not completely saved yet: the keys of the parts that the server has stored. */
 export interface PatrolProgress {
   XC_RECORDGUID: string
   DECLAREGUID: string

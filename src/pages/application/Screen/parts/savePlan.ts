@@ -1,4 +1,4 @@
-/* Decides which forms of a patrol one save stores, and whether on the server or on the phone. */
+/* Decides which forms of a patrol are saved, and whether they are saved on the server or on the phone. */
 import { needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 

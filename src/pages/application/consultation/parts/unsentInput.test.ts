@@ -11,7 +11,10 @@ vi.mock('@/platform/kept', () => ({
 }))
 
 let chats = 0
-/** Sends `sent`, changes the input to `then`, and lets the message arrive. Returns what is left in the input. */
+/**
+ * Sends the text `sent`, changes the input to `then`, and lets the message arrive. Returns the text of the input after
+ * that.
+ */
 async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
   const group = `chat ${chats++}`
   if (meanwhile === 'closed')

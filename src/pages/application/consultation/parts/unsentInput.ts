@@ -1,4 +1,5 @@
-/* Text and pictures of a chat that have not arrived yet. They survive when the page or the app is closed. */
+/* Text and pictures of a chat that the service has not received yet. They are not lost when the page or the app is
+   closed. */
 import { effectScope, reactive, ref, watch, type Ref } from 'vue'
 import type { ImMessage } from '@/common/script/Im'
 import type { StoredFile } from '@/common/script/outbox'
@@ -11,8 +12,8 @@ import { kept, createAutosave } from '@/platform/kept'
 interface KeyedMessage {
   key: string
   /**
-   * Time of the first attempt, by the clock of the service. If the message arrived, the list has it at this time or
-   * later.
+   * Time of the first attempt, by the clock of the service. If the service has the message, its time in the list is the
+   * same or later.
    */
   at?: number
 }
@@ -138,7 +139,10 @@ function open(storageKey: string): UnsentInput {
   }
 }
 
-/** By storage key. Pages of the same chat share one object, since a closed page may still be sending a picture. */
+/**
+ * The unsent input of each chat, by storage key. All pages of a chat share one object, because a closed page may still
+ * be sending a picture.
+ */
 const inputsByKey = new Map<string, UnsentInput>()
 export function unsentInputOf(group: string): UnsentInput {
   const storageKey = `chat:${session.userId()}:${group}`

@@ -1,4 +1,4 @@
-/* The chat of one group: loads and receives its messages, and sends the user's own ones. */
+/* The chat of one group: loads and receives its messages, and sends those of the user. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
 import { onAppHidden } from '@/common/script/keepInput'
@@ -102,7 +102,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     },
     { exclusive: true },
   )
-  // Load the messages again after a reconnect: the service does not push the user's own ones.
+  // Load the messages again after a reconnect: the service does not push the user's own messages.
   watch(connection, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()

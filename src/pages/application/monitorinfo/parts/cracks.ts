@@ -161,7 +161,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
       stepOf(crack),
       newCrack,
       async (before?: string) => {
-        // Don't send a crack again that is already registered: the server has no call that changes a crack.
+        // Don't send a crack that is already registered: the server has no call that changes a crack.
         if (before) return before
         const { success, data } = await monitorRecordApi.addLF(hazardToken(), newCrack)
         if (success && !isSaved(data)) {

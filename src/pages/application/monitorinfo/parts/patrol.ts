@@ -1,4 +1,4 @@
-/* Shared by the patrol forms of watched points: point, time and weather, the distance check, and the store. */
+/* Parts that the patrol forms of watched points share: point, time and weather, the distance check, and the store. */
 import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'

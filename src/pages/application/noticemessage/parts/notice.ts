@@ -54,7 +54,7 @@ export const noticeStore: FormStore = {
         (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: NOTICE_CATEGORY })).data,
       (row) => matchesSent(row, { F_FullHead, F_CreateDate }),
       // The server sorts by release time: the time of the save or the date that the user entered. Search from the
-      // earlier one.
+      // earlier of these two times.
       { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
     ),
 }

@@ -42,7 +42,7 @@ test('cracks with the same code are distinguished by their position, or else by 
   expect(crackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
 })
 
-test('each curve has its own colour, even if all have the same name', () => {
+test('each curve in a chart has its own colour, even if all curves have the same name', () => {
   use([LineChart, GridComponent, LegendComponent, TooltipComponent, DataZoomComponent, SVGRenderer])
   const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
   const curve = crackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))

@@ -38,7 +38,7 @@ export function crackCurves(cracks: Crack[]): Curve {
   const names = crackNames(cracks)
   const series = cracks.map(({ GUID, spot }, n) => {
     const data: (number | null)[] = categories.map(() => null)
-    // If a crack has two widths for the same time, the first one in the list counts.
+    // If a crack has two widths for the same time, use the first of them in the list.
     for (const row of [...spot].reverse())
       if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }

@@ -21,7 +21,8 @@ import {
 import { DANGER_MODULE_ID, newReportStore, photoSection, saveMessages } from './report'
 
 /**
- * By form field in which the user chooses persons: which field of a person is copied into which field of the report.
+ * For each form field in which the user chooses persons: which field of a person is copied into which field of the
+ * report.
  */
 export const personFields = {
   RECEIVEPERSON: {
@@ -93,7 +94,10 @@ const FIELDS = [
   'XZQHNAME',
 ]
 
-/** Fields that the report copies from its point. They load late, so that the user can report a danger at once. */
+/**
+ * Fields that the report copies from its point. They are loaded after the form was opened, so that the user can report
+ * a danger at once.
+ */
 async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result

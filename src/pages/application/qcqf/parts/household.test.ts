@@ -66,7 +66,7 @@ test('after a save without a response, the retry updates the new household card 
   lost = false
   Object.assign(stored[1]!, { HOUSEHOLDNOTES: '先关电闸', ALARMTEL: '1381' })
 
-  // The phone has closed the app meanwhile.
+  // The phone has closed the app. The user opens the form again and restores the draft.
   const form = await opened({ JBData, type: 'news' })
   await form.restore(JSON.parse(JSON.stringify(first.typedSoFar())))
   form.record.ADDRESS = '三组'

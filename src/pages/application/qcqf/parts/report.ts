@@ -1,4 +1,4 @@
-/* Shared by the reports about watched points: position, photos, reporter, and the store. */
+/* Parts that the reports about watched points share: position, photos, reporter, and the store. */
 import { session } from '@/common/script/session'
 import type { HazardAnswer } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'

@@ -6,7 +6,10 @@ const ifPositioned: Settings = {
   when: { fields: ['LONGITUDE', 'LATITUDE'], is: (...degrees) => degrees.some((one) => Number(one) !== 0) },
 }
 
-/** View of a disaster report. Expects the names of kind and size, not their codes, which exist in two formats. */
+/**
+ * View of a disaster report. Needs the names of the kind and the size, not their codes, because the codes exist in two
+ * formats.
+ */
 export const reportView: ViewTable = {
   none: '没有查到这条灾险情',
   sections: [
