@@ -24,7 +24,10 @@ export interface OpenOrder {
 export type Question =
   | { do: 'open'; order: OpenOrder }
   | { do: 'run'; statement: Statement }
-  /** Each SQL text is sent once; the statements refer to it by index. A long insert is repeated thousands of times. */
+  /**
+   * Each SQL text is sent only once, and `list` refers to it by index: a download repeats a long insert thousands of
+   * times.
+   */
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
 export type Opened = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }

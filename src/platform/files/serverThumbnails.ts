@@ -34,7 +34,7 @@ export async function serverThumbnail(
     const cached = async () => (await cache.match(address))?.blob()
     const make = async () => {
       if (stop?.aborted) return undefined
-      // Another list entry may have loaded the same photo while this one waited in the queue.
+      // Check the cache again, because another list entry may have loaded the same photo meanwhile.
       const alreadyCached = await cached()
       if (alreadyCached) return alreadyCached
       const original = await download(address, stop)

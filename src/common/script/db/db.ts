@@ -6,9 +6,9 @@ import { createStatement } from './tableDefinitions'
 /** `result`: the rows, the number of changed rows, or the reason of a failure. */
 type Done<T = unknown> = (ok: boolean, result: T) => void
 export interface PagedRows {
-  /** The rows of the page, or the reason of a failure. */
+  /** The requested rows, or the reason of a failure. */
   data: Row[] | string
-  /** Number of all rows that match. */
+  /** Number of all rows that match the query, on all pages. */
   count: number
 }
 interface Paging {
