@@ -1,4 +1,4 @@
-/* Copies an open record to the phone when the network is lost, as a download would have stored it. */
+/* Copies an open record to the phone when the network is lost, in the same form as a download. */
 import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -15,7 +15,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
   const store = storeRow(async (_, loses) => !loses)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
-      // A range that was drawn on this phone has kept its local GUID.
+      // Keep the local GUID of a range that was drawn on this phone.
       const local = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
       return { ...range, GUID: local?.GUID ?? range.GUID }
     }),
@@ -28,11 +28,12 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 }
 
 /**
- * Copies a survey to the phone. `record`: as the server sent it; `read` and `save`: the source it was read from and the
- * one it would be saved to. Returns `false` if the form can't continue offline.
+ * Copies a survey to the phone. `record`: the record as the server sent it. `read`: the source that it was read from.
+ * `save`: the source that it would be saved to. Returns `false` if the form can't continue offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
-  // This form would save to another record than it has read. An upload can't do that: it changes the record that was read.
+  // Refuse a form that reads one record and saves to another. A later upload can't do that: it changes the record that
+  // was read.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = storeRow(async () => false)

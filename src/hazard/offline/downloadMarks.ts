@@ -1,6 +1,6 @@
 /*
- * Records which local rows were downloaded and not changed since. The status columns can't say that: a downloaded row
- * has the same status as one that was added on the phone.
+ * Marks local rows that were downloaded and have not been changed since. The status columns can't show this: a
+ * downloaded row has the same status as a row that was added on the phone.
  */
 import { checkedName } from '@/common/script/db/db'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
@@ -9,10 +9,16 @@ import type { Row, Statement } from '@/platform/types'
 import type { UploadTable } from './uploadTable'
 
 const { name: LISTED, DTO } = tableDefinitions.tbl_hazardbasicinfo_history
-/** A new approval status of a listed point does not count as a change by the user. */
+/**
+ * The columns in which a change counts as a change by the user. The approval status is left out: only the server
+ * changes it.
+ */
 const userColumns = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITSTATUS')}`
 
-/** Statements that make the database itself record every change of a downloaded row, whichever code makes it. */
+/**
+ * Returns statements that create a database trigger, which notes every change of a downloaded row. So the code that
+ * changes a row need not note it.
+ */
 export const changeTracking = (table: string): Statement[] => [
   {
     sql: `create table if not exists local_downloads (tbl text, guid text, changed integer, primary key (tbl, guid))`,
@@ -24,8 +30,8 @@ export const changeTracking = (table: string): Statement[] => [
 ]
 
 /**
- * Marks a row as downloaded and unchanged. Has to be the last statement of a download: its own writes would count as
- * changes.
+ * Marks a row as downloaded and unchanged. This must be the last statement of a download, because further writes would
+ * count as changes by the user.
  */
 export const markDownloaded = (table: string, guid: string): Statement => ({
   sql: 'insert or replace into local_downloads values (?, ?, 0)',
@@ -46,8 +52,8 @@ export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row):
 
 export type TableLinks = Pick<UploadTable, 'table' | 'listTable' | 'groupColumn'>
 /**
- * Sets the upload status of a row, and of the point or task that lists it. '2': same as on the server; '3': changed
- * since.
+ * Sets the upload status of a row, and of the point or task that the row belongs to. '2': same as on the server; '3':
+ * changed since.
  */
 export const setUploadStatus = (
   { table, listTable, groupColumn }: TableLinks,

@@ -7,10 +7,10 @@ vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
 
 const { database } = await import('@/platform/db')
-const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { CREATE_LOCAL_EXTRA: EXTRA, localRecords } = await import('@/common/script/db/localRecords')
-const { createDownloads, newDownload: itemOf, percentOf } = await import('./downloads')
-const { isUnchanged: isUntouched } = await import('./downloadMarks')
+const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { createDownloads, newDownload, percentOf } = await import('./downloads')
+const { isUnchanged } = await import('./downloadMarks')
 const { storeRow } = await import('./storeRow')
 
 const rows = async (sql: string): Promise<Row[]> => {
@@ -18,7 +18,7 @@ const rows = async (sql: string): Promise<Row[]> => {
   if (!ran.ok) throw new Error(ran.error)
   return ran.rows
 }
-const item = (id: string) => itemOf({ id, title: id, DISASTRETYPE: '滑坡' })
+const item = (id: string) => newDownload({ id, title: id, DISASTRETYPE: '滑坡' })
 const settled = () => new Promise((done) => setTimeout(done, 20))
 
 /** Download manager for the given sets. `questions` holds its open questions until the test answers them. */
@@ -41,15 +41,15 @@ function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
 beforeEach(async () => {
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
-    await database.run({ sql: creationOf(name, DTO, true) })
+    await database.run({ sql: createStatement(name, DTO, true) })
   }
   await database.run({ sql: 'drop table if exists local_extra' })
-  await database.run({ sql: EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA })
 })
 
 const slide = { guid: 'g1', unifiedcode: 'c1', disasterunitname: '后山', county: '510181', F_DCXMID: 'p1', OWN: [1] }
 
-it('every set is stored in its table, with the fields that the table has no column for', async () => {
+it('each downloaded set is stored in its table, including fields that have no column', async () => {
   const { add, list } = manager({
     c1: { 滑坡: [slide], 基本信息: [{ GUID: 'b1', COUNTY: '510181' }], 别的: [{ a: 1 }] },
   })
@@ -63,7 +63,7 @@ it('every set is stored in its table, with the fields that the table has no colu
   expect(await rows('select COUNTY from tbl_hazardbasicinfo_history')).toEqual([{ COUNTY: '510181' }])
 })
 
-it('the last entry is fetched first, none is fetched twice unless it is queued again, and a failure stops only its entry', async () => {
+it('the queue fetches the last entry first, and continues after an entry that failed', async () => {
   const { add, start, list, fetched } = manager({ a: {}, c: {} })
   add(['a', 'b', 'c'].map(item))
   await settled()
@@ -76,7 +76,7 @@ it('the last entry is fetched first, none is fetched twice unless it is queued a
   expect(list.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
 })
 
-it('a download overwrites only rows that the user gives up, and continues while a question is open', async () => {
+it('a download overwrites a changed row on the phone only if the user agrees', async () => {
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
   await localRecords.save('tbl_landslip_history', own)
   const sets = {
@@ -114,7 +114,7 @@ it('a download overwrites only rows that the user gives up, and continues while 
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
-it('a time that is only written in another way needs no question', async () => {
+it('a download does not ask the user about a time that only has another format', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
   const { add, questions } = manager({ before: { 任务下达: [task] }, now: { 任务下达: [now] } })
@@ -133,7 +133,7 @@ it('a question about a record without a name uses the name of its task', async (
   expect(questions).toMatchObject([{ name: '青龙嘴', loses: true }])
 })
 
-it('fields without a column are stored and compared like the others', async () => {
+it('fields without a column are stored and compared like other fields', async () => {
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
   await localRecords.save(table, own)
@@ -170,7 +170,7 @@ it('downloaded rows count as changed only after the user has changed them', asyn
   const loaded = await localRecords.find('tbl_landslip_history', 'GUID', 'g2')
   await localRecords.save('tbl_landslip_history', { ...loaded, LOCATION: '新的' }, loaded)
   const table = 'tbl_landslip_history'
-  expect(await rows(`select GUID from ${table} t where ${isUntouched(table)}`)).toEqual([{ GUID: 'g1' }])
+  expect(await rows(`select GUID from ${table} t where ${isUnchanged(table)}`)).toEqual([{ GUID: 'g1' }])
 
   // The server has a newer version of both rows. Only one of them has local changes to lose.
   sets.c1.滑坡.forEach((row) => (row.location = '别处'))
@@ -179,7 +179,7 @@ it('downloaded rows count as changed only after the user has changed them', asyn
   expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })
 
-it('new tasks are listed before those of earlier months, as in the offline list', async () => {
+it('new tasks are listed before the tasks of earlier months', async () => {
   const month = (GUID: string) => ({ 任务下达: [{ GUID, DISASTERNAME: '后山' }] })
   const { add } = manager({ 一月: month('1'), 二月: month('2'), 三月: month('3') })
   for (const id of ['一月', '二月', '三月', '一月']) {
@@ -187,7 +187,7 @@ it('new tasks are listed before those of earlier months, as in the offline list'
     await settled()
   }
   const table = 'tbl_task_assignment'
-  const listed = await rows(`select GUID from ${table} t where ${isUntouched(table)}`)
+  const listed = await rows(`select GUID from ${table} t where ${isUnchanged(table)}`)
   expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
 })
 

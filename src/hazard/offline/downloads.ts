@@ -10,7 +10,7 @@ export interface DownloadItem {
   id: string
   title: string
   DISASTRETYPE: string
-  /** For a task: 巡排查 or 核查. */
+  /** For a task: 巡排查 (patrol) or 核查 (check). */
   category?: string
   /** '1': stopped; '2': queued or in progress; '3': complete. */
   status: '1' | '2' | '3'
@@ -30,10 +30,13 @@ export const newDownload = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRE
 })
 
 export type StoreResult = 'stored' | 'refused' | 'failed'
-/** Writes a row. If it would overwrite another one, the user is asked, and `answer` resolves later. */
+/**
+ * Writes a row. If it would overwrite a local row with other values, the user is asked, and `answer` resolves after the
+ * user's answer.
+ */
 export type StoreRow = (row: PlannedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
-/** 100 only if every row is stored. */
+/** Progress of a download in percent. 100 only if every row is stored. */
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
@@ -47,7 +50,8 @@ export function createDownloads(
   /** Counts how often the queue has stopped. Work that began before the last stop no longer writes or asks anything. */
   let stopCount = 0
   /**
-   * One entry at a time: when the phone runs full, the earlier entries are complete and the later ones are not started.
+   * Writes one entry at a time. So if the phone runs out of space, the earlier entries are complete, and the later
+   * entries have not been started.
    */
   const writeInTurn = makeQueue()
   const askInTurn = makeQueue()
@@ -73,12 +77,12 @@ export function createDownloads(
       else if (outcome === 'refused') item.size!--
       else stopQueue(item)
     }
-    // Rows are written one after the other, but none waits for the questions about earlier rows.
+    // Write the rows one after the other, but don't wait for the user's answers about earlier rows.
     const answers: Promise<void>[] = []
     await writeInTurn(async () => {
       for (const row of rows) {
         if (stopsBefore !== stopCount) return
-        // Patrols and ranges have no name of their own.
+        // Use the title of the entry for patrols and ranges, which have no name.
         const outcome = await store({ ...row, name: row.name || item.title })
         if (typeof outcome === 'string') countRow(outcome)
         else answers.push(outcome.answer.then(countRow))
@@ -107,7 +111,10 @@ export function createDownloads(
   return {
     list,
     count: computed(() => list.length),
-    /** Restarts an entry that is in the queue already. The last entry is fetched first. */
+    /**
+     * Adds entries to the queue. An entry that is already in the queue is restarted. The last added entry is fetched
+     * first.
+     */
     add(items: DownloadItem[]) {
       const fresh = new Map(items.map((item) => [item.id, item]))
       // Change the list only once: it may get thousands of entries, and each change updates the screen.
@@ -119,14 +126,14 @@ export function createDownloads(
         if (item.status === '1') Object.assign(item, { status: '2', failed: false, size: undefined, stored: 0 })
       void download()
     },
-    /** The entry that is being fetched is not paused. */
+    /** Pauses entries that are waiting in the queue. The entry that is being fetched continues. */
     pause(items: DownloadItem[]) {
       for (const item of items)
         if (item.status === '2' && item.size === undefined && item !== current) item.status = '1'
     },
     /**
      * Asks the questions of `store` one after the other. After the queue has stopped, the remaining questions are not
-     * asked and count as no.
+     * shown, and their answer is `false`.
      */
     ask(question: () => Promise<boolean>): Promise<boolean> {
       const stopsBefore = stopCount

@@ -26,7 +26,7 @@ export interface DrawnRange {
   isOwn: boolean
 }
 
-/** Pending ranges of one point, or of all points if `code` is empty. */
+/** Returns the pending ranges of one point, or of all points if `code` is empty. */
 export async function findDrawnRanges(code = ''): Promise<DrawnRange[]> {
   await database.batch(changeTracking(RANGES))
   const found = await database.run({
@@ -52,7 +52,7 @@ export const moveLocalRanges = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }:
     ? []
     : [
         ...changeTracking(RANGES),
-        // The server has moved the other ranges itself.
+        // The other ranges need no upload, because the server has moved them itself.
         {
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [from],

@@ -36,7 +36,7 @@ const surveyPlace = (kind: HazardKind): TableLinks => ({
 })
 /**
  * Updates the survey of a point. `code`: the code of the point before the save. The phone has one survey for each
- * point, the server has one for each source: records from another source are ignored.
+ * point. The server has one for each source, such as a project or a patrol, so records from another source are ignored.
  */
 export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
   inWriteQueue(async () => {
@@ -48,7 +48,7 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
-/** Updates the ranges of one layer of a point. Ranges that the phone lacks are added if it has the point. */
+/** Updates the local ranges on one layer of a point. New ranges are added if the phone has the point. */
 export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
   inWriteQueue(async () => {
     const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
@@ -61,7 +61,8 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
       if (await hasPendingChanges(RANGES.table, local)) hasPending = true
       else if (now && local.BOUNDARY !== now.BOUNDARY) await updateRow(RANGES, local, { BOUNDARY: now.BOUNDARY })
     }
-    // A pending range may be one of the missing ones: its upload may have arrived without a response.
+    // Add nothing if a local range is pending. The server may have it already, from an upload that got no response, and
+    // the phone would have it twice.
     if (hasPending || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
     const isOnPhone = ({ GUID }: Row) => layer.rows.some((row) => [row.GUID, row.SPATIALID].includes(GUID))
     await storeNew({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })

@@ -1,8 +1,8 @@
 /*
  * Compares the two ways in which an edit reaches the server: saved online at once, or saved on the phone and uploaded
  * later. Each edit is made both ways through the app's own forms, stores and upload. Afterwards the stand-in and the
- * phone have to hold the same data, files included. No expected result is written down, so a fault of both ways stays
- * unseen.
+ * phone have to hold the same data, files included. There are no other expected results, so the test does not notice a
+ * fault that both ways have.
  *
  * A new table or form with offline saves needs one more entry in `edits`.
  */
@@ -84,7 +84,7 @@ async function reset() {
 interface Edit {
   /** Prepares the data on the server. */
   prepareServer?(store: typeof server.store): unknown
-  /** What the phone downloads before the edit. */
+  /** Returns what the phone downloads before the edit. */
   download(): ReturnType<typeof downloadApi.getTaskDataSet>
   edit(online: boolean): Promise<unknown>
   /** The online save creates no local copy, so the phone's tables are not compared. */
@@ -117,8 +117,8 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
 /** Fields that only the phone sets: who created or changed a record, when and how. */
 const PHONE_FIELDS = /^((CREATOR|UPDATE)(USERID|TIME)|UPDATEUSER|MODIFYTYPE|DATASTATUS)$/
 /**
- * New records get keys and times of their own each time: these are not compared. The keys of the seed look different
- * and are compared.
+ * Generated keys and times, which are different in each run. They are not compared. The keys of the seed have another
+ * format, and are compared.
  */
 const GENERATED = /^([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\d{4}-\d\d-\d\d[ T][\d:]+)$/
 function differences(online: Tables, phone: Tables): string[] {
@@ -209,12 +209,12 @@ function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
 for (const form of forms) {
   const all = Object.fromEntries(allRows(form).flatMap((row) => fieldsOf(row).map((field) => [field, '7'])))
   const { UNIFIEDCODE } = pointOf(form)
-  edits[`a word in a survey: ${form.kind.name}`] = survey(form, { TEAM: '7' })
-  edits[`a whole survey: ${form.kind.name}`] = survey(form, { ...all, UNIFIEDCODE })
+  edits[`one changed field in a survey: ${form.kind.name}`] = survey(form, { TEAM: '7' })
+  edits[`all fields of a survey: ${form.kind.name}`] = survey(form, { ...all, UNIFIEDCODE })
   edits[`a new point: ${form.kind.name}`] = survey(form, all, { PROJECTID: 'p' })
   const choices = allRows(form).filter(({ kind }) => kind === 'pick' || kind === 'group')
   const empty = Object.fromEntries(choices.flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
-  edits[`a survey whose choices are taken back: ${form.kind.name}`] = survey(form, empty)
+  edits[`a survey whose choices are cleared: ${form.kind.name}`] = survey(form, empty)
 }
 const landslip = forms[0]!
 edits['a photo of a survey whose save names several records'] = {
@@ -230,7 +230,7 @@ edits['a photo of a survey whose save names several records'] = {
 }
 
 const { GUID, SJLYID: sjlyid, SJLY: type } = seed.HC![0]!
-edits['a check'] = {
+edits['the result of a check'] = {
   download: () => downloadApi.getHCDataSet(user.token, GUID),
   edit: (online) =>
     fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
@@ -256,13 +256,13 @@ const hasRange: Edit['prepareServer'] = (store) => {
     .push({ GUID: 'range', ...rangeLayers[0], DESCRIBE, SUBTYPE, BOUNDARY: '[1]', ...of })
 }
 const { download } = survey(landslip, {})
-edits['a range'] = { download, edit: (online) => draw(online, '[1]') }
-edits['a range that is drawn on'] = {
+edits['a new range'] = { download, edit: (online) => draw(online, '[1]') }
+edits['a range with an added shape'] = {
   prepareServer: hasRange,
   download,
   edit: (online) => draw(online, '[1,2]'),
 }
-edits['a range that is drawn on after its point has got another code'] = {
+edits['a range with an added shape, after the code of its point has changed'] = {
   prepareServer: hasRange,
   download,
   async edit(online) {
@@ -275,11 +275,11 @@ edits['a range that is drawn on after its point has got another code'] = {
   },
 }
 
-test.each(Object.entries(edits))('%s', async (_, edit) => {
+test.each(Object.entries(edits))('a save online and a later upload have the same result: %s', async (_, edit) => {
   expect(differences(await resultOf(edit, true), await resultOf(edit, false))).toEqual([])
 })
 
-test('every table that is uploaded from the phone is compared', () => {
+test('the edits in this file cover every table that is uploaded from the phone', () => {
   const tables = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
   const names = Object.values(tables).flatMap((found) => [found].flat().map(({ table }) => table))
   expect([...compared].sort()).toEqual(names.sort())

@@ -10,7 +10,7 @@ import type { Author, UploadTable } from './uploadTable'
 
 const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
-/** In the order of the upload: a table comes after those that its `uploadedAfter` names. */
+/** All tables, in the order of their upload. A table comes after the tables in its `uploadedAfter`. */
 const tables: UploadTable[] = []
 for (let remaining = Object.values(modules).flat(); remaining.length;) {
   const isFree = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
@@ -24,8 +24,8 @@ for (let remaining = Object.values(modules).flat(); remaining.length;) {
 export const tablesWithList = tables.flatMap(({ table, ownList }) => (ownList ? [{ table, ...ownList }] : []))
 
 /**
- * SQL condition: the row has pending files. Not correlated, so that the media table is read once and not once for each
- * row.
+ * SQL condition: the row has pending files. The subquery does not refer to the row, so the database reads the media
+ * table only once, and not once for each row.
  */
 const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
@@ -37,7 +37,7 @@ const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${aut
 
 /** Returns a function that finds the author of a row: `undefined` if the current user wrote it. */
 async function makeAuthorLookup() {
-  // The table `user` exists only after somebody with offline access has signed in.
+  // The table `user` may be missing: it exists only after a user with offline access has signed in.
   const ran = await database.run({ sql: 'select userID as id, username as name from user' })
   const users = ran.ok ? (ran.rows as Author[]) : []
   return (author: string | null, writer: string | null): Author | undefined => {
@@ -50,7 +50,7 @@ export interface UploadItem {
   from: UploadTable
   guid: string
   title: string
-  /** Point, task or check that the row belongs to: the value of its table's column `of`. */
+  /** Key of the point, task or check that the row belongs to: the value in the column `groupColumn` of its table. */
   group: string
   /** The row itself is pending, not only its files. */
   changed: boolean

@@ -23,7 +23,7 @@ export interface PlannedRow {
   name: string
   /** The record with exactly the columns of the table, all as text. */
   row: Row
-  /** Fields that the table has no column for. They go back to the server unchanged. */
+  /** Fields that the table has no column for. They are sent back to the server unchanged. */
   extra: Row
   /** Base version: the whole record with its original numbers and nulls, which the texts in `row` lose. */
   baseVersion: Row

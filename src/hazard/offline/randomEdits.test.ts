@@ -1,8 +1,8 @@
 /*
- * Random tests of one record that is both on the phone and on the server. The user edits it in both places, uploads on
- * a bad connection, edits during an upload and starts a second one, while a colleague edits too. No input may get lost,
- * and with a good connection everything is uploaded without a question about changes that nobody else made. Photos
- * reach the record exactly once, whatever happens to its saves, the network and the app.
+ * Random tests of one record that is both on the phone and on the server. The user edits the record in both places, and
+ * uploads it with a bad connection, while a colleague edits it, too. No input may get lost. With a good connection
+ * everything is uploaded, and the user is asked only about fields that a colleague has changed. Each photo must reach
+ * the record exactly once, even if requests fail or the phone closes the app.
  *
  * CHANCE=<seed> runs other cases, CHANCE_RUNS=<n> more of them. A failure prints its steps: add them to `known`.
  */
@@ -23,7 +23,7 @@ import type { Question } from './upload'
  */
 interface Fault {
   call: number
-  ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
+  ends: 'request lost' | 'response lost' | 'refused' | 'closed before' | 'closed after'
 }
 const world = vi.hoisted(() => ({
   rows: [] as Row[],
@@ -35,7 +35,7 @@ const world = vi.hoisted(() => ({
   /** An action that takes place during a call. */
   during: undefined as { call: number; act(): Promise<void> } | undefined,
   calls: 0,
-  /** The phone closes the app at the write after this number of writes. */
+  /** The phone closes the app after this number of writes. -1: never. */
   writes: -1,
   /** The phone has no room for drafts. */
   isFull: false,
@@ -73,13 +73,13 @@ const call = vi.hoisted(
       if (world.isClosed || world.isDown || world.isOffline) return undefined
       const Result = structuredClone(act(...a) ?? null)
       if (goes === 'closed after') world.isClosed = true
-      if (goes === 'answer lost') world.isDown = true
+      if (goes === 'response lost') world.isDown = true
       return world.isClosed || world.isDown ? undefined : { Success: true, Result }
     },
 )
-const there = () => world.rows[0]
+const serverRecord = () => world.rows[0]
 const by = (name: string, key: unknown) => world.rows.find((row) => row[name] === key)
-const taken = (resultdata: unknown) => ({ type: 1, resultdata })
+const accepted = (resultdata: unknown) => ({ type: 1, resultdata })
 /** Saves a record on the server. `name`: the field with the server's key. */
 function put(name: string, key: string, sent: Row) {
   const old = key ? by(name, key) : world.ownKeys ? undefined : by('GUID', sent.GUID)
@@ -87,7 +87,7 @@ function put(name: string, key: string, sent: Row) {
   const row = { ...sent, [name]: given, ...(name === 'F_DCXMID' && { SJLY: '3', SJLYID: given }) }
   if (old) Object.assign(old, row)
   else world.rows.push(row)
-  return taken(given)
+  return accepted(given)
 }
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
@@ -118,7 +118,7 @@ vi.mock('@/common/script/user', () => ({
   user: {
     WorkProgressCount: call(() => ({})),
     GetDetail: call((_, key) => by('GUID', key)),
-    GetEntityByTASKGUID: call(there),
+    GetEntityByTASKGUID: call(serverRecord),
     SaveEntityXC: call((key: string, _, record: Row) => put('GUID', key, record), true),
   },
 }))
@@ -130,12 +130,12 @@ vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
   },
 }))
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
-  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => taken(by('UNIFIEDCODE', code))) },
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => accepted(by('UNIFIEDCODE', code))) },
 }))
 
-// ---- Photos, and other things on the phone
+// ---- Photos, and other data on the phone
 /** Videos are too large for the server. */
-const isFilm = vi.hoisted(() => (name: string) => name.startsWith('film'))
+const isVideo = vi.hoisted(() => (name: string) => name.startsWith('video'))
 /** Waits until the phone has written everything. */
 const allWritten = vi.hoisted(() => async () => {
   for (let turns = 3; turns; turns--) await new Promise((over) => setImmediate(over))
@@ -143,7 +143,7 @@ const allWritten = vi.hoisted(() => async () => {
 const mediaCall = vi.hoisted(() => <A extends unknown[]>(act: (...a: A) => unknown) => {
   const asked = call(act, true)
   return async (...a: A): Promise<Row | undefined> => {
-    // No real network is faster than a write.
+    // Let pending writes end first, because a real network is never faster than a write.
     await allWritten()
     return (await asked(...a)) as Row | undefined
   }
@@ -170,7 +170,7 @@ vi.mock('@/platform/files', () => {
       remove: async (path: string) => !world.isClosed && world.files.delete(path),
       async upload(_: string, { path, name }: LocalFile) {
         const reply = isThere(path) ? await uploads(name) : undefined
-        const statusCode = isFilm(name) ? 413 : Array.isArray(reply?.Result) ? 200 : 500
+        const statusCode = isVideo(name) ? 413 : Array.isArray(reply?.Result) ? 200 : 500
         return reply && { statusCode, data: reply.Result }
       },
     },
@@ -234,55 +234,47 @@ vi.mock('@/platform/pages', async (original) => ({
 vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/sessionExpired', () => ({
   isSessionExpired: () => false,
-  // The dialog of a closed app is never answered.
+  // After the app was closed, the user can no longer answer a dialog.
   createNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))
 
 const { database } = await import('@/platform/db')
-const {
-  noteAuthor: authored,
-  CREATE_LOCAL_EXTRA: EXTRA,
-  localRecords,
-} = await import('@/common/script/db/localRecords')
-const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { resumeUploads: bindLeft, useAttachments } = await import('@/components/m-video/attachments')
-const {
-  MEDIA_CATEGORIES: CATEGORIES,
-  readLocalMedia: localMedia,
-  mediaInsert: mediaRow,
-  SURVEY_MEDIA_TYPE: SURVEY,
-} = await import('@/components/m-video/localMedia')
+const { noteAuthor, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { resumeUploads, useAttachments } = await import('@/components/m-video/attachments')
+const { MEDIA_CATEGORIES, readLocalMedia, mediaInsert, SURVEY_MEDIA_TYPE } =
+  await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
 const { useForm, useRecordForm } = await import('@/record/form/useForm')
-const { planRows: plan } = await import('@/hazard/offline/planRows')
+const { planRows } = await import('@/hazard/offline/planRows')
 const { storeRow } = await import('@/hazard/offline/storeRow')
-const { copySurveyToPhone: takeAlong } = await import('@/hazard/offline/copyToPhone')
+const { copySurveyToPhone } = await import('@/hazard/offline/copyToPhone')
 const { createUpload } = await import('@/hazard/offline/upload')
-const { countUploadItems: countWaiting, hasPendingUpload: isUnsent } = await import('@/hazard/offline/pendingUploads')
+const { countUploadItems, hasPendingUpload } = await import('@/hazard/offline/pendingUploads')
 const { kindOf } = await import('@/hazard/kinds')
 const { patrolStore } = await import('@/hazard/review/patrolStore')
-const { recordsForPage: openedByPage } = await import('@/hazard/survey/surveyRecords')
+const { recordsForPage } = await import('@/hazard/survey/surveyRecords')
 const { surveyStore } = await import('@/hazard/survey/surveyStore')
 
 // ---- The record
 interface Kind {
   table: string
-  /** Name of its set in a download. */
+  /** Name of the set that contains the record in a download. */
   set: string
   key: string
   fields: string[]
-  /** Column and value that find the record on the phone. The record has them from the beginning. */
+  /** Column and value by which the record is found on the phone. The record has this value from the beginning. */
   of: [column: string, value: string]
   store(online: boolean, isNew: boolean): FormStore
-  takeAlong?(record: Row): Promise<boolean>
+  copyToPhone?(record: Row): Promise<boolean>
 }
 const landslip = kindOf('滑坡')!
 const CODE = '510181010001'
 const rowsOf = (fields: string[]) => [{ title: '', rows: fields.map((field) => text(field, field)) }]
-const source = () => ({ sjly: '3', sjlyid: String(there()?.F_DCXMID ?? ''), UNIFIEDCODE: CODE })
+const source = () => ({ sjly: '3', sjlyid: String(serverRecord()?.F_DCXMID ?? ''), UNIFIEDCODE: CODE })
 const survey: Kind = {
   table: landslip.localTable,
   set: landslip.name,
@@ -293,10 +285,10 @@ const survey: Kind = {
   store: (online, isNew) =>
     surveyStore(
       { kind: landslip, sections: rowsOf(survey.fields), checks: [] },
-      openedByPage(isNew ? { PROJECTID: 'p' } : source(), online),
+      recordsForPage(isNew ? { PROJECTID: 'p' } : source(), online),
       online,
     ),
-  takeAlong: (record) => takeAlong(landslip, record, source(), source()),
+  copyToPhone: (record) => copySurveyToPhone(landslip, record, source(), source()),
 }
 const patrol: Kind = {
   table: 'tbl_xc_record',
@@ -315,7 +307,7 @@ type Write = { does: 'writes'; field: number; value: string }
 type Step =
   | { does: 'opens'; at: Place }
   /** The network is lost, and the open form continues on the phone. */
-  | { does: 'goes on there' }
+  | { does: 'continues offline' }
   | (Write & { at: Place; fault?: Fault })
   | { does: 'uploads'; stays: Stays; fault?: Fault; during?: { call: number; act: Write | { does: 'uploads' } } }
   | { does: 'downloads' }
@@ -324,7 +316,7 @@ type Step =
 const does = <D extends string, M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
   fc.record({ does: fc.constant(does), ...more })
 const maybe = <T>(what: fc.Arbitrary<T>) => fc.option(what, { nil: undefined })
-const ends = (['request lost', 'answer lost', 'refused', 'closed before', 'closed after'] as const).slice()
+const ends = (['request lost', 'response lost', 'refused', 'closed before', 'closed after'] as const).slice()
 const faultIn = (calls: number) => maybe(fc.record({ call: fc.nat(calls), ends: fc.constantFrom(...ends) }))
 const fault = faultIn(6)
 const at = fc.constantFrom('phone', 'phone', 'server')
@@ -333,15 +325,15 @@ const during = maybe(fc.record({ call: fc.nat(6), act: fc.oneof(does('writes', o
 const stays = fc.constantFrom('mine', 'theirs', 'later')
 const step = fc.oneof(
   { weight: 2, arbitrary: does('opens', { at }) },
-  { weight: 1, arbitrary: does('goes on there', {}) },
+  { weight: 1, arbitrary: does('continues offline', {}) },
   { weight: 6, arbitrary: does('writes', { at, ...own, fault }) },
   { weight: 5, arbitrary: does('uploads', { stays, fault, during }) },
   { weight: 1, arbitrary: does('downloads', {}) },
   { weight: 2, arbitrary: does('colleague writes', { field: fc.nat(2), value: fc.constantFrom('x', 'y') }) },
 ) as fc.Arbitrary<Step>
 
-/** The values that a field may have. */
-interface Word {
+/** What the test knows about the values of one field. */
+interface FieldState {
   /** Value on the server when nothing was pending. */
   base: string
   /** Value that was saved on the phone and is pending. */
@@ -356,23 +348,24 @@ interface Word {
 const valueOf = (row: Row | undefined, field: string) => String(row?.[field] ?? '')
 
 const TABLES = ['tbl_hazardbasicinfo_history', 'tbl_task_assignment', 'mediaTable', 'local_extra', 'local_downloads']
-const goodLine = () => ({ writes: -1, fault: undefined, during: undefined, isDown: false, isClosed: false })
+const goodConnection = () => ({ writes: -1, fault: undefined, during: undefined, isDown: false, isClosed: false })
 async function begin(ownKeys: boolean) {
-  Object.assign(world, goodLine(), { rows: [], ownKeys, calls: 0, isOffline: false, isFull: false })
+  Object.assign(world, goodConnection(), { rows: [], ownKeys, calls: 0, isOffline: false, isFull: false })
   Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [], told: [] })
   for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
 }
 /**
- * Runs an action with a fault, then repairs the connection and opens the app again. `ends` runs if the app was closed.
+ * Runs an action with a fault. Afterwards the connection is good again, and the app is open. `ends` is called if the
+ * fault has closed the app.
  */
 async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () => unknown): Promise<T> {
   Object.assign(world, { fault, calls: 0 })
   const outcome = await run()
   if (world.isClosed) await ends()
-  Object.assign(world, goodLine())
+  Object.assign(world, goodConnection())
   return outcome
 }
-/** Runs an upload. An error in `answer` is thrown only after its end. */
+/** Runs an upload. An error in `answer` is thrown only after the upload has ended. */
 async function send(answer: (question: Question) => void) {
   const { now, run } = createUpload()
   const wrong: unknown[] = []
@@ -394,18 +387,20 @@ async function send(answer: (question: Question) => void) {
   if (wrong.length) throw wrong[0]
   return { state: now.state, troubles: now.failures.map(({ reason }) => reason) }
 }
-const through = { state: 'done', troubles: [] }
+const allSent = { state: 'done', troubles: [] }
 
 async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: readonly Step[]) {
   const { table, fields } = kind
   await begin(ownKeys)
   const begins = { [kind.of[0]]: kind.of[1] }
   const before = isKnown ? '1' : ''
-  const words = Object.fromEntries(fields.map((field): [string, Word] => [field, { base: before, tried: [] }]))
-  const nobody = (field: string) => `asked about ${field}, which no colleague has changed`
+  const fieldStates = Object.fromEntries(
+    fields.map((field): [string, FieldState] => [field, { base: before, tried: [] }]),
+  )
+  const unexpectedQuestion = (field: string) => `asked about ${field}, which no colleague has changed`
 
   async function download() {
-    for (const row of there() ? plan({ [kind.set]: [{ ...there() }] }) : []) {
+    for (const row of serverRecord() ? planRows({ [kind.set]: [{ ...serverRecord() }] }) : []) {
       const end = await storeRow(async (_, loses) => !loses)(row)
       if (typeof end === 'object') await end.answer
     }
@@ -426,21 +421,21 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   }
   async function open(at: Place): Promise<typeof form> {
     const local = await localRecords.find(table, ...kind.of)
-    const isNew = draft?.isNew ?? !(local || there())
+    const isNew = draft?.isNew ?? !(local || serverRecord())
     // A record with a pending upload is edited on the phone.
-    const isHere = local && (at === 'phone' || (await countWaiting()) > 0)
-    const place = isNew && !local ? at : isHere || !there() ? 'phone' : 'server'
+    const isHere = local && (at === 'phone' || (await countUploadItems()) > 0)
+    const place = isNew && !local ? at : isHere || !serverRecord() ? 'phone' : 'server'
     const made = createForm({ sections: rowsOf(fields), checks: [] }, kind.store(place === 'server', isNew))
     await made.load('g')
     if (world.fault && made.state.value !== 'ready') return undefined
     expect(made.state.value, 'the form opens').toBe('ready')
     const shown = { ...made.record }
-    for (const [field, { pendingValue, theirs, base, tried }] of Object.entries(words))
+    for (const [field, { pendingValue, theirs, base, tried }] of Object.entries(fieldStates))
       if (place === 'phone' && local && theirs === undefined && !tried.length)
         expect(valueOf(shown, field), `${field} on the phone`).toBe(pendingValue ?? base)
     if (draft)
       await made.restore(JSON.parse(draft.typed) as DraftInput, async (clashes, mine) => {
-        for (const field of clashes.flat()) expect(words[field]!.shared, nobody(field)).toBe(true)
+        for (const field of clashes.flat()) expect(fieldStates[field]!.shared, unexpectedQuestion(field)).toBe(true)
         return Object.fromEntries(clashes.flat().map((field) => [field, mine[field]]))
       })
     return { form: made, at: place, shown }
@@ -459,22 +454,25 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     keep()
     if (!outcome.ok) {
       if (!world.fault) expect(outcome, 'with a good connection the save succeeds').toMatchObject({ ok: true })
-      if (at === 'server') for (const field of typed) words[field]!.tried.push(values[field]!)
+      if (at === 'server') for (const field of typed) fieldStates[field]!.tried.push(values[field]!)
       return
     }
     for (const field of typed) {
-      const word = words[field]!
+      const fieldState = fieldStates[field]!
       const value = values[field]!
       if (at === 'server') {
-        const now = valueOf(there(), field)
-        // A colleague may have changed the value of a save that had arrived without a response.
-        expect(word.tried.length ? [value, word.theirs] : [value], `${field} is reported as saved`).toContain(now)
-        Object.assign(word, { base: now, pendingValue: undefined, theirs: undefined })
+        const now = valueOf(serverRecord(), field)
+        // If an earlier save got no response, a colleague may have changed its value on the server since.
+        expect(
+          fieldState.tried.length ? [value, fieldState.theirs] : [value],
+          `${field} is reported as saved`,
+        ).toContain(now)
+        Object.assign(fieldState, { base: now, pendingValue: undefined, theirs: undefined })
       } else {
-        if (word.theirs === valueOf(shown, field)) word.theirs = undefined
-        word.pendingValue = value
+        if (fieldState.theirs === valueOf(shown, field)) fieldState.theirs = undefined
+        fieldState.pendingValue = value
       }
-      word.tried = []
+      fieldState.tried = []
     }
     form = draft = undefined
   }
@@ -486,11 +484,12 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
       if (stays === 'later') return question.answer(undefined)
       for (const { id } of question.choices)
         for (const [field, mine, theirs] of JSON.parse(id) as string[][]) {
-          const word = words[field!]!
-          expect(word.theirs, nobody(field!)).toBeDefined()
-          // The question was not about what the user has typed since.
-          const pendingValue = word.pendingValue !== mine ? word.pendingValue : stays === 'mine' ? mine : theirs
-          Object.assign(word, { pendingValue, theirs: undefined })
+          const fieldState = fieldStates[field!]!
+          expect(fieldState.theirs, unexpectedQuestion(field!)).toBeDefined()
+          // If the user has typed another value since the question was asked, that value stays pending.
+          const pendingValue =
+            fieldState.pendingValue !== mine ? fieldState.pendingValue : stays === 'mine' ? mine : theirs
+          Object.assign(fieldState, { pendingValue, theirs: undefined })
         }
       question.answer(question.choices.map(() => stays))
     })
@@ -498,15 +497,15 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
 
   async function check() {
     expect(world.rows.length, 'the record is on the server once').toBeLessThanOrEqual(1)
-    if (!there() || (await countWaiting())) return
-    for (const [field, word] of Object.entries(words)) {
-      const { base, pendingValue, theirs, tried } = word
-      const now = valueOf(there(), field)
+    if (!serverRecord() || (await countUploadItems())) return
+    for (const [field, fieldState] of Object.entries(fieldStates)) {
+      const { base, pendingValue, theirs, tried } = fieldState
+      const now = valueOf(serverRecord(), field)
       expect(
         [pendingValue ?? theirs ?? base, theirs, ...tried],
         `${field}, when nothing is pending any more`,
       ).toContain(now)
-      Object.assign(word, { base: now, pendingValue: undefined, ...(now !== theirs && { theirs: undefined }) })
+      Object.assign(fieldState, { base: now, pendingValue: undefined, ...(now !== theirs && { theirs: undefined }) })
     }
   }
 
@@ -515,12 +514,12 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
       case 'opens':
         form = await open(step.at)
         break
-      case 'goes on there': {
-        if (form?.at !== 'server' || !kind.takeAlong) break
+      case 'continues offline': {
+        if (form?.at !== 'server' || !kind.copyToPhone) break
         const { opened, moveTo, record } = form.form
         const { isNew, record: came } = opened.value
         const seen = { ...record }
-        if (!isNew) expect(await kind.takeAlong(came!), 'the record is copied to the phone').toBe(true)
+        if (!isNew) expect(await kind.copyToPhone(came!), 'the record is copied to the phone').toBe(true)
         expect(await moveTo(kind.store(false, !!isNew)), 'the form continues on the phone').toBe(true)
         const shown = { ...record }
         for (const field of fields)
@@ -536,7 +535,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         let second: Promise<unknown> | undefined
         async function meanwhile(does: Write | { does: 'uploads' }) {
           if (does.does === 'uploads') second = upload(stays)
-          // A save online would make calls of its own, and mix up the numbers of the calls.
+          // Save only on the phone: further calls to the server would change the numbers of the calls.
           else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...kind.of)))
             await write('phone', fields[does.field]!, does.value)
           await new Promise((go) => setTimeout(go))
@@ -548,7 +547,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
           return end
         }
         const end = await act(fault, uploads, closed)
-        if (!fault && stays !== 'later') expect(end, 'with a good connection everything is uploaded').toEqual(through)
+        if (!fault && stays !== 'later') expect(end, 'with a good connection everything is uploaded').toEqual(allSent)
         break
       }
       case 'downloads':
@@ -556,52 +555,52 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         break
       case 'colleague writes': {
         const field = fields[step.field]!
-        if (!there() || valueOf(there(), field) === step.value) break
-        there()![field] = step.value
-        Object.assign(words[field]!, { theirs: step.value, shared: true })
+        if (!serverRecord() || valueOf(serverRecord(), field) === step.value) break
+        serverRecord()![field] = step.value
+        Object.assign(fieldStates[field]!, { theirs: step.value, shared: true })
       }
     }
     await check()
   }
 
-  // ---- The connection is good again, and everything is finished
+  // ---- The connection is good again, and all input is saved and uploaded
   if (draft) {
     form = await open('server')
     await save(form!)
   }
-  expect(await upload('mine'), 'everything is uploaded').toEqual(through)
-  expect(await countWaiting(), 'nothing is pending').toBe(0)
+  expect(await upload('mine'), 'everything is uploaded').toEqual(allSent)
+  expect(await countUploadItems(), 'nothing is pending').toBe(0)
   await check()
 }
 
 // ---- Photos
 type PhotoStep =
-  | { does: 'photographs'; what?: 'film'; fault?: Fault }
+  | { does: 'photographs'; what?: 'video'; fault?: Fault }
   | { does: 'writes'; value: string }
   /**
    * `goesOn`: the user continues offline if there is no response; `writes`: the phone closes the app after this number
    * of writes.
    */
   | { does: 'saves'; fault?: Fault; goesOn: boolean; writes?: number }
-  /** The network is lost or comes back while the form is open. */
-  | { does: 'network'; isThere: boolean }
+  /** The phone goes offline or online while the form is open. */
+  | { does: 'network'; isOnline: boolean }
   | { does: 'leaves' | 'downloads' }
-  /** Deletes the last photo in the form that no record has yet. */
+  /** Deletes the last photo in the form that was not uploaded yet. */
   | { does: 'deletes a photo' }
   /**
    * The phone has no more room for drafts. Random tests leave this step out, because input that can't be stored may get
    * lost.
    */
   | { does: 'fills up' }
-  /** The phone closes the app, and the user opens it again. `dies`: the app is not told before. */
+  /** The phone closes the app, and the user opens it again. `dies`: the app gets no event before it is closed. */
   | { does: 'starts'; fault?: Fault; dies?: boolean }
   | { does: 'uploads'; fault?: Fault }
-const film = fc.constantFrom(undefined, undefined, undefined, 'film')
+const video = fc.constantFrom(undefined, undefined, undefined, 'video')
 const photoStep = fc.oneof(
-  { weight: 4, arbitrary: does('photographs', { what: film, fault: faultIn(1) }) },
+  { weight: 4, arbitrary: does('photographs', { what: video, fault: faultIn(1) }) },
   { weight: 1, arbitrary: does('writes', { value: own.value }) },
   { weight: 4, arbitrary: does('saves', { fault: faultIn(3), goesOn: fc.boolean() }) },
-  { weight: 2, arbitrary: does('network', { isThere: fc.boolean() }) },
+  { weight: 2, arbitrary: does('network', { isOnline: fc.boolean() }) },
   { weight: 1, arbitrary: does('leaves', {}) },
   { weight: 1, arbitrary: does('downloads', {}) },
   { weight: 1, arbitrary: does('deletes a photo', {}) },
@@ -609,14 +608,14 @@ const photoStep = fc.oneof(
   { weight: 2, arbitrary: does('uploads', { fault }) },
 ) as fc.Arbitrary<PhotoStep>
 
-/** Waits until everything that was started has ended. Nothing in these tests waits for a clock. */
+/** Waits until all work that was started has ended. No code in these tests uses timers. */
 async function settled() {
   for (let before = -1; before !== world.calls; await allWritten()) {
     before = world.calls
     await allWritten()
   }
 }
-/** Renders components as in the app, but draws nothing. */
+/** Runs components as in the app, but without a DOM. */
 const { createApp } = createRenderer<Row, Row>({
   insert: () => undefined,
   remove: () => undefined,
@@ -625,22 +624,25 @@ const { createApp } = createRenderer<Row, Row>({
   nextSibling: () => null,
 } as never)
 let photograph: (photo: LocalFile) => unknown
-/** Names of the photos that no record has yet. */
+/** Returns the names of the photos that were not uploaded yet. */
 let waitingPhotos: () => string[]
 let deletePhoto: (name: string) => Promise<unknown>
-/** The files of a form, as in its files section. */
+/** A component for the files of a form, in place of the real one. */
 const Files = {
   setup() {
     const { mediaKey, onPhone, filesChanged, registerFiles } = useForm()
     if (onPhone()) {
       let rows: Row[] = []
-      const load = async () => void (rows = await localMedia(mediaKey.value))
+      const load = async () => void (rows = await readLocalMedia(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
       registerFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
-        await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, SURVEY, media), authored(mediaKey.value)])
+        await database.batch([
+          mediaInsert(MEDIA_CATEGORIES[1]!, mediaKey.value, SURVEY_MEDIA_TYPE, media),
+          noteAuthor(mediaKey.value),
+        ])
         await load()
         filesChanged([media.path], true)
       }
@@ -670,13 +672,13 @@ let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
   const onPhone = async (record: Row) => {
-    for (const row of plan({ [patrol.set]: [record] })) await storeRow(async (_, loses) => !loses)(row)
+    for (const row of planRows({ [patrol.set]: [record] })) await storeRow(async (_, loses) => !loses)(row)
     return true
   }
-  await storeRow(async () => false)(plan({ 任务下达: [{ GUID: 't' }] })[0]!)
+  await storeRow(async () => false)(planRows({ 任务下达: [{ GUID: 't' }] })[0]!)
   if (isKnown) {
     put('GUID', '', { GUID: 'g', TASKGUID: 't', XCINFO: '1' })
-    await onPhone({ ...there() })
+    await onPhone({ ...serverRecord() })
   }
 
   let app: App<Row> | undefined
@@ -686,16 +688,16 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   async function open() {
     if (app) return
     // A record with a pending upload is edited on the phone.
-    world.isOffline ||= await isUnsent('tbl_xc_record', 't')
+    world.isOffline ||= await hasPendingUpload('tbl_xc_record', 't')
     const store = (online: boolean) => ({
       ...patrol.store(online, false),
-      ...(!online && { takeAlong: ({ record }: OpenedForm) => onPhone(record!) }),
+      ...(!online && { copyToPhone: ({ record }: OpenedForm) => onPhone(record!) }),
     })
     app = createApp({
       setup() {
         form = useRecordForm({ sections: rowsOf(['XCINFO']), checks: [] }, store)
         watch(form.choosing, (choosing) => {
-          if (choosing) world.asked.push('whose word stays')
+          if (choosing) world.asked.push('which value to keep')
           choosing?.answer({})
         })
         return () => (form.state.value === 'ready' ? h(Files, { key: String(form.onPhone()) }) : null)
@@ -734,7 +736,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   async function start() {
     if (world.isOffline) return
     world.asked = []
-    await bindLeft(messages)
+    await resumeUploads(messages)
     expect(world.asked.length, 'the user gets one message for each record').toBeLessThanOrEqual(1)
   }
   async function close(dies = false) {
@@ -750,7 +752,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    // Not checked after a deletion: the save repeats the deletion on the server, and may ask about that.
+    // Skip this check after the user has deleted a photo: the save repeats the deletion on the server, and may ask
+    // about it.
     if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
   }
 
@@ -771,17 +774,17 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
         await acts(step.fault, () => save(step.goesOn))
         break
       case 'network':
-        if (world.isOffline !== step.isThere) break
-        world.isOffline = !step.isThere
-        await Promise.all([start(), app && form!.follow(step.isThere)])
+        if (world.isOffline !== step.isOnline) break
+        world.isOffline = !step.isOnline
+        await Promise.all([start(), app && form!.follow(step.isOnline)])
         await settled()
         break
       case 'leaves':
-        // The user stays if leaving would lose something.
+        // The user does not close a form with unsaved input.
         if (app && !form!.unsaved()) await leave()
         break
       case 'downloads':
-        if (!app && !world.isOffline && there()) await onPhone({ ...there() })
+        if (!app && !world.isOffline && serverRecord()) await onPhone({ ...serverRecord() })
         break
       case 'fills up':
         world.isFull = true
@@ -806,7 +809,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     }
   }
 
-  // ---- The connection is good again, the app starts, and everything is finished
+  // ---- The connection is good again, the app starts, and all input and photos are uploaded
   await close()
   world.isOffline = false
   world.isFull = false
@@ -817,10 +820,10 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     world.isOffline = false
   }
   const { state, troubles } = await upload()
-  expect([state, troubles.filter((text) => !text.includes('film'))], 'everything is uploaded').toEqual(['done', []])
-  for (const name of taken.filter(isFilm))
+  expect([state, troubles.filter((text) => !text.includes('video'))], 'everything is uploaded').toEqual(['done', []])
+  for (const name of taken.filter(isVideo))
     expect(`${world.told}`, 'the user gets a message about each video').toContain(name)
-  const arrived = taken.filter((name) => !isFilm(name)).map((name) => `${name} of ${there()?.GUID}`)
+  const arrived = taken.filter((name) => !isVideo(name)).map((name) => `${name} of ${serverRecord()?.GUID}`)
   expect(Object.values(world.bound).sort(), 'each photo is bound to its record once').toEqual(arrived.sort())
   expect([...world.kept.keys()], 'the key-value store is empty').toEqual([])
   const local = await database.run({ sql: 'select path, sent from mediaTable' })
@@ -832,9 +835,10 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
 }
 
 beforeAll(async () => {
-  for (const { name, DTO } of Object.values(tableDefinitions)) await database.run({ sql: creationOf(name, DTO, true) })
-  await database.run({ sql: EXTRA })
-  await countWaiting()
+  for (const { name, DTO } of Object.values(tableDefinitions))
+    await database.run({ sql: createStatement(name, DTO, true) })
+  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await countUploadItems()
 })
 
 /** Each case: whether the server creates its own keys, whether it has the record at the start, and the steps. */
@@ -867,7 +871,7 @@ const known: [boolean, boolean, Step[]][] = [
     false,
     false,
     [
-      { does: 'writes', at: 'server', field: 0, value: 'a', fault: { call: 0, ends: 'answer lost' } },
+      { does: 'writes', at: 'server', field: 0, value: 'a', fault: { call: 0, ends: 'response lost' } },
       { does: 'colleague writes', field: 1, value: 'x' },
       { does: 'writes', at: 'server', field: 0, value: 'b' },
     ],
@@ -876,13 +880,17 @@ const known: [boolean, boolean, Step[]][] = [
   [
     false,
     true,
-    [{ does: 'colleague writes', field: 0, value: 'x' }, { does: 'opens', at: 'server' }, { does: 'goes on there' }],
+    [
+      { does: 'colleague writes', field: 0, value: 'x' },
+      { does: 'opens', at: 'server' },
+      { does: 'continues offline' },
+    ],
   ],
 ]
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 100)
 test.each(Object.entries({ survey, patrol }))(
-  'whatever happens at the same time, a %s from the phone is uploaded without losing the input of anybody',
+  'a %s that is edited on the phone and on the server loses no input, whatever faults occur',
   async (_, kind) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 8 })
     await fc.assert(
@@ -912,33 +920,33 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
     false,
     false,
     [
-      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
-      { does: 'network', isThere: false },
+      { does: 'saves', fault: { call: 1, ends: 'response lost' }, goesOn: false },
+      { does: 'network', isOnline: false },
       { does: 'photographs' },
     ],
   ],
-  // As before, and by then the phone has downloaded the record under the server's key.
+  // A new record arrived without a response, and the phone has then downloaded it under the server's key.
   [
     true,
     false,
     [
-      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
-      { does: 'network', isThere: false },
+      { does: 'saves', fault: { call: 1, ends: 'response lost' }, goesOn: false },
+      { does: 'network', isOnline: false },
       { does: 'photographs' },
       { does: 'starts' },
-      { does: 'network', isThere: true },
+      { does: 'network', isOnline: true },
       { does: 'downloads' },
-      { does: 'network', isThere: false },
+      { does: 'network', isOnline: false },
       { does: 'saves', goesOn: false },
     ],
   ],
-  // The rest of a draft has arrived, and its photo is stored on the phone under the key of the record.
+  // The save of an existing record got no response, and the user then adds a photo offline.
   [
     false,
     true,
     [
       { does: 'saves', fault: { call: 1, ends: 'request lost' }, goesOn: false },
-      { does: 'network', isThere: false },
+      { does: 'network', isOnline: false },
       { does: 'photographs' },
     ],
   ],
@@ -947,13 +955,13 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
     false,
     false,
     [
-      { does: 'photographs', what: 'film', fault: { call: 0, ends: 'request lost' } },
+      { does: 'photographs', what: 'video', fault: { call: 0, ends: 'request lost' } },
       { does: 'saves', fault: { call: 2, ends: 'request lost' }, goesOn: false },
       { does: 'saves', goesOn: false },
       { does: 'starts', fault: { call: 2, ends: 'request lost' } },
     ],
   ],
-  // A deleted photo must not come back.
+  // A deleted photo must not be restored.
   [
     false,
     false,
@@ -964,14 +972,14 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // The phone has no room for a draft with the new place of the photo.
+  // The phone is full, so the draft can't note that its photo was moved.
   [
     false,
     false,
     [
       { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
       { does: 'fills up' },
-      { does: 'network', isThere: false },
+      { does: 'network', isOnline: false },
     ],
   ],
   [
@@ -980,7 +988,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
     [
       { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
       { does: 'fills up' },
-      { does: 'network', isThere: false },
+      { does: 'network', isOnline: false },
       { does: 'starts' },
       { does: 'saves', goesOn: false },
     ],
@@ -992,7 +1000,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
     [{ does: 'photographs' }, { does: 'saves', goesOn: false, writes }],
   ]),
 ]
-test('whatever happens at the same time, each photo reaches its record exactly once', async () => {
+test('each photo reaches its record exactly once, whatever faults occur', async () => {
   const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })
   await fc.assert(
     fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>

@@ -14,7 +14,7 @@ let isOffered = false
 export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
   const [interrupted] = await unfinishedInputOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
   const count = interrupted?.typed.rest?.length
-  // The download page, if it is open, continues by itself.
+  // Don't ask if the download page is open: it continues the download without a question.
   if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return
   isOffered = true
   const text = `上次的下载没有完成，还有 ${count} 项没有下载到手机上。`

@@ -1,6 +1,6 @@
 /*
- * Reads and writes the phone database for the upload, and what it keeps about each row in `local_extra`. A failed
- * statement ends the upload with a `UploadError`.
+ * Database access for the upload. Also reads and writes metadata: information about single rows, which the table
+ * `local_extra` stores. If a statement fails, an `UploadError` ends the upload.
  */
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
@@ -18,7 +18,10 @@ export async function runStatements(...statements: Statement[]): Promise<void> {
 /** SQL condition on a table named `t`: the row has changes that were not uploaded. */
 export const isNotUploaded = "coalesce(t.ISUPLOAD, '') <> '2'"
 
-/** Stores information about a row as JSON in `local_extra`. `what`: the kind of information, such as `BASE_VERSION`. */
+/**
+ * Returns a statement that stores information about a row as JSON in `local_extra`. `what`: the type of information,
+ * such as `BASE_VERSION`.
+ */
 export const saveMetadata = (what: string, guid: string, about: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
@@ -36,7 +39,10 @@ export async function readMetadata<T>(what: string, guid: string): Promise<T | u
   const [kept] = await readRows('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
 }
-/** Deletes information about a row; all of it if `what` is empty. */
+/**
+ * Returns a statement that deletes information about a row. `what`: the types to delete; without it, all information is
+ * deleted.
+ */
 export const deleteMetadata = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],

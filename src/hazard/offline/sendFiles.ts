@@ -63,7 +63,8 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
     await runStatements({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkUploadedPhotos()
   }
-  // Marked files are no longer pending: their patrol could not be submitted otherwise.
+  // Mark the files that can never be uploaded, so that they are no longer pending. A patrol with pending files can't be
+  // submitted.
   await runStatements(...markings)
   if (failures.length) throw new IncompleteUpload(failures.join('；'), canRetry)
 }

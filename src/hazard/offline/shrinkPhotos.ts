@@ -1,6 +1,6 @@
 /*
- * Replaces uploaded photos on the phone with copies as small as those of photos that are taken online. The originals of
- * a season would fill the phone, and the server has them.
+ * Replaces photos on the phone with smaller copies after their upload. The original photos of a whole season would fill
+ * the phone, and the server has them.
  */
 import { fileKindOf } from '@/components/m-video/fileKinds'
 import { files } from '@/platform/files'
@@ -15,7 +15,7 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
   if (!data) return
   await files.remove(small.path)
   await files.write(path, data)
-  // The user has deleted the photo meanwhile.
+  // Delete the copy, too, if the user has deleted the photo meanwhile.
   if (!(await readRows('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
 }
 

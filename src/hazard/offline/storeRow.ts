@@ -13,8 +13,8 @@ import { moveLocalRanges } from './drawnRanges'
 import type { StoreRow, StoreResult } from './downloads'
 
 /**
- * Fields that no user types: rows that differ only in these count as equal. A record that was saved online has the
- * phone's own times here.
+ * Fields that the user does not fill in. Rows that differ only in these fields count as equal: a record that was saved
+ * online has the phone's own times there.
  */
 const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 /**
@@ -23,7 +23,10 @@ const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
  */
 const LISTED = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
-/** Offline, tasks are listed in the order of their ids. A new task goes first. */
+/**
+ * Gives a new task the lowest id. Offline, tasks are listed in the order of their ids, and the new task has to come
+ * first.
+ */
 const toFront: Statement = {
   sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
 }
@@ -31,7 +34,8 @@ const toFront: Statement = {
 /** Returns the local row with the same key or for the same point. `null`: the phone database can't be read. */
 async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
-  // These tables have one row for each point. Tasks, patrols, checks and ranges may have several.
+  // In tables with one row for each point, look for the point, too. Tables of tasks, patrols, checks and ranges may
+  // have several rows for a point.
   if (/^tbl_(?!hc$|task|xc|spatial)/.test(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
   for (const [column, value] of keys.filter(([, value]) => value)) {
     const local = await localRecords.find(table, column!, value)
@@ -41,8 +45,8 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
 }
 
 /**
- * Writes a downloaded row. `mayOverwrite` asks the user before it replaces a different local row; `loses`: that row has
- * changes that were not uploaded.
+ * Returns a function that writes a downloaded row. Before it replaces a local row with other values, `mayOverwrite`
+ * asks the user. `loses`: the local row has changes that were not uploaded.
  */
 export const storeRow =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
@@ -68,7 +72,7 @@ async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     ...(!local && table === TASKS ? [toFront] : []),
     ...(local ? moveLocalRanges(local, row) : []),
-    // What was stored about the overwritten changes is deleted with them.
+    // Delete the metadata of the overwritten row.
     ...(local ? [deleteMetadata(local.GUID, ...(isListTable ? [table] : []))] : []),
     saveMetadata(table.toLowerCase(), GUID, extra),
     ...(isListTable ? [] : [saveMetadata(BASE_VERSION, GUID, baseVersion)]),

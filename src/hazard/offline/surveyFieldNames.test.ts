@@ -10,7 +10,7 @@ vi.mock('@/common/script/dictionary', () => ({
 const words = await surveyFieldNames(kindOf('滑坡')!)
 const { name, show, ifNew } = words
 
-it('survey fields have the names and values that their form shows', () => {
+it('the conflict dialog shows survey fields with the names and values of the survey form', () => {
   expect(['TEAM', 'DISASTERLEVEL', 'SURFACELENGTH2', 'SJLY'].map(name)).toEqual([
     '组',
     '灾情等级',
@@ -24,7 +24,7 @@ it('survey fields have the names and values that their form shows', () => {
   expect(ifNew).toContainEqual(expect.arrayContaining(['SURFACETYPE2', 'SURFACELENGTH2']))
 })
 
-it('conflicts are sorted as in the form, and fields of the same name are told apart by their section', () => {
+it('conflicts are shown in the order of the form, with the section of each field', () => {
   const clashes = [['EDITOR'], ['SLIPBEDLITHOLOGY'], ['LANDSLIPLITHOLOGY'], ['TEAM']]
   const choices = choicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
   expect(choices.map(({ section, name }) => [section, name])).toEqual([

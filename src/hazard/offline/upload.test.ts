@@ -6,7 +6,7 @@ import type { Stays } from '@/record/choices'
 import type { SaveContext } from '@/record/form/store'
 
 const currentUser = vi.hoisted(() => ({ id: '12', name: '何敏' }))
-/** State of the simulated server. `lost`: it stores what is saved, but its responses don't arrive. */
+/** State of the simulated server. `lost`: the server stores what it receives, but its responses get lost. */
 const server = vi.hoisted(() => ({
   patrol: null as Row | null,
   check: null as Row | null,
@@ -35,9 +35,9 @@ vi.mock('@/components/m-video/mediaServer', () => ({
   findGroup: () => ({ nodeID: 'n' }),
   bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
-    if (name === 'film') return { tooLarge: true }
+    if (name === 'video') return { tooLarge: true }
     if (name === server.refused) return { refused: true }
-    return server.lost && name === 'unheard' ? {} : { key: name }
+    return server.lost && name === 'unconfirmed' ? {} : { key: name }
   },
 }))
 vi.mock('@/common/script/constructionentry', () => ({
@@ -96,30 +96,22 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
-const { insertStatement: insertion } = await import('@/common/script/db/db')
-const {
-  MEDIA_CATEGORIES: CATEGORIES,
-  readLocalMedia: localMedia,
-  mediaInsert: mediaRow,
-  SURVEY_MEDIA_TYPE: SURVEY,
-} = await import('@/components/m-video/localMedia')
-const { localRecords, CREATE_LOCAL_EXTRA: EXTRA } = await import('@/common/script/db/localRecords')
-const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { insertStatement } = await import('@/common/script/db/db')
+const { MEDIA_CATEGORIES, readLocalMedia, mediaInsert, SURVEY_MEDIA_TYPE } =
+  await import('@/components/m-video/localMedia')
+const { localRecords, CREATE_LOCAL_EXTRA } = await import('@/common/script/db/localRecords')
+const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { countUploadItems: countWaiting, findPendingUploads: findWaiting } = await import('./pendingUploads')
+const { countUploadItems, findPendingUploads } = await import('./pendingUploads')
 const { markDownloaded } = await import('./downloadMarks')
-const { updateLocalPatrol: renewPatrol, updateLocalSurvey: renewSurvey } = await import('./localCopies')
-const { planRows: plan } = await import('./planRows')
+const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
+const { planRows } = await import('./planRows')
 const { storeRow } = await import('./storeRow')
 const { kindOf } = await import('../kinds')
-const { moveLocalRanges: rangesMoved } = await import('./drawnRanges')
+const { moveLocalRanges } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
-const {
-  deleteTask: deleteWork,
-  deleteLocalCopy: forgetPoint,
-  findPendingSurvey: unsentPoint,
-} = await import('../deleteLocalRecords')
+const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
@@ -130,14 +122,14 @@ beforeEach(async () => {
   Object.assign(server, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false, refused: '' })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
-    await database.run({ sql: creationOf(name, DTO, true) })
+    await database.run({ sql: createStatement(name, DTO, true) })
   }
   for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
-  await database.run({ sql: EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA })
   await kept.clear('')
 })
 
-/** Runs an upload to its end, answers its questions in turn, and returns them with the result. */
+/** Runs an upload, and answers its questions in turn. Returns the questions and the result. */
 async function upload(...answers: ((question: Question) => void)[]) {
   const { now, run } = createUpload()
   const asked: unknown[] = []
@@ -155,7 +147,7 @@ const choose =
   (question: Question) =>
     'choices' in question && question.answer(stays)
 
-it('a patrol is merged into the one that a colleague has saved for the task, and the user chooses where they differ', async () => {
+it("a patrol is merged with a colleague's patrol for the same task, and the user decides the conflicts", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
   server.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
   const { asked, ...end } = await upload(choose('theirs', 'mine'))
@@ -183,17 +175,20 @@ it('a patrol is merged into the one that a colleague has saved for the task, and
 it.each([
   ['mine', { ISYHDCHANGE: 2, DECLAREGUID: '' }],
   ['theirs', { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }],
-] as const)('the declaration of a patrol stays only with the answer that it belongs to: %s', async (stays, sent) => {
-  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
-  server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
-  const { asked } = await upload(choose(stays))
-  expect(asked).toMatchObject([
-    { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
-  ])
-  expect(server.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
-})
+] as const)(
+  'after a conflict, a patrol has the declaration that belongs to the chosen answer: %s',
+  async (stays, sent) => {
+    await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
+    server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+    const { asked } = await upload(choose(stays))
+    expect(asked).toMatchObject([
+      { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
+    ])
+    expect(server.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+  },
+)
 
-it('the user is not asked about the key of a declaration that a colleague has saved with the same answer', async () => {
+it('there is no conflict if a colleague has saved the same answer together with a declaration', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
   server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
   expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
@@ -204,7 +199,7 @@ it.each([
   ['通过', { sent: 1, troubles: [] }],
   ['不通过', { sent: 0, troubles: [expect.stringMatching(/“通过”（属实）已经送达.*“核查”中删除。$/)] }],
 ])(
-  'a check that arrived without a response and was saved again offline, as “%s”, is recognised as the user’s own',
+  'the upload of a check result (%s) finds the result that the same user has sent before without a response',
   async (ISTG, end) => {
     const storeAt = (online: boolean) =>
       checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
@@ -222,7 +217,7 @@ it.each([
   },
 )
 
-it('a patrol under approval is uploaded only after a refusal, and once it is approved the user is told to delete it', async () => {
+it('a patrol whose approval is running is uploaded only after the approval has refused it', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })
   const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
   Object.assign(server, { patrol: colleaguePatrol, AUDITSTATUS: '3' })
@@ -243,11 +238,11 @@ it.each([
   ['in the patrol form', '12:patrol:t', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
   ['in a new record for the same task', '12:patrol:t:new:y', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
   ['in a draft whose input was saved offline', '12:patrol:t', { ...draft, saved: { ...draft, photos: [] } }, null, []],
-  ['in the survey, which goes with the declaration', '12:survey:LANDSLIP:history:t', draft, null, []],
+  ['in the survey, which belongs to the declaration', '12:survey:LANDSLIP:history:t', draft, null, []],
   ['by a colleague', '77:patrol:t', draft, null, []],
   ['for a task that a colleague has finished', '12:patrol:t', draft, { ...unchangedPatrol, GUID: 'his' }, []],
 ])(
-  'the upload of a patrol waits only for unsaved input that its author can still save: %s',
+  'unsaved input stops the upload of a patrol only if the author can still save that input: %s',
   async (_, at, draft, colleaguePatrol, reasons) => {
     await kept.set(`draft:${at}`, draft)
     server.patrol = colleaguePatrol
@@ -275,7 +270,7 @@ it('an upload for a colleague leaves out a patrol and a check for which the coll
   expect(server).toMatchObject({ patrol: null, check: null })
 })
 
-it('the upload asks before it sends the work of a colleague, who stays its author when the user adds to it', async () => {
+it("the upload asks the user before it sends a colleague's work", async () => {
   Object.assign(currentUser, { id: '77', name: '周伟' })
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
   Object.assign(currentUser, { id: '12', name: '何敏' })
@@ -285,14 +280,14 @@ it('the upload asks before it sends the work of a colleague, who stays its autho
   const say = (yes: boolean) => (question: Question) => 'yes' in question && question.answer(yes)
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
   expect(server.patrol).toBeNull()
-  expect(await findWaiting()).toEqual(new Map([['t', { author: '周伟' }]]))
+  expect(await findPendingUploads()).toEqual(new Map([['t', { author: '周伟' }]]))
   expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
-  expect((await findWaiting()).size).toBe(0)
+  expect((await findPendingUploads()).size).toBe(0)
 })
 
-it('answers to conflicts are remembered until the next upload, unless a value has changed since', async () => {
-  await database.run(insertion('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
+it('the answer to a conflict is kept for the next upload, unless a value has changed since', async () => {
+  await database.run(insertStatement('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
   server.patrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
   const later = (question: Question) => {
@@ -319,7 +314,7 @@ it('answers to conflicts are remembered until the next upload, unless a value ha
   expect(await database.run({ sql: "select * from local_extra where tbl = 'chosen'" })).toMatchObject({ rows: [] })
 })
 
-it('a conflict that the user puts off changes neither the server nor the phone', async () => {
+it('a conflict that the user postpones changes neither the server nor the phone', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
   const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }
   server.patrol = colleaguePatrol
@@ -328,7 +323,7 @@ it('a conflict that the user puts off changes neither the server nor the phone',
   expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
 })
 
-it('a change that the user takes back after an upload without a response stays taken back', async () => {
+it('the user can undo a change after its upload got no response', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   const change = async (XCINFO: string) => {
@@ -346,7 +341,7 @@ it('a change that the user takes back after an upload without a response stays t
   expect(server.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
 })
 
-it('a change that a form sent online without a response, and then saved offline, is not taken for a colleague’s', async () => {
+it("a change that got no response online and was then saved offline does not count as a colleague's change", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
@@ -358,14 +353,14 @@ it('a change that a form sent online without a response, and then saved offline,
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
 })
 
-it('a patrol that was saved online is copied to the phone if its task is there, and overwrites no pending patrol', async () => {
-  const task = (GUID: string) => insertion('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
+it('a patrol that was saved online is copied to the phone if the phone has its task and no pending patrol', async () => {
+  const task = (GUID: string) => insertStatement('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
   await database.batch([task('t1'), task('t2')])
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
-  // The same patrol, corrected on the phone since.
+  // This patrol has the same key as the one that is saved online below, but was changed on the phone later.
   await localRecords.save(PATROLS, { GUID: 'on t4', TASKGUID: 't4', XCINFO: '裂缝加宽' })
   for (const TASKGUID of ['t1', 't2', 't3', 't4'])
-    await renewPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
+    await updateLocalPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
   expect(await database.run({ sql: `select GUID, XCINFO from ${PATROLS} order by TASKGUID` })).toMatchObject({
     rows: [
       { GUID: 'on t1', XCINFO: '无变化' },
@@ -374,36 +369,36 @@ it('a patrol that was saved online is copied to the phone if its task is there, 
     ],
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
-  expect([...(await findWaiting()).keys()]).toEqual(['t2', 't4'])
+  expect([...(await findPendingUploads()).keys()]).toEqual(['t2', 't4'])
 })
 
-it('a survey that was saved online updates the local copy, but no copy with pending changes', async () => {
+it('a survey that was saved online updates the local copy, unless that copy has pending changes', async () => {
   const landslip = kindOf('滑坡')!
   const point = { GUID: 'g', UNIFIEDCODE: '510181010001', VILLAGE: '老村' }
-  for (const row of plan({ 滑坡: [point] })) await storeRow(async () => false)(row)
+  for (const row of planRows({ 滑坡: [point] })) await storeRow(async () => false)(row)
   const rowNow = async () => (await localRecords.find(landslip.localTable, 'GUID', 'g'))!
-  await renewSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
+  await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
   const there = await rowNow()
   expect(there.VILLAGE).toBe('新村')
   await localRecords.save(landslip.localTable, { ...there, VILLAGE: '新村二组' }, there)
-  await renewSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '外村' })
+  await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '外村' })
   expect((await rowNow()).VILLAGE).toBe('新村二组')
 })
 
-it('all ranges of a point follow its new code on the server, and only drawn ranges stay pending', async () => {
+it('if a point gets a new code on the server, its local ranges get the new code, too', async () => {
   const range = { SPATIALNAME: '威胁范围', SUBCODE: 'c', SJLYID: 'k', ISUPLOAD: '1' }
-  for (const GUID of ['came', 'drawn']) await database.run(insertion(RANGES, { ...range, GUID }))
-  expect(await countWaiting()).toBe(2)
+  for (const GUID of ['came', 'drawn']) await database.run(insertStatement(RANGES, { ...range, GUID }))
+  expect(await countUploadItems()).toBe(2)
   await database.run(markDownloaded(RANGES, 'came'))
-  await database.batch(rangesMoved({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
+  await database.batch(moveLocalRanges({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
   for (const GUID of ['came', 'drawn'])
     expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
-  expect(await countWaiting()).toBe(1)
+  expect(await countUploadItems()).toBe(1)
 })
 
-it('a range whose upload got no response is stored once, and the user is asked if a colleague has redrawn it', async () => {
+it('a range whose upload got no response is stored on the server only once', async () => {
   const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', SPATIALNAME: '威胁范围' }
-  await database.run(insertion(RANGES, { ...range, BOUNDARY: '[1]', ISUPLOAD: '1' }))
+  await database.run(insertStatement(RANGES, { ...range, BOUNDARY: '[1]', ISUPLOAD: '1' }))
   server.lost = true
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
   server.lost = false
@@ -420,7 +415,7 @@ it('a range whose upload got no response is stored once, and the user is asked i
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 
-  // Shapes that both have added can all stay. A shape that one of them has deleted must not come back.
+  // The user can keep the shapes that both users have added. A shape that one of them has deleted is not restored.
   server.ranges[0]!.BOUNDARY = '[1,2,7]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8]', ISUPLOAD = '3'` })
   await upload(choose('both'))
@@ -434,57 +429,57 @@ it('a range whose upload got no response is stored once, and the user is asked i
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 })
 
-it('a range follows its point to a new code', async () => {
+it('if the code of a point has changed, the upload of its range changes the existing range on the server', async () => {
   const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', SJLYID: 'c', LAYERID: 'l', BOUNDARY: '[1]' }
-  await database.run(insertion(RANGES, { ...range, ISUPLOAD: '1' }))
+  await database.run(insertStatement(RANGES, { ...range, ISUPLOAD: '1' }))
   await upload()
   await database.run({ sql: `update ${RANGES} set SUBCODE = 'n', SJLYID = 'n', BOUNDARY = '[2]', ISUPLOAD = '3'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
-it('a survey that exists only on the phone is recognised, with its author', async () => {
+it('`findPendingSurvey` finds a survey that exists only on the phone, and its author', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   const table = 'tbl_landslip_history'
-  expect(await unsentPoint(point)).toBeUndefined()
+  expect(await findPendingSurvey(point)).toBeUndefined()
   await localRecords.save(table, point)
-  expect(await unsentPoint(point)).toEqual({ author: undefined })
+  expect(await findPendingSurvey(point)).toEqual({ author: undefined })
   Object.assign(currentUser, { id: '77', name: '周伟' })
-  expect(await unsentPoint(point)).toEqual({ author: '何敏' })
+  expect(await findPendingSurvey(point)).toEqual({ author: '何敏' })
 
   // Once the survey is on the server, only changes of a colleague count.
   await database.batch([markDownloaded(table, 'u'), { sql: 'delete from local_extra' }])
-  expect(await unsentPoint(point)).toBeUndefined()
+  expect(await findPendingSurvey(point)).toBeUndefined()
   await localRecords.save(table, { ...point, TEAM: '1' }, point)
-  expect(await unsentPoint(point)).toBeUndefined()
+  expect(await findPendingSurvey(point)).toBeUndefined()
   Object.assign(currentUser, { id: '12', name: '何敏' })
-  expect(await unsentPoint(point)).toEqual({ author: '周伟' })
+  expect(await findPendingSurvey(point)).toEqual({ author: '周伟' })
   await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
-  expect(await unsentPoint(point)).toBeUndefined()
+  expect(await findPendingSurvey(point)).toBeUndefined()
 })
 
-it('a point that was deleted on the server is deleted from the phone, but not if it was never uploaded', async () => {
+it('a point that was deleted on the server is deleted from the phone, unless it was never uploaded', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   await localRecords.save('tbl_landslip_history', point)
-  await forgetPoint(point)
+  await deleteLocalCopy(point)
   expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toMatchObject({ GUID: 'u' })
   await database.run({ sql: `update tbl_landslip_history set ISUPLOAD = '2'` })
-  await forgetPoint(point)
+  await deleteLocalCopy(point)
   expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toBeUndefined()
 })
 
 it('a patrol and its task count as one pending upload and are uploaded together', async () => {
-  await database.run(insertion('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
+  await database.run(insertStatement('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
   const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
   expect(await form.save(record, { opened, unconfirmed: [] } as unknown as SaveContext)).toMatchObject({ ok: true })
-  expect(await countWaiting()).toBe(1)
+  expect(await countUploadItems()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
 })
 
-it('a new survey whose save returned no key stays pending with its photos until its key is found, and is created once', async () => {
+it('a new survey whose save returned no key stays pending until an upload finds its key', async () => {
   const made: Row[] = []
   const silent = { Success: true, Result: { type: 1, message: '', resultdata: '' } }
   vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementation(async (_, key, record) => {
@@ -498,9 +493,11 @@ it('a new survey whose save returned no key stays pending with its photos until 
     server.lost ? undefined : (reply({ resultdata: made.length ? { SJLY: '3', SJLYID: 'k' } : null }) as never),
   )
   onTestFinished(() => void vi.restoreAllMocks())
-  await countWaiting()
+  await countUploadItems()
   await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' })
-  await database.run(mediaRow(CATEGORIES[1]!, 'u', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
+  await database.run(
+    mediaInsert(MEDIA_CATEGORIES[1]!, 'u', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+  )
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
   expect(server.files).toEqual([])
   server.lost = false
@@ -509,62 +506,73 @@ it('a new survey whose save returned no key stays pending with its photos until 
   expect(made).toHaveLength(1)
 })
 
-it('photos that are added in a form from before the upload belong to the record under its new key', async () => {
+it('photos that are added in a form that was opened before the upload get the new key of the record', async () => {
   server.patrol = { GUID: 'his', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()
-  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }))
+  await database.run(
+    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }),
+  )
   await upload()
-  expect((await localMedia('his')).map(({ path }) => path)).toEqual(['p'])
+  expect((await readLocalMedia('his')).map(({ path }) => path)).toEqual(['p'])
 })
 
-it('files that can never be uploaded are named, and stop no other file and no range', async () => {
-  await countWaiting()
+it('a file that can never be uploaded does not stop the upload of other files and ranges', async () => {
+  await countUploadItems()
   const photo = (owner: string, path: string) =>
-    mediaRow(CATEGORIES[1]!, owner, SURVEY, { path, ext: 'jpg', fileName: path })
+    mediaInsert(MEDIA_CATEGORIES[1]!, owner, SURVEY_MEDIA_TYPE, { path, ext: 'jpg', fileName: path })
   const surveys = kindOf('滑坡')!.localTable
   await database.batch([
-    insertion(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
+    insertStatement(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
     markDownloaded(surveys, 'u'),
-    insertion(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', BOUNDARY: '[1]', ISUPLOAD: '1' }),
-    ...['film', 'gone', '1', 'unheard', '2'].map((name) => photo('u', name)),
-    ...['film', '3'].map((name) => photo('x', name)),
+    insertStatement(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', BOUNDARY: '[1]', ISUPLOAD: '1' }),
+    ...['video', 'gone', '1', 'unconfirmed', '2'].map((name) => photo('u', name)),
+    ...['video', '3'].map((name) => photo('x', name)),
   ])
   // The server has stored this patrol under another key.
   server.patrol = { GUID: 'hers', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
 
-  const reasons = ['文件超过服务器允许的大小：film', '文件超过服务器允许的大小：film；文件已不在手机上：gone']
+  const reasons = ['文件超过服务器允许的大小：video', '文件超过服务器允许的大小：video；文件已不在手机上：gone']
   server.lost = true
   expect((await upload()).troubles).toContain('服务器没有应答')
   server.lost = false
   expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
-  expect(server.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
+  expect(server.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unconfirmed of c'])
   expect(server.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
-  // Files that can never be uploaded keep no record pending: its patrol could not be submitted.
-  expect((await findWaiting()).size).toBe(0)
+  // Files that can never be uploaded must not keep their record pending. A patrol with pending files can't be
+  // submitted.
+  expect((await findPendingUploads()).size).toBe(0)
 })
 
-it('a photo stays pending while the phone can read no files, and no longer once it is gone for good', async () => {
-  await countWaiting()
+it("a photo that can't be read stays pending only while the phone can't read any files", async () => {
+  await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
-  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: '_doc/media/gone', ext: 'jpg', fileName: '1.jpg' }))
+  await database.run(
+    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, {
+      path: '_doc/media/gone',
+      ext: 'jpg',
+      fileName: '1.jpg',
+    }),
+  )
   phone.isLocked = true
   onTestFinished(() => void (phone.isLocked = false))
   const troubles = ['文件已不在手机上：1.jpg']
   expect(await upload()).toMatchObject({ sent: 1, troubles })
-  expect([...(await findWaiting()).keys()]).toEqual(['t'])
+  expect([...(await findPendingUploads()).keys()]).toEqual(['t'])
   phone.isLocked = false
   expect(await upload()).toMatchObject({ troubles })
-  expect((await findWaiting()).size).toBe(0)
+  expect((await findPendingUploads()).size).toBe(0)
   expect(await upload()).toMatchObject({ troubles: [] })
 })
 
-it('a photo that the server refuses stops no other, and is sent with the next upload even under an approval', async () => {
-  await countWaiting()
+it('a photo that the server has refused is sent with the next upload, even if an approval has started since', async () => {
+  await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   for (const name of ['1', '2'])
-    await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: name, ext: 'jpg', fileName: name }))
+    await database.run(
+      mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: name, ext: 'jpg', fileName: name }),
+    )
   server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
   expect(server.files).toEqual(['2 of x'])
@@ -574,10 +582,12 @@ it('a photo that the server refuses stops no other, and is sent with the next up
   expect(server.files).toEqual(['2 of x', '1 of x'])
 })
 
-it('a change to a patrol under approval stays on the phone, while the photo of the earlier save is uploaded', async () => {
-  await countWaiting()
+it('a change to a patrol under approval stays on the phone, but the photo of the earlier save is uploaded', async () => {
+  await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
-  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
+  await database.run(
+    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+  )
   server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
   const now = (await localRecords.find(PATROLS, 'GUID', 'x'))!
@@ -596,30 +606,31 @@ it('a change to a patrol under approval stays on the phone, while the photo of t
 })
 
 it('deleting a task deletes its pending patrol', async () => {
-  await database.run(insertion('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
+  await database.run(insertStatement('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
   for (const [GUID, TASKGUID] of [
     ['x1', 't1'],
     ['x2', 't2'],
   ])
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
-  expect(await deleteWork('tbl_task_assignment', 't1')).toBe(true)
-  expect([...(await findWaiting()).keys()]).toEqual(['t2'])
+  expect(await deleteTask('tbl_task_assignment', 't1')).toBe(true)
+  expect([...(await findPendingUploads()).keys()]).toEqual(['t2'])
 })
 
 it('rows that were only downloaded do not count as pending', async () => {
-  for (const GUID of ['r1', 'r2', 'r3']) await database.run(insertion(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
-  expect(await countWaiting()).toBe(3)
+  for (const GUID of ['r1', 'r2', 'r3'])
+    await database.run(insertStatement(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
+  expect(await countUploadItems()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloaded(RANGES, GUID))
-  expect(await countWaiting()).toBe(1)
-  expect([...(await findWaiting()).keys()]).toEqual(['r3'])
+  expect(await countUploadItems()).toBe(1)
+  expect([...(await findPendingUploads()).keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
-  expect(await countWaiting()).toBe(2)
+  expect(await countUploadItems()).toBe(2)
 })
 
-it('counting pending uploads reads the media table once, not once for each record', async () => {
-  await countWaiting()
+it('counting pending uploads reads the media table only once, not once for each record', async () => {
+  await countUploadItems()
   const ran = vi.spyOn(database, 'batch')
-  await countWaiting()
+  await countUploadItems()
   const [{ sql }] = ran.mock.lastCall![0].slice(-1) as [{ sql: string }]
   const steps = await database.run({ sql: `explain query plan ${sql}` })
   const text = steps.ok ? steps.rows.map(({ detail }) => detail).join('\n') : ''

@@ -77,9 +77,11 @@ async function markUnchangedRows(): Promise<void> {
 
 // ---- Questions
 export type Question =
-  /** `all`: label of the button that answers all questions of this kind. */
+  /** `all`: label of the button that also answers all further questions of this type. */
   | { text: string; yes: string; all?: string; answer(yes: boolean | 'all'): void }
-  /** One answer for each conflict. `undefined`: the user decides later. */
+  /**
+   * A question about conflicts. `answer` gets one decision for each conflict, or `undefined` if the user decides later.
+   */
   | {
       title: string
       choices: Choice[]
@@ -98,8 +100,8 @@ async function readRow(table: string, guid: string): Promise<Row> {
   return row
 }
 /**
- * Overwrites a row with the record from the server. Changes that the user has made since the row was `read` are kept
- * and go with the next upload. `more`: statements that run in the same transaction.
+ * Overwrites a row with the record from the server. Changes that the user has made since the row was `read` are kept,
+ * and sent with the next upload. `moreStatements` returns statements that run in the same transaction.
  */
 const overwriteRow = (
   table: string,
@@ -134,8 +136,8 @@ export interface UploadState {
 }
 
 /**
- * The upload that was started last. It waits until the previous one has finished its current row, and takes over an
- * open question of it: the user may have left the page that showed it.
+ * The upload that was started last. It waits until the previous upload has finished its current row. It also shows the
+ * open question of the previous upload, because the user may have closed the page that showed it.
  */
 let latestUpload: { now: UploadState; ended: Promise<void> }
 
@@ -151,12 +153,12 @@ export function createUpload() {
         resolve(given)
       })
     })
-  /** Kinds of questions that the user has answered with “all” during this upload. */
-  const confirmedKinds = new Set<string | undefined>()
+  /** Types of questions that the user has answered with “all” during this upload. */
+  const confirmedTypes = new Set<string | undefined>()
   const askYes: AskUser = async (text, yes, all) => {
-    if (confirmedKinds.has(all)) return true
+    if (confirmedTypes.has(all)) return true
     const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
-    if (answer === 'all') confirmedKinds.add(all)
+    if (answer === 'all') confirmedTypes.add(all)
     return !!answer
   }
 
@@ -167,39 +169,39 @@ export function createUpload() {
   async function mergeWithServer(
     from: UploadTable,
     row: PendingRow,
-    theirs: Row,
+    serverVersion: Row,
     refusal: string | undefined,
-    words: FieldLabels,
+    labels: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
     const { local, baseVersion = {} } = row
     const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
-    const merged = merge(local, baseVersion, theirs, words, tried)
+    const merged = merge(local, baseVersion, serverVersion, labels, tried)
     const { record, knownServerVersion } = merged
     // The user can't choose between values that no screen shows: the server keeps its own.
-    const clashes = merged.clashes.filter((fields) => fields.some(words.name))
-    // A read-only record is no error if there is nothing left to send: an earlier upload may have arrived without a
-    // response.
-    if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new UploadError(refusal)
+    const clashes = merged.clashes.filter((fields) => fields.some(labels.name))
+    // Report a read-only record only if something is left to send. An earlier upload may have saved everything,
+    // although it got no response.
+    if (refusal && (clashes.length || changesIn(record, serverVersion).length)) throw new UploadError(refusal)
     if (clashes.length) {
-      const choices = choicesOf(clashes, local, theirs, baseVersion, words)
+      const choices = choicesOf(clashes, local, serverVersion, baseVersion, labels)
       const chosen = (await readMetadata<Chosen>(ANSWERS, local.GUID)) ?? {}
       const keep = (answers: Chosen) => void database.batch([saveMetadata(ANSWERS, local.GUID, answers)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new UploadError(UNDECIDED_MESSAGE)
       choices.forEach(({ fields, both = local }, at) => {
-        const from = { mine: local, theirs, both }[stays[at]!]
+        const from = { mine: local, theirs: serverVersion, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
       })
     }
     // Store the answers before the save, so that the user is not asked again if it fails.
     const guid = local.GUID
-    await overwriteRow(from.table, { ...record, GUID: guid }, local, words, () => [
+    await overwriteRow(from.table, { ...record, GUID: guid }, local, labels, () => [
       ...moveLocalRanges(local, record),
       saveMetadata(BASE_VERSION, guid, knownServerVersion),
       saveMetadata(UNCONFIRMED_SAVES, guid, [
         ...tried,
-        withFieldGroups(changesIn(record, theirs), record, theirs, words),
+        withFieldGroups(changesIn(record, serverVersion), record, serverVersion, labels),
       ]),
       deleteMetadata(guid, ANSWERS),
     ])
@@ -227,18 +229,19 @@ export function createUpload() {
     let key = guid
     let keys = await readMetadata<string[]>(SAVED_KEYS, guid)
     if (changed) {
-      const words = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
+      const labels = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
       const localRecord = recordOf(local)
       if (!onServer.record) await runStatements(saveMetadata(BASE_VERSION, guid, localRecord))
       const { record, differs } = onServer.record
-        ? await mergeWithServer(from, row, onServer.record, refusal, words).catch(async (error) => {
+        ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
             // The earlier part of the record is on the server: its files are still uploaded, without the new changes.
             if (refusal && hadPendingFiles) await sendRow({ ...item, changed: false })
             throw error
           })
         : { record: localRecord, differs: true }
-      // Save the record again although the server has it: only the response names the records that the files belong to.
+      // Whether to save the record again although the server has it: only the response to a save contains the keys that
+      // the files need.
       const needsKeys = async () =>
         !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
       const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
@@ -247,7 +250,7 @@ export function createUpload() {
       if (sent) keys = sent.keys
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
-      await overwriteRow(table, saved, rowBefore, words, (isChanged) => [
+      await overwriteRow(table, saved, rowBefore, labels, (isChanged) => [
         deleteMetadata(guid, BASE_VERSION, UNCONFIRMED_SAVES, SAVED_KEYS, AUTHOR_MARK, FAILURE_MARK),
         ...(key === guid ? [] : [saveMetadata(NEW_KEY, guid, key), moveFilesToNewKey]),
         saveMetadata(BASE_VERSION, key, recordOf(saved)),

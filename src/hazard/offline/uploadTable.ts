@@ -28,8 +28,8 @@ export const deletionHint = (list = '') => `不再需要时可以在离线数据
 export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
- * Asks the user a yes/no question. Returns `false` also when the user puts it off. `all`: label of the button that says
- * yes to all questions of this kind.
+ * Asks the user a yes/no question. Also returns `false` if the user postpones the answer. `all`: label of the button
+ * that says yes to all questions of this type.
  */
 export type AskUser = (text: string, yes: string, all?: string) => Promise<boolean>
 
@@ -39,7 +39,7 @@ export interface Author {
 }
 
 export interface PendingRow {
-  /** The local row, with the fields that have no column. */
+  /** The local row, including fields that have no column. */
   local: Row
   /** Base version: the record as the phone last read it from the server, or last tried to send it. */
   baseVersion?: Row
@@ -78,18 +78,21 @@ export interface UploadTable {
   /** Name of the local table. */
   table: string
   title(row: Row): string | Promise<string>
-  /** Column that tells which rows of several tables belong together, such as the code of their point. */
+  /**
+   * Column whose value is the same in all rows that belong together, also in other tables. For example, the code of
+   * their point.
+   */
   groupColumn: string
   /**
-   * Local table that lists the point or task of a row, with the column that finds it there. Its status changes with the
-   * row.
+   * Local table with the point or task that a row belongs to, and the column that finds it there. The upload status of
+   * that point or task changes together with that of the row.
    */
   listTable?: { table: string; by: string }
   /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */
   ownList?: { as: string; name: string; date: string }
   /**
-   * Tables that are uploaded first. A row stays on the phone while a row of theirs with the same `groupColumn` can't be
-   * uploaded.
+   * Tables that are uploaded first. If one of their rows can't be uploaded, rows of this table with the same value in
+   * `groupColumn` stay on the phone, too.
    */
   uploadedAfter?: string[]
   /** Column with the user id of the author, for tables that are not written through `localRecords`. */
@@ -97,15 +100,15 @@ export interface UploadTable {
   /** Why the record is read-only on the server. `undefined`: it can be changed. */
   whyReadOnly?(row: PendingRow): Promise<string | undefined>
   /**
-   * Looks for the record on the server before anything is sent. New rows are looked up too: an earlier save may have
-   * arrived without a response.
+   * Looks for the record on the server before anything is sent. This includes new rows, because an earlier save may
+   * have arrived without a response.
    */
   find(row: PendingRow): Promise<ServerRecord>
   /**
-   * Saves the record on the server. `theirs`: the server version until now. Returns the row as the phone has to store
-   * it, and the `keys` of all records that the save created or changed.
+   * Saves the record on the server. `serverVersion`: the record as the server has it now. Returns the row as the phone
+   * has to store it, and the `keys` of all records that the save created or changed.
    */
-  save(key: string, record: Row, row: PendingRow, theirs?: Row): Promise<{ row: Row; keys: string[] }>
+  save(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
   fileOwnerOf?(row: Row): string
   fieldNames?(): Promise<FieldLabels>

@@ -1,8 +1,8 @@
 /*
- * The survey of a patrol while the phone is offline. It belongs to the declaration of the patrol, which can only be
- * saved online. Until then its input is kept as a draft for that declaration, and its photos are stored on the phone
- * under a key of their own, which the draft names. The phone's copy of the point stays unchanged; the form shows it
- * with the draft applied.
+ * The survey of a patrol while the phone is offline. It belongs to the patrol's declaration (the request to change the
+ * hazard point), which can only be saved online. Until then its input is kept as a draft for that declaration, and its
+ * photos are stored on the phone under a key of their own, which the draft names. The phone's copy of the point stays
+ * unchanged; the form shows it with the draft applied.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
@@ -29,10 +29,10 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
     isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), typed, saved))
 
   return {
-    /** The phone's copy of the point, with the patrol's draft applied. */
+    /** Returns the phone's copy of the point, with the patrol's draft applied. */
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photoKey || !found?.record || found.isNew) return found
-      // A form that has switched to the phone because the network was lost already shows the input.
+      // Don't apply the drafts again if the form was already open when the network was lost: it shows their input.
       const drafts = form.state.value === 'ready' ? [] : await form.takeDraftsFor(declarationStore(), photoKey)
       const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
       return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
@@ -61,10 +61,10 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
     },
     async discard(all?: boolean): Promise<void> {
       await form.discard(all)
-      // A form that has switched to the phone took a restored online draft along: that is discarded too.
+      // If the form was opened online with a draft, and then changed to the phone, discard that online draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
         await form.discardDraftsOf(declarationStore())
-      // The photos may have been the only content of the draft.
+      // Update the draft for the declaration: if the photos were its only content, it is deleted.
       await saveDraft()
     },
   }

@@ -40,14 +40,14 @@ test.each([
     undefined,
   ],
   [
-    'the region is put before an address that did not name it',
+    'the region is added before an address that does not contain it',
     '510181',
     '三组屋后',
     '四川省成都市都江堰市三组屋后',
     undefined,
   ],
   ['an address that was typed before the first code is kept', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
-])('a new code: %s', (_, COUNTYCODE, LOCATION, place, town) => {
+])('after a new unified code, %s', (_, COUNTYCODE, LOCATION, place, town) => {
   const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
 })
@@ -59,12 +59,13 @@ test.each([
   ['灌口街道三组，灌口街道小学后', '灌口街道', '龙池镇三组，灌口街道小学后'],
   ['四川省都江堰市三组', '都江堰', '四川省都江堰市三组龙池镇'],
   [null, null, '龙池镇'],
-  // The address contains the town already, typed by hand.
+  // The address already contains the new town, because the user has typed it.
   ['四川省都江堰市龙池镇南岳村', '', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
-  // A longer name that begins with the new one does not count, nor does a name behind the previous town.
+  // A longer name that only begins with the name of the new town does not count. A name after the previous town does
+  // not count, either.
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
@@ -76,7 +77,7 @@ test.each([
   }),
 )
 
-test('code, region and address are not mixed when two users choose different counties', () => {
+test('if two users choose different counties, the code, region and address come from the same user', () => {
   const together = { always: PLACE_GROUPS }
   const came: Row = {
     ...withCode({}, code),

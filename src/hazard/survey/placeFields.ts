@@ -12,8 +12,8 @@ const REGION = [
   ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
 ]
 /**
- * Fields that describe one place. A conflict in them is decided as a whole: a mixture of two places would be a third
- * one.
+ * Groups of fields that describe one place. A conflict is decided for a whole group, because mixed values of two places
+ * would describe a wrong place.
  */
 export const PLACE_GROUPS: FieldGroup[] = [
   ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
@@ -26,7 +26,7 @@ export const PLACE_GROUPS: FieldGroup[] = [
 /** Sets the town. In the address, its name replaces that of the previous town. */
 export function withTown(record: Row, { key, value }: Option): Row {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
-  // Search behind the county, whose name can contain the same word.
+  // Search only after the name of the county, which can contain the name of the town.
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0
   const townAt = oldTown ? address.indexOf(oldTown, start) : -1
   const newTownAt = address.indexOf(value, start)
@@ -39,7 +39,7 @@ export function withTown(record: Row, { key, value }: Option): Row {
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
-/** Sets a new unified code, with the region that it stands for. */
+/** Sets a new unified code, and the region that the code belongs to. */
 export function withCode(record: Row, code: Row): Row {
   const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
   const [oldCounty, address, county] = [countyOf(record), text(record.LOCATION), names[2]!]

@@ -12,7 +12,7 @@ const came = {
   GAP: null,
 }
 
-test('fields that the form does not know are sent back unchanged', () => {
+test('a save sends fields that the form does not show back to the server unchanged', () => {
   expect(recordToSave(came, { UNIFIEDCODE: 'c' })).toEqual(came)
 })
 
@@ -24,16 +24,19 @@ test.each([
   ['of a project', '3', { SJLY: '3', SJLYID: 's', COUNTY: '510181', COUNTYCODE: '510181', MODIFYTYPE: 'U' }, 'x'],
   ['of a patrol', '2', { SJLY: '2', SJLYID: 's', COUNTY: '510181', GUID: 'z' }, 'z'],
   ['of the point', '4', { COUNTY: '510181' }, 'c'],
-] as const)('a survey %s is sent with its source, and changes the record with the right key', (_, sjly, more, key) => {
-  const record = { ...came, COUNTY: '510181' }
-  const save = { sjly, sjlyid: 's', UNIFIEDCODE: 'c' }
-  const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
-  expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
-  const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
-  expect(keyForSave(family, save, came, host)).toBe(key)
-  expect(keyForSave(family, { sjly }, undefined)).toBe('')
-})
+] as const)(
+  'the save of a survey %s contains its source, and changes the record with the right key',
+  (_, sjly, more, key) => {
+    const record = { ...came, COUNTY: '510181' }
+    const save = { sjly, sjlyid: 's', UNIFIEDCODE: 'c' }
+    const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
+    expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
+    const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
+    expect(keyForSave(family, save, came, host)).toBe(key)
+    expect(keyForSave(family, { sjly }, undefined)).toBe('')
+  },
+)
 
-test('a new record of a project is sent without a source id, not with an empty one', () => {
+test('a new survey of a project is sent without the field `SJLYID`', () => {
   expect(recordToSave({ FILLTABLEDATE: 'd', SJLYID: '' }, { sjly: '3' })).toEqual({ FILLTABLEDATE: 'd', SJLY: '3' })
 })

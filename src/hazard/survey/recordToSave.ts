@@ -6,7 +6,7 @@ import { familyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../r
 export interface HostKeys {
   /** Key of the survey record that the server has already created for the declaration. */
   ZhdGuid?: string
-  /** Kind of change to the point. */
+  /** Type of change to the point. */
   MODIFYTYPE?: string
   /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
@@ -14,7 +14,7 @@ export interface HostKeys {
   patrol?: string
 }
 
-/** The record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
+/** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
 export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {}): Row {
   const body: Row = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
@@ -34,7 +34,10 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   return body
 }
 
-/** Key of the server record that a save changes; '' creates a new record. `loaded`: the record as it was read. */
+/**
+ * Returns the key of the server record that a save changes. '': the save creates a new record. `loaded`: the record as
+ * it was read.
+ */
 export function keyForSave(
   family: RecordFamily,
   save: RecordSource,

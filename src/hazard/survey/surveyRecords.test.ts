@@ -12,7 +12,7 @@ const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
 
 test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
   [
-    'a record from the list is read from its project and saved there',
+    'a record from the list is read from its project, and saved to the same project',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
@@ -55,16 +55,18 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
     { target: { sjly: '', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
-    'offline a record is found by its code and keeps its source',
+    'offline, a record is found by the code of its point, and keeps its source',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
     false,
     { source: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('a form that is a page: %s', (_, query, online, opening) => expect(recordsForPage(query, online)).toEqual(opening))
+])('in a form that is a page of its own, %s', (_, query, online, opening) =>
+  expect(recordsForPage(query, online)).toEqual(opening),
+)
 
 test.each<[string, HostSettings, boolean, SurveyRecords]>([
   [
-    'the survey of a declaration is opened, whatever source is given',
+    'the survey of a declaration is opened, even if another source is given',
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
@@ -74,13 +76,13 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     },
   ],
   [
-    'a patrol reads the record of the point and saves one of its own',
+    'a patrol reads the record of the point, and saves a separate record',
     { UNIFIEDCODE: P, origin: 'st' },
     true,
     { source: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, target: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
   ],
   [
-    'a check on site saves to the record that it has read',
+    'a check on site saves to the same record that it has read',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     true,
     {
@@ -96,12 +98,14 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     { source: undefined, target: { sjly: '2', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
-    'offline the local copy is read and changed',
+    'offline, the local copy is read and changed',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     false,
     { source: { UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('a form in a host page: %s', (_, host, online, opening) => expect(recordsForHost(host, online)).toEqual(opening))
+])('in a form within a host page, %s', (_, host, online, opening) =>
+  expect(recordsForHost(host, online)).toEqual(opening),
+)
 
 test('a draft of a survey that was created on the phone is found again after the upload', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }

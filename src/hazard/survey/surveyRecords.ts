@@ -25,8 +25,8 @@ const withoutUndefined = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
 
 /**
- * For a form that is a page: edits a record from a list, or creates a point. A new point belongs to a project unless
- * `projectType` is empty.
+ * Returns the records for a form that is a page of its own: it edits a record from a list, or creates a point. A new
+ * point belongs to a project unless `projectType` is ''.
  */
 export function recordsForPage(q: Query, online: boolean): SurveyRecords {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
@@ -41,8 +41,8 @@ export function recordsForPage(q: Query, online: boolean): SurveyRecords {
 }
 
 /**
- * For a form in a host page. A patrol does not change the record of the point: it saves a record of its own, which
- * needs approval.
+ * Returns the records for a form in a host page. A patrol does not change the record of the point: it saves a separate
+ * record, which needs approval.
  */
 export function recordsForHost(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
@@ -57,9 +57,9 @@ export function recordsForHost(host: HostSettings, online: boolean): SurveyRecor
 }
 
 /**
- * Names for the drafts of a survey, the same online and offline. They consist of the point's code and the source of the
- * record, because a point has one record for each source. The second name is the one that the record had before its
- * upload.
+ * Returns the draft keys of a survey, which are the same online and offline. A key consists of the point's code and the
+ * source of the record, because a point has one record for each source. The second key is the one that the record had
+ * before its upload.
  */
 export function surveyDraftNames(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''

@@ -16,7 +16,7 @@ vi.mock('../records', async (original) => ({
   saveOnServer: vi.fn(),
 }))
 
-test('a code of the wrong county that was saved without a response can be corrected', async () => {
+test('the user can correct a wrong county after a save that got no response', async () => {
   const region = (COUNTY: string, COUNTYNAME: string) => ({ UNIFIEDCODE: `${COUNTY}010901`, COUNTY, COUNTYNAME })
   const right = region('510181', '都江堰市')
   const place = { COUNTYCODE: '510181', DISTRICTCODE: '510181', LOCATION: '都江堰市' }
@@ -40,8 +40,8 @@ test('a code of the wrong county that was saved without a response can be correc
 
 test.each([
   ['', 'k'],
-  [', also if the server returned no key', ''],
-])('changes of a colleague to a new survey survive a second save from its open form%s', async (_, named) => {
+  [', even if the server returned no key', ''],
+])('the second save of a new survey keeps the changes of a colleague%s', async (_, named) => {
   let there: Row = {}
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     there = { ...body, F_DCXMID: 'k' }
@@ -56,6 +56,6 @@ test.each([
   form.record.VILLAGE = '二村'
   expect(await form.save()).toMatchObject({ ok: true, added: false })
   expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
-  // The second save changes the same record and creates no other.
+  // The second save changes the same record, and does not create a second record.
   expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
 })

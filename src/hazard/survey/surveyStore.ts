@@ -48,7 +48,7 @@ export function surveyStore(
   const project = text(preset.F_PROJECTID)
   const draftName = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
-  /** The record as it was read, with the code and key that its last save has given it. */
+  /** The record as it was read, but with the code and the key from its last save. */
   let baseVersion: Row | undefined
   /** Unified code of the point when it was last read. */
   let code = ''
@@ -56,7 +56,8 @@ export function surveyStore(
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
     if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
-      // The server creates a survey for each new declaration, but its response does not always name it.
+      // Look up the survey that the server has created for a new declaration: the response does not always contain its
+      // key.
       const surveyOfDeclaration = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
       if (!surveyOfDeclaration) return notSent
       if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
@@ -87,7 +88,8 @@ export function surveyStore(
     // An upload may have brought changes of colleagues to the phone since the form was opened.
     const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
     const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
-    // The phone has one survey for each point, which keeps its source. The survey of a declaration is another record.
+    // Keep the source of the local survey, even if the form would save to another source online: the phone has only one
+    // survey for each point.
     const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
     const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, unconfirmed)
     return saved ? { ok: true, keys: [], record: saved } : refused()
@@ -125,7 +127,8 @@ export function surveyStore(
       return opened
     },
     /**
-     * Returns no record if the form has read one record and saves to another: colleagues can't have changed that one.
+     * Returns no record if the form has read one record and saves to another: then there are no changes by colleagues
+     * to keep.
      */
     async reread({ record = {} }) {
       const key = baseVersion && keyForSave(family, target, baseVersion, host())

@@ -63,14 +63,17 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   )
   const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
 
-  // Pass a new code on: a declaration on the same page is about the same point.
+  // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
   page.localBus.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
   const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
-  /** Resolves when the record is loaded and its draft is restored: earlier messages would be overwritten by that. */
+  /**
+   * Resolves when the record is loaded and its draft is restored. Messages wait for this, because loading would
+   * overwrite their values.
+   */
   const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
   const onMessage = (message: string, take: Parameters<typeof page.localBus.on>[1]) =>
     page.localBus.on(message, async (told) => {

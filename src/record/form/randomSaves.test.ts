@@ -42,7 +42,7 @@ type Step =
   /** Types the value again that the form was opened with. */
   | { does: 'takes back'; field: string }
   | { does: 'photographs' }
-  | { does: 'saves'; ends: 'well' | 'request lost' | 'answer lost' | 'refused'; another: boolean }
+  | { does: 'saves'; ends: 'well' | 'request lost' | 'response lost' | 'refused'; another: boolean }
   | { does: 'closes'; restores: boolean; mine: boolean }
   | { does: 'next day'; ofToday: boolean }
   | { does: 'network'; reachable: boolean }
@@ -58,7 +58,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
     weight: 5,
     arbitrary: fc.record({
       does: fc.constant('saves' as const),
-      ends: fc.constantFrom('well', 'request lost', 'answer lost', 'answer lost', 'refused'),
+      ends: fc.constantFrom('well', 'request lost', 'response lost', 'response lost', 'refused'),
       another: fc.boolean(),
     }),
   },
@@ -156,7 +156,9 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, sent: record, photos: namesOf(record) })
       if (after.DAY) after.DAY = `${after.DAY.slice(0, 10)} 00:00:00`
       if (!before) rows.push(after)
-      return ends === 'answer lost' ? outcomeOf(undefined) : { ok: true, keys: [after.key], record: { key: after.key } }
+      return ends === 'response lost'
+        ? outcomeOf(undefined)
+        : { ok: true, keys: [after.key], record: { key: after.key } }
     },
     ...(kind !== 'changed' && {
       async find({ data, at }: UnconfirmedRequest) {

@@ -59,12 +59,12 @@ vi.mock('@/platform/kept', () => {
 })
 
 const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
-type Ends = 'well' | 'request lost' | 'answer lost' | 'refused'
+type Ends = 'well' | 'request lost' | 'response lost' | 'refused'
 type Step =
   | { does: 'opens the next'; restores: boolean }
   | { does: 'edits the last'; restores: boolean }
   | { does: 'types' | 'saves' | 'leaves' | 'closes the app' }
-  | { does: 'answer comes' | 'saves and waits'; ends: Ends }
+  | { does: 'response arrives' | 'saves and waits'; ends: Ends }
 const only = (...does: ('types' | 'saves' | 'leaves' | 'closes the app')[]) =>
   fc.record({ does: fc.constantFrom(...does) })
 const step: fc.Arbitrary<Step> = fc.oneof(
@@ -74,10 +74,10 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   only('saves'),
   only('saves', 'leaves'),
   only('leaves', 'leaves', 'leaves', 'closes the app'),
-  ...(['answer comes', 'saves and waits'] as const).map((does) =>
+  ...(['response arrives', 'saves and waits'] as const).map((does) =>
     fc.record({
       does: fc.constant(does),
-      ends: fc.constantFrom<Ends>('well', 'request lost', 'answer lost', 'answer lost', 'refused'),
+      ends: fc.constantFrom<Ends>('well', 'request lost', 'response lost', 'response lost', 'refused'),
     }),
   ),
 )
@@ -196,11 +196,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     }
     if (now.does === 'leaves' && open)
       if (saving || open.form.unanswered() || !Object.keys(open.form.changed()).length) open = undefined
-    if (now.does === 'answer comes') await answer(now.ends)
+    if (now.does === 'response arrives') await answer(now.ends)
     if (now.does === 'saves and waits') while (pendingSaves.length) await answer(now.ends)
     if (now.does === 'closes the app') {
       // A request that is under way may still arrive.
-      while (pendingSaves.length) await answer(nameCount % 2 ? 'answer lost' : 'request lost')
+      while (pendingSaves.length) await answer(nameCount % 2 ? 'response lost' : 'request lost')
       open = undefined
     }
   }

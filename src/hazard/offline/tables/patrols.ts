@@ -1,4 +1,4 @@
-/* Uploads patrols. A task has one patrol, which can end it. */
+/* Uploads patrols. Each task has one patrol, which can complete the task. */
 import { APPROVED_MESSAGE, whyPatrolReadOnly } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -21,7 +21,10 @@ import {
   type UploadTable,
 } from '../uploadTable'
 
-/** The patrol with the same key; for a patrol that was never on the server, the one that its task has there. */
+/**
+ * Returns the server version of a patrol. If the patrol was never on the server, returns the patrol that the server has
+ * for the same task.
+ */
 async function readServerPatrol({ local: { GUID, TASKGUID }, wasOnServer }: PendingRow): Promise<Row | undefined> {
   const reply = await (wasOnServer || !TASKGUID
     ? user.GetDetail(hazardToken(), GUID)
@@ -42,11 +45,11 @@ export default {
   fieldNames: async () => fieldLabelsOf(patrolForm),
 
   async whyReadOnly(row) {
-    const theirs = (await readServerPatrol(row)) ?? {}
-    const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), theirs.DECLAREGUID)
+    const serverVersion = (await readServerPatrol(row)) ?? {}
+    const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
     if (readOnlyBecause === undefined) throw noResponseError()
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
-    if (!readOnlyBecause && !completesTask(theirs))
+    if (!readOnlyBecause && !completesTask(serverVersion))
       await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
     // No hint to delete the patrol while its approval is running: after a refusal it can still be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
@@ -60,10 +63,10 @@ export default {
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
-  async save(key, merged, { addNotice }, theirs) {
-    // A declaration on the server belongs to the answer that was given with it: `patrolToSend` removes it if the answer
-    // has changed.
-    const record = await patrolToSend(merged, () => '', theirs)
+  async save(key, merged, { addNotice }, serverVersion) {
+    // The declaration belongs to the patrol's answer to the question whether the hazard point has changed.
+    // `patrolToSend` removes it if that answer is different now.
+    const record = await patrolToSend(merged, () => '', serverVersion)
     if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noResponseError()

@@ -18,7 +18,7 @@ async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   return { ...source, approval, keyName: approval ? ('GUID' as const) : ('SPATIALID' as const) }
 }
 
-/** Ranges that the server has on the same layer of the point. */
+/** Returns the ranges that the server has on the same layer of the point. */
 async function layerOf(range: Row): Promise<RangeRecord[]> {
   const { approval, SJLYID } = await sourceOf(range)
   const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(hazardToken(), range.LAYERID, SJLYID)
@@ -26,7 +26,7 @@ async function layerOf(range: Row): Promise<RangeRecord[]> {
   return [...(list.Result?.resultdata ?? [])]
 }
 
-/** `undefined`: the text is damaged. */
+/** Returns the shapes in the JSON text of a range. `undefined`: the text is damaged. */
 function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   try {
     const list: unknown = JSON.parse(textOf(BOUNDARY || '[]'))
@@ -36,9 +36,9 @@ function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   }
 }
 
-/** The shapes of this phone, with those that a colleague has added on the server. */
-function mergeShapes(own: unknown, theirs: unknown, came: unknown): string | undefined {
-  const [local, server, base = []] = [own, theirs, came].map(shapesIn)
+/** Returns the shapes on this phone, and the shapes that a colleague has added on the server. */
+function mergeShapes(own: unknown, serverVersion: unknown, baseVersion: unknown): string | undefined {
+  const [local, server, base = []] = [own, serverVersion, baseVersion].map(shapesIn)
   if (!local || !server) return undefined
   const known = new Set([...local, ...base].map((shape) => JSON.stringify(shape)))
   return JSON.stringify([...local, ...server.filter((shape) => !known.has(JSON.stringify(shape)))])
@@ -56,18 +56,18 @@ export default {
       const list = shapesIn(value)
       return list ? `${list.length} 个图形` : textOf(value)
     },
-    both: (field, own, theirs, came) =>
-      field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, theirs.BOUNDARY, came.BOUNDARY) : undefined,
+    both: (field, own, serverVersion, baseVersion) =>
+      field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, serverVersion.BOUNDARY, baseVersion.BOUNDARY) : undefined,
   }),
 
   async find({ local, baseVersion, wasOnServer }) {
-    // Finish moving ranges on the server to new point codes first: a late move would overwrite the range that is
-    // uploaded now.
+    // The server may still have to move ranges to new point codes. Finish that first: a later move would overwrite the
+    // range that is uploaded now.
     await moveRanges()
     const { keyName } = await sourceOf(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''
-    // Shapes by which a range without a known key is found: those of now, and those of an earlier upload that got no
-    // response.
+    // A range without a known key is found by its shapes. These are the current shapes, or those of an earlier upload
+    // that got no response.
     const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
     const onServer = await layerOf(local)
     // After a change of the point's code the server may still have the range under the old one.

@@ -24,12 +24,15 @@ import {
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-/** `SJLY` of survey projects: a new point belongs to one, whether it is added online or offline. */
+/**
+ * Data source (`SJLY`) of survey projects. Every new point belongs to such a project, whether it is added online or
+ * offline.
+ */
 const NEW = '3'
 
 /**
- * Next free code on the server. If a pending point on this phone already has that code, the next one after the phone's
- * own codes.
+ * Returns the next free code on the server. If a pending point on this phone already has that code, returns the next
+ * code after all codes on the phone.
  */
 async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
@@ -41,7 +44,9 @@ async function freeCode(kind: HazardKind, county: string): Promise<string> {
   return localCodes.includes(code) ? ofKind + nextSerial(localCodes) : code
 }
 
-/** Gives a new point another code after asking the user: on the server another point has its code by now. */
+/**
+ * Gives a new point another code, because another point on the server has the same code by now. Asks the user first.
+ */
 async function renumber(kind: HazardKind, { local: record, ask, addNotice }: PendingRow): Promise<void> {
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await freeCode(kind, oldCode.slice(0, 6))
@@ -80,7 +85,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     let sjly = textOf(local.SJLY)
     let key = serverKeyOf(baseVersion ?? local)
     if (!wasOnServer) {
-      // An earlier save may have arrived without a response, under the code that the point had then.
+      // Look for the earlier code of the point first: a save with that code may have arrived without a response.
       const earlier =
         baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findSavedRecord(kind, baseVersion))
       const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, local)
@@ -100,21 +105,21 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     if (!onServer) throw noResponseError()
     if (onServer.refused) throw new UploadError(onServer.refused)
     if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
-    // The server may lack the second county field, which the phone always fills. Fill it here too, so that it is no
-    // difference.
+    // The phone always fills both county fields, but the server may leave the second field empty. Fill it here, too, so
+    // that it does not count as a difference.
     const { COUNTY, COUNTYCODE } = onServer.record
     return { key, record: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
   },
 
-  async save(key, record, { local, wasOnServer, author }, theirs) {
+  async save(key, record, { local, wasOnServer, author }, serverVersion) {
     const sjly = wasOnServer ? textOf(local.SJLY) : NEW
     const family = familyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
-    const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
+    const sent = await saveOnServer(kind, family, key, body, textOf(serverVersion?.UNIFIEDCODE ?? ''))
     if (!sent.ok) throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_MESSAGE)
     const { keys } = sent
-    // Without a key the photos can't be bound: the next upload looks for the record again.
+    // Stop if the response contains no key, because the photos need it. The next upload looks for the record again.
     if (!keys[0]) throw noResponseError()
     const source = family === 'project' && { SJLYID: keys[0] }
     // The row keeps its local GUID, which its files on the phone refer to. `SJLYID` holds the key of the survey in its
