@@ -1,5 +1,4 @@
-/* Views of points that were written off (核销), because the danger is over. Each type of justification has its own view.
- */
+/* Views of points that were written off (核销). Each type of justification has its own view. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
