@@ -45,7 +45,7 @@ it('a list appends page after page until all rows are loaded', async () => {
   expect(calls.map((call) => call.page)).toEqual([1, 2])
 })
 
-it('a refresh reloads the listed rows without a restart', async () => {
+it('a refresh of a list reloads all rows that it shows', async () => {
   const { list, calls, last } = server([1, 2, 3, 4, 5, 6])
   list.restart()
   await last().respond()

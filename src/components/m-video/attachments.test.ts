@@ -122,7 +122,7 @@ test('if the user postpones the photos of one record, the app tries those of oth
   expect([network.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
 })
 
-test('a pending photo that belongs to two records is bound to both', async () => {
+test('a pending photo that belongs to two records is added to both', async () => {
   await save('1', 'a', 'b')
   network.isGood = true
   network.asked = 0
@@ -133,7 +133,7 @@ test('a pending photo that belongs to two records is bound to both', async () =>
   expect([...phone.files!]).toEqual([])
 })
 
-test("a photo that filled the phone's storage is still bound to its record", async () => {
+test("a photo is added to its record even if the phone's storage is full", async () => {
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })

@@ -1,5 +1,6 @@
-/* Files of one record on the media server. A file is uploaded as soon as it is added, and bound to its record when the
-   record is saved. The page may be closed by then, so nothing here depends on the component. */
+/* Files of one record on the media server. A file is uploaded as soon as it is added. When the record is saved, the
+   file is bound to it, which adds the file to this record on the server. The page may be closed by then, so nothing
+   here depends on the component. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'

@@ -105,10 +105,10 @@ export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = 
   async ({ identityNumber }) => {
     const isOwnRequest = (await unconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // If a registration from this phone got no response, the user does not know yet that it succeeded.
-    const taken = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
+    const takenText = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
     return takenMessage(
       register.CheckIdentityNumber(session.trainingCredentials(), { identityNumber, isGZD: '1' }),
-      taken,
+      takenText,
     )
   },
   async (r) => (hasIdentityCard(r) ? identityError(r.realName.trim(), r.identityNumber) : undefined),

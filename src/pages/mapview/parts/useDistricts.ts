@@ -23,7 +23,7 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     },
   }
   const wheels = createCascade(() => source, 3)
-  const own = Object.values(splitRegionCode(xzqhcode)).filter(Boolean)
+  const ownRegions = Object.values(splitRegionCode(xzqhcode)).filter(Boolean)
   const chosen = ref<(Division | undefined)[]>([])
   let latestRequest = 0
 
@@ -31,7 +31,7 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     const request = ++latestRequest
     chosen.value = []
     await wheels.start()
-    for (const [level, code] of own.entries()) {
+    for (const [level, code] of ownRegions.entries()) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
       if (request !== latestRequest || !division) return
       await wheels.choose(level, division)

@@ -60,18 +60,19 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
     }),
 })
 
-const made = <T extends object>(found: T | NoRecord | undefined, make: (record: T) => ClockIn) =>
+const toClockIn = <T extends object>(found: T | NoRecord | undefined, make: (record: T) => ClockIn) =>
   found instanceof NoRecord ? found : found && make(found)
 
 /** The data of a clock-in. `undefined`: no response. */
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
-  const as = session.trainingCredentials()
-  if (kind === 'examiner') return made(readTrainingRecord(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)
+  const credentials = session.trainingCredentials()
+  if (kind === 'examiner')
+    return toClockIn(readTrainingRecord(await mainHome.arrangeexaminerDetail(credentials, id)), ofExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
-  return made(readTrainingRecord(await read(as, id)), (found) =>
+  return toClockIn(readTrainingRecord(await read(credentials, id)), (found) =>
     ofClass(found, (rec) => send(session.trainingCredentials(), rec)),
   )
 }

@@ -24,7 +24,7 @@ import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/p
 
 const position = flatOptions('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
-const as = () => session.trainingCredentials()
+const credentials = () => session.trainingCredentials()
 const disabled = true
 const star = true
 
@@ -44,7 +44,7 @@ export const examinerForm = profileTable(
       'certObjectId',
       serverOptions(
         'certObject',
-        () => mainHome.getFZDXList(as()),
+        () => mainHome.getFZDXList(credentials()),
         (found) => named(found?.records),
       ),
       { disabled },
@@ -52,13 +52,13 @@ export const examinerForm = profileTable(
     pick(
       '作业/资格类别',
       'eligibleTypeId',
-      serverOptions('eligibleType', () => mainHome.getZYZGList(as(), ''), named),
+      serverOptions('eligibleType', () => mainHome.getZYZGList(credentials(), ''), named),
       { disabled },
     ),
     pick(
       '操作/单位类型',
       'operTypeId',
-      serverOptions('operType', () => mainHome.getCZDWList(as(), ''), named),
+      serverOptions('operType', () => mainHome.getCZDWList(credentials(), ''), named),
       { disabled },
     ),
     pick('在岗状态', 'status', digitOptions('在岗 离职'), { disabled }),
@@ -88,12 +88,12 @@ export const examinerForm = profileTable(
 )
 
 export async function loadExaminer(): Promise<kpyInfo | NoRecord | undefined> {
-  const reply = await user.kpyInfo(as(), String(storage.get('user_id')))
+  const reply = await user.kpyInfo(credentials(), String(storage.get('user_id')))
   return reply?.success ? { ...reply.data } : readTrainingRecord(reply)
 }
 export const examinerChecks = [
   async (r: kpyInfo) => {
-    const reply = await user.identityAuthKpy(as(), { fullName: r.name?.trim(), idCard: r.identityNumber })
+    const reply = await user.identityAuthKpy(credentials(), { fullName: r.name?.trim(), idCard: r.identityNumber })
     if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NETWORK_ERROR
     return reply.data?.success ? undefined : reply.data?.errorMessage || '姓名和身份证号不匹配'
   },

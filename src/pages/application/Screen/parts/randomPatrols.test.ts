@@ -149,13 +149,13 @@ function decide(passes: boolean) {
   for (const record of world.records) if (record.DECLAREGUID === item.of) record.ISSUBMIT = '0'
 }
 
-const taken = (resultdata: unknown) => ({ type: 1, resultdata })
+const acceptedReply = (resultdata: unknown) => ({ type: 1, resultdata })
 vi.mock('@/common/script/user', () => ({
   user: {
     GetDetail: call((_, key) => findByKey(world.records, key)),
     GetEntityByTASKGUID: call(() => ofTask()),
     getTaskDataSet: call(() => ({ 任务下达: world.isDone ? [] : [{ STATUS: '待巡查' }] })),
-    SaveEntityXC: call((key: string, _, record: Row) => taken(saveRecord(key, record)), true),
+    SaveEntityXC: call((key: string, _, record: Row) => acceptedReply(saveRecord(key, record)), true),
   },
 }))
 vi.mock('@/common/hazard/hazardApi', () => ({
@@ -178,7 +178,7 @@ vi.mock('@/hazard/kinds', () => {
 vi.mock('@/common/hazard/hazardFormApi', () => ({
   hazardFormApi: {
     GetFormJson: call((_, _kind, declaration) => ({ resultdata: surveyOf(declaration) })),
-    SaveQuickDataFormDC: call((_, key: string, survey: Row) => taken(saveSurvey(key, survey)), true),
+    SaveQuickDataFormDC: call((_, key: string, survey: Row) => acceptedReply(saveSurvey(key, survey)), true),
   },
 }))
 vi.mock('@/common/hazard/screenApi', () => ({
@@ -192,17 +192,20 @@ vi.mock('@/common/hazard/screenApi', () => ({
     }),
     SaveEntity_XZ: call((_, { XCRecordDto, DeclareDto }: Row) => {
       const DECLAREGUID = saveDeclaration('', DeclareDto)
-      return taken({ DECLAREGUID, XC_RECORDGUID: saveRecord('', { ...XCRecordDto, TASKGUID: TASK, DECLAREGUID }) })
+      return acceptedReply({
+        DECLAREGUID,
+        XC_RECORDGUID: saveRecord('', { ...XCRecordDto, TASKGUID: TASK, DECLAREGUID }),
+      })
     }, true),
     GetFormData: call((_, key) => findByKey(world.declarations, key)),
     // The point itself is in another approval. That must not affect the new declaration.
     GetYHDFormJson: call(() => ({ UNIFIEDCODE: 'p', AUDITSTATUS: '3' })),
     SaveByXPC: call((_, declaration: Row, key: string) => {
       const GUID = saveDeclaration(key, declaration)
-      return { ...taken(GUID), otherinfo: surveyOf(GUID)!.GUID }
+      return { ...acceptedReply(GUID), otherinfo: surveyOf(GUID)!.GUID }
     }, true),
-    SubmitEntity: call((_, key: string) => taken(submit(key)), true),
-    CommitSH: call((_, key: string) => taken(commit(key)), true),
+    SubmitEntity: call((_, key: string) => acceptedReply(submit(key)), true),
+    CommitSH: call((_, key: string) => acceptedReply(commit(key)), true),
   },
 }))
 vi.mock('@/common/script/session', () => ({
@@ -311,11 +314,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
     if (listedRecord && world.isDone) return undefined
-    const note = trackProgress(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
+    const progress = trackProgress(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
       storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
-    await note.restore()
-    const { filed } = note
+    await progress.restore()
+    const { filed } = progress
     async function withDraft(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], input: Row) => {
@@ -328,13 +331,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
     const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
     const recordStore = patrolStore(
-      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: note.declarationFor },
+      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: progress.declarationFor },
       true,
     )
     const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
-    await note.updateFromRecord(record.opened.value.record!)
+    await progress.updateFromRecord(record.opened.value.record!)
     const DECLAREID = filed.DECLAREGUID
     await withDraft('record', record)
 
@@ -357,11 +360,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const point = { UNIFIEDCODE: addsPoint ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: addsPoint ? '' : NAME }
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
-      const reached = (DECLAREGUID: string, ZhdGuid: string) => note.reached({ DECLAREGUID, ZhdGuid, by: tab })
-      const of = { ...point, DECLAREID }
+      const reached = (DECLAREGUID: string, ZhdGuid: string) => progress.reached({ DECLAREGUID, ZhdGuid, by: tab })
+      const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
-        declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),
+        declarationStore(FORMS[tab]!, declaredPoint, '', () => filed.DECLAREGUID, reached),
       ])
       // In the app, an event of the record's form sets this field.
       if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
@@ -401,14 +404,14 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const outcome = await savePatrol({
           submits: submits && declares(),
           filed,
-          reached: (now) => note.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
+          reached: (now) => progress.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), against: () => findSaveBlocker(record) },
-          declaration: declares() ? note.declarationForm(partOf(tab, await declaration()), tab) : undefined,
+          declaration: declares() ? progress.declarationForm(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
           application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {
-          await note.remove()
+          await progress.remove()
           if (!world.isClosed) drafts = {}
         }
         return outcome
@@ -565,11 +568,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         unsavedInput.survey ?? {},
       )
   }
-  const wanted = page!.record.record.XCINFO
+  const expectedNote = page!.record.record.XCINFO
   let outcome = await savePage(false)
   if (page) outcome = await savePage(false)
   if (outcome) expect(outcome, 'the patrol can be saved').toMatchObject({ ok: true })
-  if (outcome) expect(ofTask()!.XCINFO).toBe(wanted)
+  if (outcome) expect(ofTask()!.XCINFO).toBe(expectedNote)
   if (colleaguesNote) expect(ofTask()!.NOTE, "a colleague's note stays").toBe(colleaguesNote)
   const { ISSUBMIT, DECLAREGUID, ISYHDCHANGE } = ofTask() ?? {}
   if (ISSUBMIT === '1' && needsDeclaration(ISYHDCHANGE))

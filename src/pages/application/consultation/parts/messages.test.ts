@@ -53,7 +53,7 @@ test('only web addresses of files are opened', () => {
     expect(webAddressOf(address)).toBe('')
 })
 
-test('the newest page of messages is merged into the list', () => {
+test('the newest page of messages is merged into the messages that are already loaded', () => {
   const times = (list: ImMessage[]) => list.map(({ time }) => time)
   const joined = (known: number[], page: number[]) => {
     const { list, gap } = mergeNewest(

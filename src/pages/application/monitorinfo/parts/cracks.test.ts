@@ -111,7 +111,7 @@ test('after the server has refused a new crack, the retry does not search for it
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
-test('a patrol is saved without the cracks that a colleague has deleted, but with all other widths', async () => {
+test('a patrol is saved without the cracks that a colleague has deleted', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
   Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })

@@ -87,17 +87,20 @@ export async function loadCrackFields(
   const arrived = found && (await findArrived(found, record, unconfirmed))
   if (!arrived) return undefined
   // Cracks that this form registered, including those that the user removed from the form again.
-  const own = [...arrived, ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))]
-  const known = found.filter(({ GUID }) => !own.includes(GUID))
+  const registeredKeys = [
+    ...arrived,
+    ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : [])),
+  ]
+  const otherCracks = found.filter(({ GUID }) => !registeredKeys.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
     const key = serverKeyOf(crack, record)
     return !crack.MONITORGUID && (!key || found.some(({ GUID }) => GUID === key))
   })
   return {
-    cracks: [...known.map(({ GUID }): CrackRow => ({ id: GUID, MONITORGUID: GUID })), ...added],
+    cracks: [...otherCracks.map(({ GUID }): CrackRow => ({ id: GUID, MONITORGUID: GUID })), ...added],
     cracksOf: UNIFIEDCODE,
     ...Object.fromEntries(
-      known.flatMap((one) => [
+      otherCracks.flatMap((one) => [
         [codeField({ id: one.GUID }), one.MONITORPOINTCODE],
         [positionField({ id: one.GUID }), one.MONITORTYPE],
       ]),
@@ -144,9 +147,9 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
     const find: FindSent<typeof newCrack> = async ({ data: sent }) => {
       const onServer = await readCracks(UNIFIEDCODE)
       if (!onServer) return undefined
-      const known = cracks.map((one) => serverKeyOf(one, record))
+      const registeredKeys = cracks.map((one) => serverKeyOf(one, record))
       for (const one of onServer) {
-        if (!isSame(one, sent) || known.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
+        if (!isSame(one, sent) || registeredKeys.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
         // A crack with a width is a colleague's: this form sends widths only after it has registered its cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined

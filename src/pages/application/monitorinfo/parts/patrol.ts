@@ -74,8 +74,8 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
     async save(typed, saving) {
       const distanceError = await tooFar(typed.LONGITUDE)
       if (distanceError) return stopped(distanceError)
-      const by = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
-      return send({ ...typed, GUID: '', ...by }, saving)
+      const author = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
+      return send({ ...typed, GUID: '', ...author }, saving)
     },
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
       findKeyInPages(

@@ -12,7 +12,7 @@ const width = (MONITORGUID: string, MONITORTIME: string, MONITORVALUE: unknown) 
   MONITORVALUE,
 })
 
-test('a crack that was not measured at a time has a gap in its curve, not 0', () => {
+test('the curve of a crack has a gap at the times at which the crack was not measured', () => {
   const cracks = [
     { GUID: 'a', MONITORPOINTCODE: 'LF01', spot: [width('a', '2024-03-08', 12), width('a', '2024-03-01', 0)] },
     {

@@ -40,7 +40,7 @@ async function opened(code: string, typed: Row = {}) {
 }
 const ofPoint = { 'basic.UNIFIEDCODE': '5101', 'plan.UNIFIEDCODE': '5101', 'work.PROVINCE': '510000' }
 
-test('a new plan whose save got no response keeps what a colleague has added since', async () => {
+test('a retry after a save without a response keeps what a colleague has added to the plan meanwhile', async () => {
   const form = await opened('', { ...ofPoint, 'plan.ALARMSIGNAL': '长锣', 'plan.DISASTERTIME': '2024-05-06' })
   connection.lost = true
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'sent' })
@@ -65,9 +65,9 @@ test.each([
   expect(save).toHaveBeenCalledTimes(1)
 })
 
-test('documents that a colleague has deleted are not created again, not even from a draft', async () => {
-  const fresh = await opened('5101', { 'plan.ALARMSIGNAL': '长锣' })
-  expect(await fresh.save()).toMatchObject({ ok: true })
+test('a save does not create documents again that a colleague has deleted', async () => {
+  const newForm = await opened('5101', { 'plan.ALARMSIGNAL': '长锣' })
+  expect(await newForm.save()).toMatchObject({ ok: true })
   const form = await opened('5101', { 'plan.ALARMSIGNAL': '哨' })
   const draft = form.typedSoFar()!
   delete onServer.plan

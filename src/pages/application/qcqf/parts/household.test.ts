@@ -28,8 +28,8 @@ test('a household card copies values from the documents, but keeps its own if a 
     OUTDOORCODE: 'own',
   })
   expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
-  const fresh = cardFromQuery({ JBData, type: 'news' })
-  expect(fresh).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
+  const newCard = cardFromQuery({ JBData, type: 'news' })
+  expect(newCard).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
 })
 
 /** Stand-in for the server: the cards of the point. */
@@ -57,7 +57,7 @@ async function opened(query: Query) {
   return form
 }
 
-test('after a save without a response, the retry updates the new household card instead of adding another', async () => {
+test('after a save without a response, the retry updates the new household card instead of adding a second one', async () => {
   stored.push({ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' })
   const first = await opened({ JBData, type: 'news' })
   Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })

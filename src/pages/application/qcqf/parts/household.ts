@@ -110,8 +110,8 @@ function copiedFrom(documents: Partial<PointDocuments>, unsaved: Row = {}): Row 
   for (const [name, fields] of Object.entries(COPIED)) {
     const document = documents[name as keyof PointDocuments]
     if (!document || !Object.keys(document).length) continue
-    const now: Row = { ...document, ...extractRecord(unsaved, name) }
-    for (const field of fields) copied[field] = now[field] ?? ''
+    const currentDocument: Row = { ...document, ...extractRecord(unsaved, name) }
+    for (const field of fields) copied[field] = currentDocument[field] ?? ''
   }
   return copied
 }
@@ -191,9 +191,9 @@ export function householdStore(query: Query): FormStore {
     },
     async find({ data }) {
       const all = await cards(data.UNIFIEDCODE)
-      const own = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
-      latest = own ?? latest
-      return own ? { key: String(own.GUID), record: inForm(own) } : all && false
+      const newCard = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
+      latest = newCard ?? latest
+      return newCard ? { key: String(newCard.GUID), record: inForm(newCard) } : all && false
     },
   }
 }
