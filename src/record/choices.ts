@@ -61,8 +61,8 @@ function choiceOf(
   baseVersion: Row,
   { name, show, both, sections }: FieldLabels,
 ): Choice {
-  // Show only fields that have a label: a code without a label means nothing to users, and its name is a field of its
-  // own.
+  // Leave out fields without a label, such as the code of a region: users don't know the codes, and the name of the
+  // region is another field.
   const fieldsWithName = fields.filter(name)
   const shown = fieldsWithName.length ? fieldsWithName : fields
   const values = (of: Row) =>

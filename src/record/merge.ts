@@ -21,8 +21,8 @@ export type FieldGroup = string[] | ((own: Row, theirs: Row) => string[])
 export interface FieldGroups {
   always?: FieldGroup[]
   /**
-   * Groups that count only while all their fields are empty in the base version: the fields of one repeated block. Two
-   * users may have added different blocks at the same position.
+   * The fields of each repeated block. They form a group only if the block is new (empty in the base version), because
+   * two users may have added different blocks at the same position.
    */
   ifNew?: string[][]
 }

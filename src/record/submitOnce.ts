@@ -5,7 +5,10 @@ import type { Row } from '@/platform/types'
 import { saveNew, noProgress, type SaveProgress } from './form/saving'
 import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 
-/** Returns the storage key of a request. It contains the user id, which is '' for a user who is still registering. */
+/**
+ * Returns the storage key of a request. It contains the user id, or '' while no user is signed in, as during a
+ * registration.
+ */
 const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
 
 /**

@@ -77,7 +77,7 @@ export const updateLocalCheck = (result: Row): Promise<void> =>
 
 const PATROLS = { table: 'tbl_xc_record', groupColumn: 'TASKGUID' }
 const TASKS = { table: 'tbl_task_assignment', groupColumn: 'GUID' }
-/** Status of a task in the phone's lists after this patrol. */
+/** Returns the status that a task has in the phone's lists after this patrol. */
 export const taskStatusAfter = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
 
 /** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */

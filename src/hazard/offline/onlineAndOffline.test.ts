@@ -90,7 +90,7 @@ interface Edit {
   /** The online save creates no local copy, so the phone's tables are not compared. */
   hasNoLocalCopy?: boolean
 }
-/** Local tables that have uploaded something. */
+/** Names of the local tables whose rows were uploaded in this test. */
 const compared = new Set<string>()
 async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()

@@ -20,7 +20,7 @@ for (let remaining = Object.values(modules).flat(); remaining.length;) {
   remaining = remaining.filter((table) => !next.includes(table))
 }
 
-/** Tables that have a list of their own on the page “离线数据”. */
+/** Tables that have a list of their own on the page “离线数据” (offline data). */
 export const tablesWithList = tables.flatMap(({ table, ownList }) => (ownList ? [{ table, ...ownList }] : []))
 
 /**
@@ -79,7 +79,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   return items
 }
 
-/** Number of pending rows. */
+/** Returns the number of rows that wait for an upload. */
 export async function countUploadItems(): Promise<number> {
   await ensureMediaTable()
   const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
@@ -112,7 +112,10 @@ export interface PendingUpload {
   author?: string
   reason?: string
 }
-/** Pending uploads for lists, by the point code, task key or check key that they belong to. */
+/**
+ * Returns the pending uploads, so that lists can mark them. The map key is the code of the point, or the key of the
+ * task or check.
+ */
 export async function findPendingUploads(): Promise<Map<string, PendingUpload>> {
   await ensureMediaTable()
   await database.batch(watchStatements())

@@ -25,7 +25,7 @@ export interface PlannedRow {
   row: Row
   /** Fields that the table has no column for. They are sent back to the server unchanged. */
   extra: Row
-  /** Base version: the whole record with its original numbers and nulls, which the texts in `row` lose. */
+  /** Base version: the whole record as it was downloaded. Unlike `row`, it still contains numbers and `null`. */
   baseVersion: Row
 }
 

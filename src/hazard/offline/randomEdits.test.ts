@@ -332,7 +332,7 @@ const step = fc.oneof(
   { weight: 2, arbitrary: does('colleague writes', { field: fc.nat(2), value: fc.constantFrom('x', 'y') }) },
 ) as fc.Arbitrary<Step>
 
-/** What the test knows about the values of one field. */
+/** Values of one field that the test expects on the phone or on the server. */
 interface FieldState {
   /** Value on the server when nothing was pending. */
   base: string

@@ -22,8 +22,8 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
 /** One photo at a time: a phone has too little memory for two. */
 const inTurn = makeQueue()
 /**
- * Runs in the background after each uploaded photo. It also shrinks one older photo that was left over by an earlier
- * version of the app, a full phone or a closed app. All of them at once would slow down the phone.
+ * Runs in the background after each uploaded photo. Each run also shrinks one older photo that was not shrunk before,
+ * for example because the phone was full. To shrink all older photos at once would slow down the phone.
  */
 export const shrinkUploadedPhotos = () =>
   inTurn(async () => {

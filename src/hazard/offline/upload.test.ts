@@ -86,7 +86,7 @@ vi.mock('@/common/hazard/rangeApi', () => ({
     SaveFormSH: async (_: string, key: string, range: Row) => {
       const old = server.ranges.find(({ GUID }) => GUID === key)
       if (old) Object.assign(old, range)
-      // Some servers also report success when there is nothing to change.
+      // A save with an unknown key reports success, but changes nothing, as on some servers.
       else if (!key) server.ranges.push({ ...range, GUID: 'given' })
       return saveReply(key || 'given')
     },
@@ -164,7 +164,7 @@ it("a patrol is merged with a colleague's patrol for the same task, and the user
   expect(server.patrol).toMatchObject(whole)
   expect(await localRecords.find(PATROLS, 'TASKGUID', 't')).toMatchObject({ ...whole, ISUPLOAD: '2' })
 
-  // A later change on the phone is sent without a question, whatever has changed on the server.
+  // A later change on the phone is sent without a question, even if a colleague has changed another field.
   server.patrol.DEALWAY = '已撤离'
   const now = (await localRecords.find(PATROLS, 'TASKGUID', 't'))!
   await localRecords.save(PATROLS, { ...now, NOTE: '看过了' }, now)

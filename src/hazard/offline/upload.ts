@@ -3,7 +3,7 @@
  * sent; a new table needs only a new file there.
  *
  * The phone notes each step as soon as the server has confirmed it, and asks the server for a record before it sends it
- * again. So an upload can stop at any point, and the next one continues from there.
+ * again. So an upload can stop at any point, and the next upload continues from there.
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
@@ -119,7 +119,8 @@ const overwriteRow = (
 
 // ---- Upload
 /**
- * Whether the server responds at all. If it does, an error concerns one record, and the upload continues with the next.
+ * Whether the server responds at all. If it does, an error concerns only one record, and the upload continues with the
+ * next record.
  */
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
@@ -177,7 +178,7 @@ export function createUpload() {
     const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
     const merged = merge(local, baseVersion, serverVersion, labels, tried)
     const { record, knownServerVersion } = merged
-    // The user can't choose between values that no screen shows: the server keeps its own.
+    // Ask only about fields that a screen shows. In other fields the server's value is kept.
     const clashes = merged.clashes.filter((fields) => fields.some(labels.name))
     // Report a read-only record only if something is left to send. An earlier upload may have saved everything,
     // although it got no response.
@@ -235,7 +236,8 @@ export function createUpload() {
       if (!onServer.record) await runStatements(saveMetadata(BASE_VERSION, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
-            // The earlier part of the record is on the server: its files are still uploaded, without the new changes.
+            // Upload the remaining files of the earlier save, which is on the server. The new changes stay on the
+            // phone.
             if (refusal && hadPendingFiles) await sendRow({ ...item, changed: false })
             throw error
           })

@@ -22,7 +22,7 @@ export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
 export const UNDECIDED_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
 /**
  * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”
- * has the record; '' for the first one.
+ * has the record; '' for the first list.
  */
 export const deletionHint = (list = '') => `不再需要时可以在离线数据${list}中删除。`
 export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'

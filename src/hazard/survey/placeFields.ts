@@ -30,7 +30,7 @@ export function withTown(record: Row, { key, value }: Option): Row {
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0
   const townAt = oldTown ? address.indexOf(oldTown, start) : -1
   const newTownAt = address.indexOf(value, start)
-  // The address may contain the new name already, at the position of the previous one or before it.
+  // The address may already contain the new name, at the position of the previous town or before it.
   const hasNewTown =
     newTownAt >= 0 && (townAt < 0 || newTownAt < townAt || (newTownAt === townAt && value.startsWith(oldTown)))
   const rest = townAt < 0 ? [address, ''] : [address.slice(0, townAt), address.slice(townAt + oldTown.length)]
@@ -49,9 +49,10 @@ export function withCode(record: Row, code: Row): Row {
   return {
     ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
     DISTRICTCODE: text(code.COUNTY),
-    // The old town belongs to the previous county.
+    // Clear the town if the county has changed.
     ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
-    // The rest of the address stays, unless the county has changed. It may have been typed before there was any code.
+    // Keep the rest of the address, unless the county has changed. An address that was typed before the first code is
+    // kept, too.
     LOCATION: names.join('') + (oldCounty && isOtherCounty ? '' : restOfAddress),
   }
 }

@@ -17,7 +17,7 @@ export interface SurveyRecords {
   source?: RecordSource
   /** The record to save to. It can differ from the one that was read. */
   target: RecordSource
-  /** Fields of a new record that the opening page knows. */
+  /** Values for a new record, which the previous page passes in the query. */
   preset: Row
 }
 

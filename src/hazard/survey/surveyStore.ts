@@ -69,8 +69,7 @@ export function surveyStore(
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
-    // A code that was changed in a quick report or a patrol still needs approval: the ranges keep the old one until
-    // then.
+    // Don't move the ranges to a new code that comes from a quick report or a patrol: that code still needs approval.
     const moveRanges = family === 'history' ? [] : moveLocalRanges(baseVersion ?? {}, record)
     if (moveRanges.length) void database.batch(moveRanges)
     // Runs in the background: the user need not wait for it.
@@ -85,7 +84,7 @@ export function surveyStore(
 
   async function saveLocally(record: Row, { opened, unconfirmed }: SaveContext): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
-    // An upload may have brought changes of colleagues to the phone since the form was opened.
+    // Merge with the current local copy: an upload may have added changes by colleagues since the form was opened.
     const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
     const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
     // Keep the source of the local survey, even if the form would save to another source online: the phone has only one
@@ -102,7 +101,7 @@ export function surveyStore(
     code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
     if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey }
-    // Show no empty form: it would create the point a second time.
+    // Refuse to open an empty form for an existing point: its save would create the point a second time.
     if (source && !online) return { refused: NOT_ON_PHONE }
     return {
       record: { ...emptyRecord(form), ...form.initialValues, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
@@ -133,9 +132,9 @@ export function surveyStore(
     async reread({ record = {} }) {
       const key = baseVersion && keyForSave(family, target, baseVersion, host())
       if (!source && online && family !== 'history') {
-        // The first save of this form has created the record, and colleagues may have changed it since.
+        // Read the record that the first save of this form has created: colleagues may have changed it since.
         const created = await findSavedRecord(kind, record)
-        // The first save may have returned no key.
+        // Note the key now if the first save returned no key.
         if (created?.key && !key) baseVersion = { ...baseVersion, [keyFieldOf(family)]: created.key }
         return created && (!key || created.key === key ? { record: created.record } : {})
       }

@@ -1,4 +1,5 @@
-/* Extends the form table for surveys: rows of their own, and settings in which the hazard kinds differ. */
+/* Extends the form table for surveys. Adds rows that only surveys have, and settings that differ between the hazard
+   kinds. */
 import { warnIfNoDegrees } from '@/components/form/inputWarnings'
 import { customRow, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
@@ -13,7 +14,9 @@ export interface SurveyTable extends FormTable {
   kind: HazardKind
   /** Messages from other forms on the same page, each with the field that it fills. */
   messageFields?: { [message: string]: string }
-  /** An existing record without a reason opens with the text field for another reason. */
+  /**
+   * 'other': for an existing record without a reason, the form shows the text field in which the user types a reason.
+   */
   emptyReason?: 'other'
   /** Initial values of a new record. */
   initialValues?: Row

@@ -1,5 +1,5 @@
-/* The conflict dialog for drafts: when a colleague has changed the same fields since, the user chooses whose values
-   stay. */
+/* The conflict dialog for drafts. If a colleague has changed the same fields since, the user chooses which values to
+   keep. */
 import { shallowRef } from 'vue'
 import { choicesOf, type Choice, type Chosen } from '../choices'
 import type { ChooseValues } from './applyDraft'

@@ -129,7 +129,7 @@ function ask(page: Page, summary: DraftSummary): Answer {
   }
   return answer
 }
-/** The user's answers, by page. All forms of a page share them, so that the user is asked only once. */
+/** The user's answers, by page. The forms of a page share the answers, so that the user is asked only once. */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
  * Asks the user whether to restore a draft, only once for each page. `n`: number of the draft, if there are several.
@@ -205,7 +205,7 @@ async function readOffers(keys: string[]): Promise<StoredDraft[]> {
   )
 }
 
-/** Deletes a draft with its photos. */
+/** Deletes a draft and its photos. */
 export async function deleteStoredDraft({ key, draft }: StoredDraft): Promise<void> {
   await deletePhotos(draft)
   // Stop a form that is still saving after its page was closed: it must not write the draft again.

@@ -213,7 +213,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     const newRecord = (): RecordToAdd => ({
       record: (snapshot = copy(record)),
       typed: changedFields(snapshot, formRecord.base),
-      // A getter, because another file may be added while the save is under way.
+      // A getter, because the user may add another file while the save is running.
       get files() {
         return callbacks.files?.()
       },

@@ -42,7 +42,7 @@ export function filesOf(table: FormTable, record: Row) {
       lists.forEach((list, name) =>
         (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.bind(key, only)),
       ),
-    /** Names of the current files, by which a later save recognises them. */
+    /** Returns the names of the current files. A later save recognises the files by these names. */
     names: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
 
     /** Removes photos from the record before it is sent: the outbox uploads them separately. */

@@ -25,7 +25,7 @@ export async function findKeyInPages<T extends Row>(
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
 ): Promise<string | false | undefined> {
   const sentAt = serverTime(sent ?? '')
-  // Allow a minute, because some servers store no seconds.
+  // Allow a difference of one minute, because some servers store no seconds.
   const isOlder = (last: Date) => !!sentAt && +last + 60_000 <= +sentAt
   for (let page = 1, seen = 0; ; page++) {
     const reply = await read(page, SIZE)

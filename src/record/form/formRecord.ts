@@ -17,7 +17,9 @@ export const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 export const isBlank = (value: unknown) => (Array.isArray(value) ? !value.length : String(value ?? '') === '')
 
 export function createFormRecord(table: FormTable, { online = () => true, mode = () => '' }: FormOptions) {
-  /** Contains codes as the server stores them; their names are looked up for display. */
+  /**
+   * The current values of all fields. Codes are stored as the server has them; their names are looked up for display.
+   */
   const record = reactive<Row>({})
   const flags = reactive<Row>({})
   const shown: FormState = {

@@ -1,16 +1,16 @@
-/* Times that a form sets itself in a new record: the time of its first opening, until the form becomes another
-   record. */
+/* Sets the time fields of a new record that the user need not fill in. They contain the time at which the user started
+   the record. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'
 import { allRows, type FormTable } from './table'
 
-export function presetTimeOf(table: FormTable, filling: FormRecord) {
-  const { record, opened } = filling
+export function presetTimeOf(table: FormTable, formRecord: FormRecord) {
+  const { record, opened } = formRecord
   const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const fields = [...stamped, ...(table.time ? [table.time] : [])]
   /** Whether the form has set this time, and the user has not changed it. */
-  const isOwn = (field: string) => !isBlank(filling.base[field]) && filling.base[field] === record[field]
+  const isOwn = (field: string) => !isBlank(formRecord.base[field]) && formRecord.base[field] === record[field]
 
   return {
     /** Returns the filled time fields of a record. */
@@ -25,13 +25,14 @@ export function presetTimeOf(table: FormTable, filling: FormRecord) {
         const sets = isOwn(field)
         while (String(record[field]).length > 10 && earlier.some((one) => one[field] === record[field]))
           record[field] = timeText(new Date(+localDate(record[field])! + 1000))
-        if (sets) filling.base[field] = record[field]
+        if (sets) formRecord.base[field] = record[field]
       }
     },
     /** Sets the current time, because the input has become another record. */
     renew(): void {
       for (const field of fields)
-        if (isOwn(field)) filling.setBack({ [field]: String(filling.base[field]).length > 10 ? timeText() : dayText() })
+        if (isOwn(field))
+          formRecord.setBack({ [field]: String(formRecord.base[field]).length > 10 ? timeText() : dayText() })
     },
     /**
      * If a new record was started on an earlier day, returns that time, so that the user can say which day the record
@@ -43,6 +44,6 @@ export function presetTimeOf(table: FormTable, filling: FormRecord) {
       return asks ? record[time] : undefined
     },
     /** Keeps the earlier time and counts it as input, so that the user is not asked about it again. */
-    stands: () => void (filling.base[table.time!] = ''),
+    stands: () => void (formRecord.base[table.time!] = ''),
   }
 }

@@ -7,7 +7,7 @@
  * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: useDraft.ts.
  * - The attempts distinguish the user's own values on the server from those of a colleague: applyDraft.ts and
  *   ../merge.ts.
- * - If the form continues on the phone, the upload gets the attempts as well: `tried` in store.ts.
+ * - If the form continues on the phone, the upload gets the attempts, too: `unconfirmed` in store.ts.
  */
 import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'
@@ -45,7 +45,7 @@ export const fieldsChangedBy = ({ typed, as }: SaveAttempt): Row => ({ ...typed,
 /** Progress of a save, over all its attempts. */
 export interface SaveProgress {
   steps: { [name: string]: { data: string; result: unknown } }
-  /** By the name of the step: requests that got no response. */
+  /** For each step: its requests that got no response. */
   sent: { [name: string]: UnconfirmedRequest<never>[] }
   /** Attempts to save the record itself. */
   tries: SaveAttempt[]
@@ -171,7 +171,7 @@ const recordIn = (found: string | Found) => (typeof found === 'object' ? found.r
 export interface RecordToAdd {
   record: Row
   typed: Row
-  /** Names of the files that wait for the record. */
+  /** Names of the files that are uploaded after the save of the record. */
   files?: string[]
   /** Fields with photos, which are uploaded separately. */
   apart?: string[]

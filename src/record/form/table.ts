@@ -27,7 +27,8 @@ export interface FormState {
 
 export interface RowSettings {
   /**
-   * Shows a star for a required field. The star has no effect: `checks` decide which fields the user has to fill in.
+   * Shows a star next to the label. The star has no effect of its own: `checks` decide which fields the user has to
+   * fill in.
    */
   star?: boolean
   placeholder?: string
@@ -49,7 +50,10 @@ export interface RowSettings {
 export interface AskedList {
   /** Rows with the same name share one list. */
   list: string
-  /** `undefined`: no response, so the row offers to try again. If the server refuses, return an empty list. */
+  /**
+   * Reads the list. `undefined`: no response, so the row offers to load the list again. If the server refuses, return
+   * an empty list.
+   */
   ask: () => Promise<Option[] | undefined>
 }
 /** Where the options of a row come from: a known list, a list that is read from a server, or a function of the form. */
@@ -145,7 +149,7 @@ export interface Group {
   max: number
   /** How many blocks a record can have. Default: `max`. */
   slots?: number
-  /** Title of each block; its number is added. */
+  /** Title of each block. The number of the block is added. */
   block?: string
   when?: RowSettings['when']
   rows: (n: number) => Exclude<FormRow, Group>[]
@@ -167,7 +171,7 @@ export interface Section {
   when?: RowSettings['when']
 }
 
-/** Fails if the field is empty, or if `refuse` returns `true`. */
+/** A check of the input before a save. It fails if the field is empty, or if `refuse` returns `true`. */
 export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }
 )

@@ -437,7 +437,7 @@ test('the user is asked about a photo that was taken after the offline save', as
   expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
 })
 
-test('a form that goes online uploads its new photos itself, but leaves older photos for the upload of pending records', async () => {
+test('a form that goes online uploads only the photos that were added in this form', async () => {
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
   storeDrafts({})

@@ -140,7 +140,10 @@ export function useRecordForm(
   /** Whether the form was saved and nothing has changed since. */
   const isSaved = () => wasSaved && !hasTyped() && (onPhone() || !files.waiting())
 
-  /** Asks whether a record that was started on an earlier day is of today. `undefined`: the user has not answered. */
+  /**
+   * Asks the user whether a record that was started on an earlier day gets today's date. `undefined`: the user has not
+   * answered.
+   */
   async function isOfToday(startedAt: string): Promise<boolean | undefined> {
     const day = draftTimeText(startedAt).split(' ')[0]
     const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
@@ -204,7 +207,7 @@ export function useRecordForm(
     }
   }
 
-  /** The name of the record in messages. */
+  /** Returns the name of the record for messages. */
   const called = () => recordName(table, record) || '刚才填写的内容'
 
   const { mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor } = draft
@@ -237,7 +240,7 @@ export function useRecordForm(
     losesPhotos,
     staysDrafted,
     isSaved,
-    /** The save that is under way. */
+    /** Returns the save that is running. `undefined`: no save is running. */
     saving: () => saving,
     /**
      * Makes a save wait for work that adds something to the record. If it resolves to `undefined`, the save is stopped.

@@ -10,7 +10,9 @@ import type { SaveMessages } from './table'
 import type { RecordForm } from './useForm'
 
 const SAVED = '保存成功！'
-/** Short display time, for messages that cover the button for the next step at the bottom of the page. */
+/**
+ * Short display time for messages at the bottom of the page, because they cover the button that the user needs next.
+ */
 export const BRIEF_TOAST = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>

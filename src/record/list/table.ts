@@ -20,7 +20,7 @@ export type FilterSection = { title: string } & (
   | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
 )
 
-/** What one row of the list shows. */
+/** Content of one row in the list. */
 export interface Card {
   title: unknown
   /** URL of a picture. */
@@ -49,7 +49,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   drawer?: FilterSection[]
   /** Values that the button "重置" (reset) sets in the filter, in addition to emptying the fields of the drawer. */
   resets?: Partial<Q>
-  /** Filters the list by its first and last day. With `button`, the list loads only after a tap on that button. */
+  /** Filters the list by a range of days. With `button`, the list loads only after a tap on that button. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
   /** Returns the title of the page. It is updated each time rows have loaded. */

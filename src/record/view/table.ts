@@ -59,7 +59,7 @@ export interface ViewList extends Settings {
   field: string
   rows: ViewRow[]
   as: 'table' | 'blocks'
-  /** Title of each block; its number is added. */
+  /** Title of each block. The number of the block is added. */
   label?: string
   /** Makes the records of the table buttons. A tap emits `pick`. */
   opens?: true

@@ -51,7 +51,8 @@ export default {
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
     if (!readOnlyBecause && !completesTask(serverVersion))
       await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
-    // No hint to delete the patrol while its approval is running: after a refusal it can still be uploaded.
+    // Suggest deleting the patrol only after it was approved. While the approval is running, it may still refuse the
+    // patrol, which can then be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
       ? readOnlyBecause + deletionHint('的“巡排查”')
       : readOnlyBecause || undefined

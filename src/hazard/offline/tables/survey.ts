@@ -95,7 +95,8 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       sjly = NEW
       key = existing.key
     }
-    // The survey of a quick report or a patrol is found by the key of that report or patrol, and saved by its own key.
+    // Read the survey of a quick report or a patrol by the key of that report or patrol. Only the save uses the
+    // survey's own key.
     const sjlyid = familyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
     const onServer = await readServerRecord(kind, {
       sjly,
