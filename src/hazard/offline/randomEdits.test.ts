@@ -260,7 +260,7 @@ const { recordsForPage } = await import('@/hazard/survey/surveyRecords')
 const { surveyStore } = await import('@/hazard/survey/surveyStore')
 
 // ---- The record
-interface Kind {
+interface RecordType {
   table: string
   /** Name of the set that contains the record in a download. */
   set: string
@@ -275,7 +275,7 @@ const landslip = kindOf('滑坡')!
 const CODE = '510181010001'
 const rowsOf = (fields: string[]) => [{ title: '', rows: fields.map((field) => text(field, field)) }]
 const source = () => ({ sjly: '3', sjlyid: String(serverRecord()?.F_DCXMID ?? ''), UNIFIEDCODE: CODE })
-const survey: Kind = {
+const survey: RecordType = {
   table: landslip.localTable,
   set: landslip.name,
   key: 'F_DCXMID',
@@ -290,7 +290,7 @@ const survey: Kind = {
     ),
   copyToPhone: (record) => copySurveyToPhone(landslip, record, source(), source()),
 }
-const patrol: Kind = {
+const patrol: RecordType = {
   table: 'tbl_xc_record',
   set: '巡查记录表',
   key: 'GUID',
@@ -389,10 +389,10 @@ async function send(answer: (question: Question) => void) {
 }
 const allSent = { state: 'done', troubles: [] }
 
-async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: readonly Step[]) {
-  const { table, fields } = kind
+async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, steps: readonly Step[]) {
+  const { table, fields } = recordType
   await begin(ownKeys)
-  const begins = { [kind.of[0]]: kind.of[1] }
+  const begins = { [recordType.of[0]]: recordType.of[1] }
   const before = isKnown ? '1' : ''
   const fieldStates = Object.fromEntries(
     fields.map((field): [string, FieldState] => [field, { base: before, tried: [] }]),
@@ -400,13 +400,13 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   const unexpectedQuestion = (field: string) => `asked about ${field}, which no colleague has changed`
 
   async function download() {
-    for (const row of serverRecord() ? planRows({ [kind.set]: [{ ...serverRecord() }] }) : []) {
+    for (const row of serverRecord() ? planRows({ [recordType.set]: [{ ...serverRecord() }] }) : []) {
       const end = await storeRow(async (_, loses) => !loses)(row)
       if (typeof end === 'object') await end.answer
     }
   }
   if (isKnown) {
-    put(kind.key, '', { GUID: 'g', ...begins, ...Object.fromEntries(fields.map((field) => [field, before])) })
+    put(recordType.key, '', { GUID: 'g', ...begins, ...Object.fromEntries(fields.map((field) => [field, before])) })
     await download()
   }
 
@@ -420,12 +420,12 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     draft = typed && { typed: JSON.stringify(typed), isNew: !!form.form.opened.value.isNew }
   }
   async function open(at: Place): Promise<typeof form> {
-    const local = await localRecords.find(table, ...kind.of)
+    const local = await localRecords.find(table, ...recordType.of)
     const isNew = draft?.isNew ?? !(local || serverRecord())
     // A record with a pending upload is edited on the phone.
     const isHere = local && (at === 'phone' || (await countUploadItems()) > 0)
     const place = isNew && !local ? at : isHere || !serverRecord() ? 'phone' : 'server'
-    const made = createForm({ sections: rowsOf(fields), checks: [] }, kind.store(place === 'server', isNew))
+    const made = createForm({ sections: rowsOf(fields), checks: [] }, recordType.store(place === 'server', isNew))
     await made.load('g')
     if (world.fault && made.state.value !== 'ready') return undefined
     expect(made.state.value, 'the form opens').toBe('ready')
@@ -515,12 +515,12 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         form = await open(step.at)
         break
       case 'continues offline': {
-        if (form?.at !== 'server' || !kind.copyToPhone) break
+        if (form?.at !== 'server' || !recordType.copyToPhone) break
         const { opened, moveTo, record } = form.form
         const { isNew, record: came } = opened.value
         const seen = { ...record }
-        if (!isNew) expect(await kind.copyToPhone(came!), 'the record is copied to the phone').toBe(true)
-        expect(await moveTo(kind.store(false, !!isNew)), 'the form continues on the phone').toBe(true)
+        if (!isNew) expect(await recordType.copyToPhone(came!), 'the record is copied to the phone').toBe(true)
+        expect(await moveTo(recordType.store(false, !!isNew)), 'the form continues on the phone').toBe(true)
         const shown = { ...record }
         for (const field of fields)
           expect(valueOf(shown, field), `${field} in the form that continues on the phone`).toBe(valueOf(seen, field))
@@ -536,7 +536,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         async function meanwhile(does: Write | { does: 'uploads' }) {
           if (does.does === 'uploads') second = upload(stays)
           // Save only on the phone: further calls to the server would change the numbers of the calls.
-          else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...kind.of)))
+          else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...recordType.of)))
             await write('phone', fields[does.field]!, does.value)
           await new Promise((go) => setTimeout(go))
         }
@@ -891,11 +891,11 @@ const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 100)
 test.each(Object.entries({ survey, patrol }))(
   'a %s that is edited on the phone and on the server loses no input, whatever faults occur',
-  async (_, kind) => {
+  async (_, recordType) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 8 })
     await fc.assert(
       fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>
-        play(kind, ownKeys, isKnown, steps),
+        play(recordType, ownKeys, isKnown, steps),
       ),
       { seed, numRuns, examples: known },
     )

@@ -31,7 +31,7 @@ export const BASE_VERSION = 'came'
 /** The changed fields of each save that got no response. */
 export const UNCONFIRMED_SAVES = 'tried'
 
-/** Whether the record has been on the server: it was downloaded or uploaded. */
+/** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
   (await readRows('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 

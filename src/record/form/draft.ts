@@ -287,18 +287,18 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
 
   return {
     /**
-     * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record. Other records may
-     * have used the same keys, so `isThis` checks whether input with such a key belongs to this record.
+     * Returns the drafts of this record, the newest last. Other records may have used the same `earlierDraftKeys`, so
+     * `isThis` checks whether input with such a key belongs to this record.
      */
     async storedDrafts(
       record: string,
-      older: string[] = [],
+      earlierDraftKeys: string[] = [],
       isThis: (typed: Row) => boolean = () => true,
     ): Promise<StoredDraft[]> {
-      const names = [record, ...older]
+      const names = [record, ...earlierDraftKeys]
       const newRecordKeys = await Promise.all(names.map((name) => kept.keys(newKeyPrefix(name))))
       const found = await readOffers([...names.map(keyOf), ...newRecordKeys.flat()])
-      const isOlder = ({ key }: StoredDraft) => older.some((name) => key.startsWith(keyOf(name)))
+      const isOlder = ({ key }: StoredDraft) => earlierDraftKeys.some((name) => key.startsWith(keyOf(name)))
       return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
     /** Returns the drafts of all new records, whatever their draft keys. */

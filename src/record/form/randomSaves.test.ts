@@ -17,7 +17,7 @@ import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
-type Kind = 'changed' | 'new' | 'append-only'
+type RecordType = 'changed' | 'new' | 'append-only'
 /** Field groups: X and Y have to come from the same user. */
 const GROUPS = [['NAME'], ['DAY'], ['X', 'Y']]
 const FIELDS = GROUPS.flat()
@@ -88,7 +88,7 @@ const valueFor = (field: string, value: string) => (field === 'DAY' ? `2024-05-0
 const namesOf = (record: Row): string[] => (record.PHOTOS ?? []).map(({ path }: Row) => path)
 
 /** Plays the steps and checks the result. `ownKeys`: the server gives each new record a key of its own. */
-async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
+async function play(recordType: RecordType, ownKeys: boolean, steps: readonly Step[]) {
   let now = Date.parse('2026-03-16T08:00:00+08:00')
   const tick = (ms = 1000) => vi.setSystemTime((now += ms))
   tick()
@@ -101,7 +101,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let ends: (Step & { does: 'saves' })['ends'] = 'well'
   /** Key of the record that the user has open; '' for a new record. */
   let key = ''
-  if (kind === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', DAY: '2024-04-01 00:00:00', X: '3', Y: '4' })
+  if (recordType === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', DAY: '2024-04-01 00:00:00', X: '3', Y: '4' })
   const rowOf = (of: string) => rows.find((row) => row.key === of)
 
   // ---- the user
@@ -131,7 +131,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   const photoOwners = new Map<string, string>()
 
   const found = (row?: Row) =>
-    row ? (kind === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
+    row ? (recordType === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
   const store: FormStore = {
     draftKey: 'x',
     async open(GUID) {
@@ -160,14 +160,14 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         ? outcomeOf(undefined)
         : { ok: true, keys: [after.key], record: { key: after.key } }
     },
-    ...(kind !== 'changed' && {
+    ...(recordType !== 'changed' && {
       async find({ data, at }: UnconfirmedRequest) {
         const isSent = (row: Row) =>
-          ownKeys ? (kind === 'append-only' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
+          ownKeys ? (recordType === 'append-only' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
         return reachable ? found(rows.find(isSent)) : undefined
       },
     }),
-    ...(kind === 'append-only' && { appendOnly: 'many' as const }),
+    ...(recordType === 'append-only' && { appendOnly: 'many' as const }),
   }
 
   // ---- the phone
@@ -273,7 +273,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     unsavedInput.clear()
     unconfirmedInputs = []
     typingDays = new Set()
-    if (kind === 'append-only') await form.load(NewGuid())
+    if (recordType === 'append-only') await form.load(NewGuid())
     else key = row!.key
     noteSeen()
     keep()
@@ -307,7 +307,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         type(now.field, String(lastSeen.record[now.field] ?? ''))
         break
       case 'photographs': {
-        if (kind !== 'append-only' || !form) break
+        if (recordType !== 'append-only' || !form) break
         const path = timeText()
         photoOwners.set(path, '')
         form.record.PHOTOS = [...form.record.PHOTOS, { path }]
@@ -350,10 +350,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   await save({ another: true })
   if (deleted) return
   expect(unsavedInput.size, 'everything is saved').toBe(0)
-  if (kind === 'changed') return
+  if (recordType === 'changed') return
   expect(rows.length).toBeGreaterThanOrEqual(knownRecords.size)
   expect(rows.length, 'each record is stored once').toBeLessThanOrEqual(knownRecords.size + discardedCount)
-  if (kind === 'new') return
+  if (recordType === 'new') return
   expect(new Set(rows.map(({ TIME }) => TIME)).size, 'each record has a time of its own').toBe(rows.length)
   expect([...photoOwners.values()], 'each photo belongs to a record').not.toContain('')
   rows.forEach(checkPhotos)
@@ -364,12 +364,12 @@ afterAll(() => void vi.useRealTimers())
 
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 700)
-test.each<Kind>(['changed', 'new', 'append-only'])(
+test.each<RecordType>(['changed', 'new', 'append-only'])(
   'a record that is %s keeps the values of the user and of colleagues, whatever events coincide',
-  async (kind) => {
+  async (recordType) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
     await fc.assert(
-      fc.asyncProperty(fc.boolean(), steps, (ownKeys, steps) => play(kind, ownKeys, steps)),
+      fc.asyncProperty(fc.boolean(), steps, (ownKeys, steps) => play(recordType, ownKeys, steps)),
       { seed, numRuns },
     )
   },
