@@ -243,8 +243,8 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   const of: RangeHandover = { userInfo: user, Code: UNIFIEDCODE, Type: '3', rowData, isEdit: true, loginflag: online }
   const store = online ? onlineStore(of, says) : localStore(of, database)
   const [layer] = rangeLayers
-  const [there] = (await store.load(layer!))!
-  const saved = (await store.save(layer!, BOUNDARY, there)) as StoredRange
+  const [existing] = (await store.load(layer!))!
+  const saved = (await store.save(layer!, BOUNDARY, existing)) as StoredRange
   expect(saved).toMatchObject({ BOUNDARY })
   if (online) await updateLocalRanges(toPhoneRows(of, layer!, [saved]))
 }

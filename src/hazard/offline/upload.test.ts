@@ -149,7 +149,7 @@ const choose =
 
 it("a patrol is merged with a colleague's patrol for the same task, and the user decides the conflicts", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
-  server.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
+  server.patrol = { GUID: 'colleague', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
   const { asked, ...end } = await upload(choose('theirs', 'mine'))
   expect(asked).toMatchObject([
     {
@@ -160,7 +160,7 @@ it("a patrol is merged with a colleague's patrol for the same task, and the user
     },
   ])
   expect(end).toMatchObject({ state: 'done', sent: 1, troubles: [] })
-  const whole = { GUID: 'his', XCLEVEL: 'B', XCINFO: '有裂缝', DEALWAY: '已告知', NOTE: '雨后再看' }
+  const whole = { GUID: 'colleague', XCLEVEL: 'B', XCINFO: '有裂缝', DEALWAY: '已告知', NOTE: '雨后再看' }
   expect(server.patrol).toMatchObject(whole)
   expect(await localRecords.find(PATROLS, 'TASKGUID', 't')).toMatchObject({ ...whole, ISUPLOAD: '2' })
 
@@ -179,7 +179,7 @@ it.each([
   'after a conflict, a patrol has the declaration that belongs to the chosen answer: %s',
   async (stays, sent) => {
     await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
-    server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+    server.patrol = { GUID: 'colleague', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
     const { asked } = await upload(choose(stays))
     expect(asked).toMatchObject([
       { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
@@ -190,7 +190,7 @@ it.each([
 
 it('there is no conflict if a colleague has saved the same answer together with a declaration', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
-  server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
+  server.patrol = { GUID: 'colleague', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
   expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: 'change' })
 })
@@ -219,7 +219,13 @@ it.each([
 
 it('a patrol whose approval is running is uploaded only after the approval has refused it', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })
-  const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+  const colleaguePatrol = {
+    GUID: 'colleague',
+    TASKGUID: 't',
+    XCINFO: '没有变化',
+    ISYHDCHANGE: 3,
+    DECLAREGUID: 'write-off',
+  }
   Object.assign(server, { patrol: colleaguePatrol, AUDITSTATUS: '3' })
   const running = await upload()
   expect(running).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
@@ -240,7 +246,7 @@ it.each([
   ['in a draft whose input was saved offline', '12:patrol:t', { ...draft, saved: { ...draft, photos: [] } }, null, []],
   ['in the survey, which belongs to the declaration', '12:survey:LANDSLIP:history:t', draft, null, []],
   ['by a colleague', '77:patrol:t', draft, null, []],
-  ['for a task that a colleague has finished', '12:patrol:t', draft, { ...unchangedPatrol, GUID: 'his' }, []],
+  ['for a task that a colleague has finished', '12:patrol:t', draft, { ...unchangedPatrol, GUID: 'colleague' }, []],
 ])(
   'unsaved input stops the upload of a patrol only if the author can still save that input: %s',
   async (_, at, draft, colleaguePatrol, reasons) => {
@@ -289,7 +295,7 @@ it("the upload asks the user before it sends a colleague's work", async () => {
 it('the answer to a conflict is kept for the next upload, unless a value has changed since', async () => {
   await database.run(insertStatement('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
-  server.patrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
+  server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
   const later = (question: Question) => {
     if (!('choices' in question)) return
     question.keep(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
@@ -316,7 +322,7 @@ it('the answer to a conflict is kept for the next upload, unless a value has cha
 
 it('a conflict that the user postpones changes neither the server nor the phone', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
-  const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }
+  const colleaguePatrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化' }
   server.patrol = colleaguePatrol
   expect(await upload((question) => 'choices' in question && question.answer(undefined))).toMatchObject({ sent: 0 })
   expect(server.patrol).toBe(colleaguePatrol)
@@ -378,20 +384,20 @@ it('a survey that was saved online updates the local copy, unless that copy has 
   for (const row of planRows({ 滑坡: [point] })) await storeRow(async () => false)(row)
   const rowNow = async () => (await localRecords.find(landslip.localTable, 'GUID', 'g'))!
   await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
-  const there = await rowNow()
-  expect(there.VILLAGE).toBe('新村')
-  await localRecords.save(landslip.localTable, { ...there, VILLAGE: '新村二组' }, there)
+  const updated = await rowNow()
+  expect(updated.VILLAGE).toBe('新村')
+  await localRecords.save(landslip.localTable, { ...updated, VILLAGE: '新村二组' }, updated)
   await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '外村' })
   expect((await rowNow()).VILLAGE).toBe('新村二组')
 })
 
 it('if a point gets a new code on the server, its local ranges get the new code, too', async () => {
   const range = { SPATIALNAME: '威胁范围', SUBCODE: 'c', SJLYID: 'k', ISUPLOAD: '1' }
-  for (const GUID of ['came', 'drawn']) await database.run(insertStatement(RANGES, { ...range, GUID }))
+  for (const GUID of ['downloaded', 'drawn']) await database.run(insertStatement(RANGES, { ...range, GUID }))
   expect(await countUploadItems()).toBe(2)
-  await database.run(markDownloaded(RANGES, 'came'))
+  await database.run(markDownloaded(RANGES, 'downloaded'))
   await database.batch(moveLocalRanges({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
-  for (const GUID of ['came', 'drawn'])
+  for (const GUID of ['downloaded', 'drawn'])
     expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
   expect(await countUploadItems()).toBe(1)
 })
@@ -507,14 +513,14 @@ it('a new survey whose save returned no key stays pending until an upload finds 
 })
 
 it('photos that are added in a form that was opened before the upload get the new key of the record', async () => {
-  server.patrol = { GUID: 'his', TASKGUID: 't' }
+  server.patrol = { GUID: 'colleague', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()
   await database.run(
     mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }),
   )
   await upload()
-  expect((await readLocalMedia('his')).map(({ path }) => path)).toEqual(['p'])
+  expect((await readLocalMedia('colleague')).map(({ path }) => path)).toEqual(['p'])
 })
 
 it('a file that can never be uploaded does not stop the upload of other files and ranges', async () => {
@@ -530,7 +536,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
     ...['video', '3'].map((name) => photo('x', name)),
   ])
   // The server has stored this patrol under another key.
-  server.patrol = { GUID: 'hers', TASKGUID: 't' }
+  server.patrol = { GUID: 'colleague', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
 
   const reasons = ['文件超过服务器允许的大小：video', '文件超过服务器允许的大小：video；文件已不在手机上：gone']
@@ -538,7 +544,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
   expect((await upload()).troubles).toContain('服务器没有应答')
   server.lost = false
   expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
-  expect(server.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unconfirmed of c'])
+  expect(server.files.sort()).toEqual(['1 of c', '2 of c', '3 of colleague', 'unconfirmed of c'])
   expect(server.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
   // Files that can never be uploaded must not keep their record pending. A patrol with pending files can't be
   // submitted.

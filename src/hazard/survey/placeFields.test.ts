@@ -79,20 +79,22 @@ test.each([
 
 test('if two users choose different counties, the code, region and address come from the same user', () => {
   const together = { always: PLACE_GROUPS }
-  const came: Row = {
+  const baseVersion: Row = {
     ...withCode({}, code),
     TOWN: '1',
     TOWNNAME: '奎光塔街道',
     LOCATION: '四川省成都市都江堰市奎光塔街道',
   }
   const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
-  const moved = { ...came, ...withCode(came, next) }
-  const inTown = { ...came, ...withTown(came, { key: '2', value: '灌口街道' }) }
-  expect(mergeForSave(inTown, came, moved, together)).toEqual(inTown)
-  expect(mergeForSave(moved, came, inTown, together)).toEqual(moved)
-  expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
+  const moved = { ...baseVersion, ...withCode(baseVersion, next) }
+  const inTown = { ...baseVersion, ...withTown(baseVersion, { key: '2', value: '灌口街道' }) }
+  expect(mergeForSave(inTown, baseVersion, moved, together)).toEqual(inTown)
+  expect(mergeForSave(moved, baseVersion, inTown, together)).toEqual(moved)
+  expect(merge(inTown, baseVersion, moved, together).clashes).toEqual([
+    expect.arrayContaining(['UNIFIEDCODE', 'LOCATION']),
+  ])
 
   // Two changes within the same county are both kept.
-  const recoded = { ...came, UNIFIEDCODE: '510181010010' }
-  expect(mergeForSave(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
+  const recoded = { ...baseVersion, UNIFIEDCODE: '510181010010' }
+  expect(mergeForSave(inTown, baseVersion, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
 })

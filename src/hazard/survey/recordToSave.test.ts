@@ -3,7 +3,7 @@ import { keyForSave, recordToSave } from './recordToSave'
 
 vi.useFakeTimers({ now: new Date(2024, 6, 16, 3) })
 
-const came = {
+const loaded = {
   GUID: 'g',
   F_DCXMID: 'x',
   FILLTABLEDATE: '2024-03-05 08:00:00',
@@ -13,7 +13,7 @@ const came = {
 }
 
 test('a save sends fields that the form does not show back to the server unchanged', () => {
-  expect(recordToSave(came, { UNIFIEDCODE: 'c' })).toEqual(came)
+  expect(recordToSave(loaded, { UNIFIEDCODE: 'c' })).toEqual(loaded)
 })
 
 test("a survey without a date gets today's local date", () => {
@@ -27,12 +27,12 @@ test.each([
 ] as const)(
   'the save of a survey %s contains its source, and changes the record with the right key',
   (_, sjly, more, key) => {
-    const record = { ...came, COUNTY: '510181' }
+    const record = { ...loaded, COUNTY: '510181' }
     const save = { sjly, sjlyid: 's', UNIFIEDCODE: 'c' }
     const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
     expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
     const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
-    expect(keyForSave(family, save, came, host)).toBe(key)
+    expect(keyForSave(family, save, loaded, host)).toBe(key)
     expect(keyForSave(family, { sjly }, undefined)).toBe('')
   },
 )

@@ -21,7 +21,7 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   const family = familyOf(save.sjly)
   if (family === 'base') return body
   body.SJLY = save.sjly
-  // A new record has no source yet: the field is left out, not sent empty.
+  // Leave out the field if a new record has no source yet. It must not be sent empty.
   if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {

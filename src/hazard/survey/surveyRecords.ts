@@ -1,7 +1,7 @@
 import type { Query, Row } from '@/platform/types'
 import type { RecordSource } from '../records'
 
-/** Settings that the host page of an embedded form passes on. */
+/** Settings that an embedded survey form gets from its host page. */
 export interface HostSettings {
   UNIFIEDCODE?: string
   SJLY?: string

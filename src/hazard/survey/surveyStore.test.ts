@@ -42,20 +42,20 @@ test.each([
   ['', 'k'],
   [', even if the server returned no key', ''],
 ])('the second save of a new survey keeps the changes of a colleague%s', async (_, named) => {
-  let there: Row = {}
+  let stored: Row = {}
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
-    there = { ...body, F_DCXMID: 'k' }
+    stored = { ...body, F_DCXMID: 'k' }
     return { ok: true, keys: [named] }
   })
-  vi.mocked(findSavedRecord).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
+  vi.mocked(findSavedRecord).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
   const form = createForm(landslip, surveyStore(landslip, recordsForPage({ PROJECTID: 'p' }, true), true))
   await form.load('g')
   Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })
   await form.save()
-  there.TEAM = '三组'
+  stored.TEAM = '三组'
   form.record.VILLAGE = '二村'
   expect(await form.save()).toMatchObject({ ok: true, added: false })
-  expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
+  expect(stored).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
   // The second save changes the same record, and does not create a second record.
   expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
 })

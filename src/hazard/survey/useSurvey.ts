@@ -1,4 +1,4 @@
-/* State that the rows of a survey form share, and messages from other forms on the same page. */
+/* Provides the state that the rows of a survey form share, and receives messages from other forms on the same page. */
 import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'

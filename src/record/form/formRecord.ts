@@ -1,5 +1,5 @@
-/* The record of a form while the user fills it in: which rows are locked, which options they offer, and what is
-   missing. */
+/* The record of a form while the user fills it in. Also determines which rows are locked, which options they offer, and
+   which input is missing. */
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'

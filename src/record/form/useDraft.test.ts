@@ -127,19 +127,23 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const files = filesOf(table, form.record)
-    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
-    watch(typing.choosing, (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(), {
-      flush: 'sync',
-    })
+    const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
+    watch(
+      formDraft.choosing,
+      (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(),
+      {
+        flush: 'sync',
+      },
+    )
     return {
       key,
       form,
-      typing,
+      formDraft,
       async save() {
         end = undefined
-        const over = typing.during(
-          form.save({ keep: typing.now }).then((outcome) => {
-            if (outcome.ok) typing.end()
+        const over = formDraft.during(
+          form.save({ keep: formDraft.now }).then((outcome) => {
+            if (outcome.ok) formDraft.end()
             return outcome.ok
           }),
         )
@@ -156,7 +160,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     const before = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
     open = makeForm(key)
     saving = false
-    await open.typing.load()
+    await open.formDraft.load()
     const onTheirWay = pendingSaves.map(({ name }) => name)
     if (!key) expect(onTheirWay, 'a draft that is being saved is not offered').not.toContain(open.form.record.NAME)
     const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
@@ -187,7 +191,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       previousNames.set(`w${++nameCount}`, open.form.record.NAME)
       open.form.record.NAME = `w${nameCount}`
       wanted.add(`w${nameCount}`)
-      await open.typing.now()
+      await open.formDraft.now()
     }
     const saves = now.does === 'saves' || now.does === 'saves and waits'
     if (saves && open && !saving && Object.keys(open.form.changed()).length) {
@@ -214,7 +218,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       const { end, over } = await open!.save()
       end('well')
       expect(await over, 'with a good connection the first tap saves').toBe(true)
-    } else await open!.typing.now()
+    } else await open!.formDraft.now()
     open = undefined
   }
   expect(disk.size, 'no draft is left').toBe(0)
@@ -255,16 +259,16 @@ test('a new record that contains only a photo is offered as a draft', async () =
     const form = createForm(table, store)
     const files = filesOf(table, form.record)
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
-    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
-    await typing.load()
+    const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
+    await formDraft.load()
     const waiting = () => photos.get(form.id())?.length ?? 0
     files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
-    return { id: form.id(), typing }
+    return { id: form.id(), formDraft }
   }
-  const { id, typing } = await open()
+  const { id, formDraft } = await open()
   photos.set(id, [{ path: 'p' }])
-  typing.filesChanged(['p'], true)
-  await typing.now()
+  formDraft.filesChanged(['p'], true)
+  await formDraft.now()
   expect((await open()).id).toBe(id)
   expect(dialog).toHaveBeenCalledTimes(1)
 })
@@ -293,14 +297,14 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
   files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
-  const typing = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
+  const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
   const theirs = (now?: { choices: Choice[] }) =>
     Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
-  watch(typing.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
-  await typing.load()
+  watch(formDraft.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
+  await formDraft.load()
   const { NAME, TEAM } = form.record
   const questions = dialog.mock.calls.map(([{ text }]) => text)
-  return { typing, form, held: pendingFiles, place, shown: [NAME, TEAM], asked: questions.length, said: questions }
+  return { formDraft, form, held: pendingFiles, place, shown: [NAME, TEAM], asked: questions.length, said: questions }
 }
 const storeDrafts = (drafts: { k?: object; earlier?: object }) => {
   disk.clear()
@@ -343,27 +347,27 @@ test('a draft that was continued in an offline copy is still compared with the o
   })
   expect(offline.shown).toEqual(['mine', 'copy'])
   offline.form.record.TEAM = 'offline'
-  await offline.typing.now()
+  await offline.formDraft.now()
   expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
 })
 
 test('input that was saved offline stays when the user closes the form and discards later input', async () => {
   storeDrafts({ k: SAVED })
   const type = async () => {
-    const { form, typing } = await openRecord()
-    expect(typing.isOverSaved()).toBe(false)
+    const { form, formDraft } = await openRecord()
+    expect(formDraft.isOverSaved()).toBe(false)
     Object.assign(form.record, { NAME: 'other', TEAM: 'other' })
-    await typing.now()
-    expect(typing.isOverSaved()).toBe(true)
-    return typing
+    await formDraft.now()
+    expect(formDraft.isOverSaved()).toBe(true)
+    return formDraft
   }
   await (await type()).discard()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
   // The result is the same if the phone has closed the app meanwhile.
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
-  const typing = await type()
-  typing.end()
+  const formDraft = await type()
+  formDraft.end()
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
@@ -374,9 +378,9 @@ test('discarding a draft deletes a new photo, but not the photo that was saved o
   ]
   const draft = { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, files: [saved] }
   storeDrafts({ k: draft })
-  const { typing, held } = await openRecord()
+  const { formDraft, held } = await openRecord()
   held.push(since)
-  await typing.discard()
+  await formDraft.discard()
   expect((await openRecord()).held).toEqual([saved])
   // The result is the same if the phone has closed the app meanwhile.
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
@@ -388,8 +392,8 @@ test('discarding a draft deletes a new photo, but not the photo that was saved o
 test('drafts stay unchanged when the user does not answer the question', async () => {
   storeDrafts({ k: SAVED, earlier: TYPED })
   const before = [...disk]
-  const { typing } = await openRecord(['dismissed'])
-  await typing.now()
+  const { formDraft } = await openRecord(['dismissed'])
+  await formDraft.now()
   expect([...disk]).toEqual(before)
 })
 
@@ -408,8 +412,8 @@ test.each([
   for (const onPhone of [true, false]) {
     photos.set('k', [old!, since!])
     storeDrafts({ k: { ...TYPED, here: ['since'] } })
-    const { typing } = await openRecord([...answers], onPhone)
-    await typing.discard()
+    const { formDraft } = await openRecord([...answers], onPhone)
+    await formDraft.discard()
     expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
   }
 })
@@ -441,15 +445,15 @@ test('a form that goes online uploads only the photos that were added in this fo
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
   storeDrafts({})
-  const { typing, held, place } = await openRecord([], true)
+  const { formDraft, held, place } = await openRecord([], true)
   photos.set('k', [old, { id: 1, path: 'since' }])
-  typing.filesChanged(['since'], true)
+  formDraft.filesChanged(['since'], true)
   place.onPhone = false
-  await typing.follow([])
+  await formDraft.follow([])
   expect(held).toEqual([{ kept: 'since' }])
   // This photo was being chosen while the form went online.
   photos.set('k', [old, { id: 2, path: 'late' }])
-  await typing.filesChanged(['late'], true)
+  await formDraft.filesChanged(['late'], true)
   expect(held).toEqual([{ kept: 'since' }, { kept: 'late' }])
   expect(photos.get('k')).toEqual([old])
 })

@@ -102,7 +102,7 @@ export const plain = (label: string, field: string, more: More = {}): ViewRow =>
   field,
   ...more,
 })
-/** The names of one or more codes. */
+/** Returns a row that shows the names of one or more codes. */
 export const named = (label: string, field: string, from: OptionSource, more: More & CodeFormat = {}): ViewRow => ({
   kind: 'row',
   label,
@@ -117,7 +117,7 @@ export const day = (label: string, field: string, more: More = {}): ViewRow => (
   day: true,
   ...more,
 })
-/** Combined fields, or fixed text; see `TextValue`. */
+/** Returns a row with several fields in one text, or with fixed text: see `TextValue`. */
 export const text = (label: string, text: string, more: More = {}): ViewRow => ({ kind: 'row', label, text, ...more })
 /** Orientation of a rock layer (产状): direction and angle of its slope. */
 export const attitude = (label: string, direction: string, angle: string, more: More = {}): ViewRow =>
