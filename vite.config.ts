@@ -9,7 +9,7 @@ import type { Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
 import { chunks } from './tools/chunks.ts'
-import { iconsInUse } from './tools/icons.ts'
+import { iconSubsetPlugin } from './tools/icons.ts'
 
 const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const outDir = process.env.QELVORA_DIST ?? 'dist'
@@ -126,7 +126,7 @@ export default defineConfig({
     inlineIcon,
     compileAhead,
     moreLicences,
-    iconsInUse([fromRoot('src'), fromRoot('node_modules/vant/es')]),
+    iconSubsetPlugin([fromRoot('src'), fromRoot('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
     VitePWA({

@@ -34,8 +34,8 @@ async function resumePendingWork(): Promise<void> {
   if (!ready) return
   const { retryPendingSubmissions } = await import('./common/hazard/submitPatrol')
   void retryPendingSubmissions()
-  const { moveRanges } = await import('./common/hazard/moveRanges')
-  void moveRanges()
+  const { movePendingRanges } = await import('./common/hazard/moveRanges')
+  void movePendingRanges()
   const { offerToResumeDownloads } = await import('./hazard/offline/resumeDownloads')
   void offerToResumeDownloads(messages, (route) => pages.push(route))
   const { resumeUploads } = await import('./components/m-video/attachments')

@@ -5,7 +5,7 @@ import { readWrappedPage, readPage } from '@/common/script/request'
 import { saveOnServer } from '@/hazard/records'
 import { hazardKinds } from '@/hazard/kinds'
 import { outcomeOf } from '@/record/form/store'
-import { pageOfList } from '@/training/parts/listCalls'
+import { readPageOfList } from '@/training/parts/listCalls'
 import { checkInApi } from '@/common/hazard/checkInApi'
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { downloadApi } from '@/common/hazard/downloadApi'
@@ -44,8 +44,8 @@ test.each([
 })
 test('an empty list that the training side sends as `null` is read as an empty list', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
-  expect(await pageOfList(Promise.resolve(reply as never))).toEqual(none)
-  expect(await pageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
+  expect(await readPageOfList(Promise.resolve(reply as never))).toEqual(none)
+  expect(await readPageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
     refused: '没有权限',
   })
   server.answer = { Success: true, Result: null }

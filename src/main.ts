@@ -9,10 +9,10 @@ import { pageStyleOf, pageTable } from './pages'
 import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
-import { isStoreDenied } from './platform/storage'
+import { isStorageDenied } from './platform/storage'
 import { registerServiceWorker } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
-import { TABS } from './common/tabs'
+import { TAB_OF } from './common/tabs'
 import { tabOf } from './tabs'
 import './app.css'
 
@@ -22,7 +22,7 @@ void settingsReady()
 // Folders named `parts` hold what a page family shares, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
-const app = createApp(App).provide(TABS, tabOf)
+const app = createApp(App).provide(TAB_OF, tabOf)
 /**
  * Delay before a file that failed to load is requested again. The browser does not always report that the network is
  * back.
@@ -71,6 +71,6 @@ const obstacle = !('findLast' in Array.prototype)
   ? '此浏览器版本过旧，无法打开本应用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
   : !isSecureContext
     ? '本应用只能通过 https 打开，请使用以 https:// 开头的地址。'
-    : isStoreDenied() && '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
+    : isStorageDenied() && '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
 if (obstacle) document.querySelector('#app p')!.textContent = obstacle
 else start()

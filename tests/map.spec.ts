@@ -1,7 +1,7 @@
 import type { Frame, Page } from '@playwright/test'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { openSession } from '../backend/client'
-import { colourAt as drawnAt, PUBLIC } from '../backend/families/tiles'
+import { colourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/tiles'
 import { shared } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
 import { PUBLIC_GRID, fillTemplate, publicTileUrl, storedTilePath, tileAt } from '../src/map/tiles/address'
@@ -148,7 +148,7 @@ test('offline, the user can select a downloaded map as the base map, and delete 
   await ui.getByRole('button', { name: '都江堰' }).click()
   await ui.locator('.layer-shade').click({ position: { x: 5, y: 5 } })
   await expect(async () =>
-    expectColour([await colourAt(reopened, centre, 4)], await drawnAt(centre, 8, { grid: PUBLIC })),
+    expectColour([await colourAt(reopened, centre, 4)], await drawnAt(centre, 8, { grid: PUBLIC_SERVICE_GRID })),
   ).toPass()
   await hears(page)
   await page.touchscreen.tap(100, 300)

@@ -32,7 +32,7 @@ export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Pr
   return rules.replace(/src:[^}]+/, `src:url(data:font/woff2;base64,${subset.toString('base64')}) format("woff2")`)
 }
 
-export const iconsInUse = (folders: string[]): Plugin => ({
+export const iconSubsetPlugin = (folders: string[]): Plugin => ({
   name: 'icons-in-use',
   apply: 'build',
   enforce: 'pre',

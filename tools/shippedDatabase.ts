@@ -13,7 +13,7 @@ import {
   createStatement,
   indexStatements,
   tableDefinitions,
-  workTables,
+  tablesExceptUser,
 } from '../src/common/script/db/tableDefinitions'
 
 const sqlite3 = await sqlite3InitModule()
@@ -57,7 +57,7 @@ insertRows(
 )
 
 // Add the empty tables for the user's records, so that the app doesn't have to create them at its first start.
-for (const { name, DTO } of workTables)
+for (const { name, DTO } of tablesExceptUser)
   db.exec([createStatement(name, DTO, true), ...indexStatements(name, DTO)].join(';'))
 
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)

@@ -8,7 +8,7 @@ import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { basicInfo, projectTypes, seedHazards } from '../seed/hazards'
+import { listRowOf, projectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
 import type { Account, Answer, Call, Family } from '../types'
 
@@ -26,7 +26,7 @@ const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson
 const survey = new Set(kinds.map((k) => k.table))
 const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
 /** Column that identifies a record of the table. */
-export function keyOf(table: string): string {
+export function keyColumnOf(table: string): string {
   if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
@@ -36,11 +36,19 @@ const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table)
 
 const find = ({ store, table }: Ask, key: string): Rec | undefined =>
   key
-    ? (store.find(table, keyOf(table), key) ?? store.find(table, 'GUID', key) ?? store.find(table, 'UNIFIEDCODE', key))
+    ? (store.find(table, keyColumnOf(table), key) ??
+      store.find(table, 'GUID', key) ??
+      store.find(table, 'UNIFIEDCODE', key))
     : undefined
 
 /** Updates the row of a hazard point in the list after its survey record was saved. */
-export function updateList(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
+export function updatePointList(
+  store: Store,
+  record: Rec,
+  kindName: string,
+  fresh: boolean,
+  who: Pick<Account, 'name'>,
+) {
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
     ...(!old && {
@@ -50,7 +58,7 @@ export function updateList(store: Store, record: Rec, kindName: string, fresh: b
       AUDITSTATUS: '',
       ISXH: 0,
     }),
-    ...basicInfo(record, kindName),
+    ...listRowOf(record, kindName),
     ...(record.SJLY && { SJLY: record.SJLY, SJLYID: record.SJLYID }),
     MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
     MODIFYTIME: timeText(),
@@ -99,7 +107,7 @@ function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved:
  */
 function save(ask: Ask, sent: Rec, key: string): Answer {
   const { store, table, who } = ask
-  const name = keyOf(table)
+  const name = keyColumnOf(table)
   const old = find(ask, key) ?? (sent.GUID ? store.find(table, 'GUID', sent.GUID) : undefined)
   const kind = kindOf(table)
   const code = sent.UNIFIEDCODE
@@ -125,7 +133,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
     )
   const saved = old ?? record
   if (kind && saved.UNIFIEDCODE && !table.endsWith('_HISTORY')) {
-    updateList(store, saved, kind.name, !old, who)
+    updatePointList(store, saved, kind.name, !old, who)
     updateOther(ask, kind, saved, before)
   }
   return saveResult(record[name])
@@ -145,7 +153,7 @@ const saveOne: Operation = (ask) => {
   return save(ask, ask.call.body, ask.call.query('keyValue'))
 }
 const remove: Operation = ({ store, table, call }) => {
-  const deletedCount = store.drop(table, keyOf(table), call.query('keyValue'))
+  const deletedCount = store.drop(table, keyColumnOf(table), call.query('keyValue'))
   return deletedCount ? saveResult(call.query('keyValue')) : saveRefusal('数据不存在')
 }
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { requireHazard, saveRefusal, saveResult } from '../reply'
-import { SURVEYS_BEFORE } from '../seed/reviews'
+import { EARLIER_SURVEYS_TABLE } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { isReadOnly } from './workflow'
@@ -48,7 +48,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   const survey = randomUUID()
   const point = store.find(table, 'UNIFIEDCODE', sent.UNIFIEDCODE) ?? { UNIFIEDCODE: sent.UNIFIEDCODE }
   store.rows(`${table}_HISTORY`).push({ ...point, GUID: survey, SJLY: '2', SJLYID: GUID })
-  if (point.GUID) store.rows(SURVEYS_BEFORE).push({ ...point, GUID: survey })
+  if (point.GUID) store.rows(EARLIER_SURVEYS_TABLE).push({ ...point, GUID: survey })
   return { GUID, survey }
 }
 

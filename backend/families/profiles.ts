@@ -1,6 +1,6 @@
 /* Profiles of trainees and examiners, and the address book of the hazard side. */
 import type { AddressBookEntry } from '../../src/common/training/assumedTraining'
-import { TERMS } from '../seed/terms'
+import { TERMS_OF_SERVICE } from '../seed/terms'
 import { apiRefusal, apiResult, hazardPage, hazardResult, requireHazard, requireUser } from '../reply'
 import type { Rec } from '../store'
 import type { Account, Call, Family } from '../types'
@@ -66,7 +66,7 @@ const examinerProfile = (a: Account): Rec => ({
 
 const profiles: Family = (server) => {
   const { store } = server
-  server.seed((fresh) => fresh.put('parameter', 'key', { key: TERMS.key, value: TERMS.text }))
+  server.seed((fresh) => fresh.put('parameter', 'key', { key: TERMS_OF_SERVICE.key, value: TERMS_OF_SERVICE.text }))
 
   /** Registers the calls for the profiles in one table. Users can read and change only their own profile. */
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {

@@ -2,7 +2,7 @@
    relations between these records and the point. */
 import { kinds } from '../kinds'
 import { hazardResult, requireHazard } from '../reply'
-import { worksFields, quickReport, relocationFields, riskSurveys, writeOff } from '../seed/records'
+import { worksFields, quickReport, relocationFields, riskSurveys, writeOffFields } from '../seed/records'
 import type { Rec, Store } from '../store'
 import type { Family } from '../types'
 
@@ -50,7 +50,7 @@ function seed(store: Store): void {
         SCALELEVEL: 'D',
       })
       store.rows('XIAOHAO').push({
-        ...writeOff,
+        ...writeOffFields,
         ...reason,
         ...place,
         GUID: key(`writeoff-${what}`),

@@ -19,7 +19,7 @@ interface Grid {
   upwards: boolean
 }
 const SERVER: Grid = { zerolevelsize: 36, tilesize: 512, upwards: true }
-export const PUBLIC: Grid = { zerolevelsize: 360, tilesize: 256, upwards: false }
+export const PUBLIC_SERVICE_GRID: Grid = { zerolevelsize: 360, tilesize: 256, upwards: false }
 
 /** Draws a tile. The drawing code is loaded only when the first tile is requested, because many tests need no tiles. */
 async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: MapLook) {
@@ -84,7 +84,7 @@ const tiles: Family = (server) => {
     const tile = numbers(c.query)
     const kind = c.query('T')
     if (!/^(vec|cva|img|cia)_c$/.test(kind) || !exists(tile, 360)) return missing
-    return picture(tile, PUBLIC, kind === 'img_c' ? 'imagery' : kind === 'vec_c' ? 'map' : 'labels')
+    return picture(tile, PUBLIC_SERVICE_GRID, kind === 'img_c' ? 'imagery' : kind === 'vec_c' ? 'map' : 'labels')
   })
 
   // Second address of the same tiles, from which phones download them for offline use.
@@ -93,7 +93,7 @@ const tiles: Family = (server) => {
     const tile = { z: number(c.query('TileMatrix')), x: number(c.query('TileCol')), y: number(c.query('TileRow')) }
     const kind = c.query('LAYER')
     if (!/^(vec|cva|img|cia)$/.test(kind) || c.param.kind !== `${kind}_c` || !exists(tile, 360)) return missing
-    return picture(tile, PUBLIC, kind === 'img' ? 'imagery' : kind === 'vec' ? 'map' : 'labels')
+    return picture(tile, PUBLIC_SERVICE_GRID, kind === 'img' ? 'imagery' : kind === 'vec' ? 'map' : 'labels')
   })
 }
 

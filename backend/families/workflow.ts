@@ -7,10 +7,10 @@ import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { filterRows, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { SURVEYS_BEFORE, seedReviews } from '../seed/reviews'
+import { EARLIER_SURVEYS_TABLE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { changedFields, keyOf, updateList, surveyRecordsOf } from './hazard'
+import { changedFields, keyColumnOf, updatePointList, surveyRecordsOf } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -88,11 +88,11 @@ const workflow: Family = (server) => {
     const survey = kind && store.find(`${kind.table}_HISTORY`, 'SJLYID', SJLYID)
     if (!survey || !UNIFIEDCODE) return
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
-    const before = store.find(SURVEYS_BEFORE, 'GUID', survey.GUID)
+    const before = store.find(EARLIER_SURVEYS_TABLE, 'GUID', survey.GUID)
     // Stop if the code was given to another point during the approval, or if the changed point was deleted.
     if (!listed !== !before) return
     // Copy the declaration only once, so that it doesn't overwrite later changes of the point.
-    store.drop(SURVEYS_BEFORE, 'GUID', survey.GUID)
+    store.drop(EARLIER_SURVEYS_TABLE, 'GUID', survey.GUID)
 
     const declared = before ? changedFields(survey, before) : { ...survey, COUNTY: item.COUNTY }
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
@@ -101,9 +101,9 @@ const workflow: Family = (server) => {
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
       const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })
       if (!listed || listed.SJLY === record.SJLY)
-        updateList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
+        updatePointList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
       for (const file of files)
-        store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyOf(table)] })
+        store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyColumnOf(table)] })
     }
     const ranges = store.rows('SPATIALINFO_HISTORY').filter((range) => range.SJLYID === SJLYID)
     for (const range of ranges)

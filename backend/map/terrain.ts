@@ -72,7 +72,7 @@ const landAt = createLandSampler()
 
 const noise = createNoise2D(() => 0.37)
 /** Height of ridges and valleys at a position, between -1 and 1. `finest`: width of the smallest ridges, in degrees. */
-export function ridges(longitude: number, latitude: number, finest: number): number {
+export function ridgeHeight(longitude: number, latitude: number, finest: number): number {
   let [sum, size, width] = [0, 0.6, 0.9]
   for (let n = 0; width > finest; n++) {
     sum += size * (0.6 - 2 * Math.abs(noise(longitude / width + n * 7.3, latitude / width - n * 3.1)))
@@ -85,7 +85,7 @@ export function ridges(longitude: number, latitude: number, finest: number): num
 // ---- lines
 
 /** The point to which the middle of a straight line is moved, to make it bend. */
-export function bendOf(a: Position, b: Position, bends: number): Position {
+export function bendPoint(a: Position, b: Position, bends: number): Position {
   const aside = (fixedRandom(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
 }
@@ -98,7 +98,7 @@ export function withBends(course: Position[], area: Area, finest: number, bends:
   function go(a: Position, b: Position) {
     const length = Math.hypot(b[0] - a[0], b[1] - a[1])
     if (length < finest || !isNear(area, a, length * 1.5)) return void line.push(b)
-    const middle = bendOf(a, b, bends)
+    const middle = bendPoint(a, b, bends)
     go(a, middle)
     go(middle, b)
   }

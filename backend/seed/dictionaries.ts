@@ -238,7 +238,7 @@ export const dictionaries: Record<string, Entries> = {
 }
 
 /** The code at position `n` of a dictionary. After the last code, counting continues with the first code. */
-export function itemOf(list: string, n: number): string {
+export function codeAt(list: string, n: number): string {
   const codes = Object.keys(dictionaries[list])
   return codes[n % codes.length]
 }

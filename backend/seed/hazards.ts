@@ -4,7 +4,7 @@ import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
-import { itemOf } from './dictionaries'
+import { codeAt } from './dictionaries'
 import { places } from './places'
 import { surveyOf } from './records'
 
@@ -65,8 +65,8 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
     LOCATION: `${province.name}${city.name}${county.name}${town.name}`,
     LONGITUDE: longitude,
     LATITUDE: latitude,
-    DISASTERLEVEL: itemOf('DISASTERLEVEL', level),
-    DANGERLEVEL: itemOf('DANGERLEVEL', level),
+    DISASTERLEVEL: codeAt('DISASTERLEVEL', level),
+    DANGERLEVEL: codeAt('DANGERLEVEL', level),
     THREATENPEOPLE: String(8 + ((n * 7) % 90)),
     THREATENASSETS: String(40 + ((n * 37) % 900)),
     SURVEYHEADER: '陈志强',
@@ -90,7 +90,7 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
 }
 
 /** Creates the row of a hazard point in the list from its survey record. */
-export function basicInfo(survey: Rec, kindName: string): Rec {
+export function listRowOf(survey: Rec, kindName: string): Rec {
   const same = [
     ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
     ...['LONGITUDE', 'LATITUDE', 'DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS', 'SCALELEVEL'],
@@ -136,7 +136,7 @@ export function seedHazards(store: Store): void {
       store.rows(`DCXM_${kind.table}`).push({ ...survey, ...own, F_DCXMID: own.SJLYID, GUID: guid('record', n + 1) })
       store.rows(kind.table).push({ ...survey, SJLY: '4', SJLYID: UNIFIEDCODE, GUID: guid('base', n + 1) })
       store.rows('HAZARDBASICINFO').push({
-        ...basicInfo(survey, kind.name),
+        ...listRowOf(survey, kind.name),
         ...own,
         GUID: guid('point', n + 1),
         CREATETIME: survey.CREATORTIME,

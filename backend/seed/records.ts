@@ -1,7 +1,7 @@
 /* Fields of survey records that depend on the hazard kind, written as 'FIELD=value; FIELD=value'. The lists are
    complete: they contain even the fields that are empty. */
 import type { Rec } from '../store'
-import { dictionaries, itemOf } from './dictionaries'
+import { dictionaries, codeAt } from './dictionaries'
 
 const record = (text: string): Rec =>
   Object.fromEntries(
@@ -13,11 +13,11 @@ const record = (text: string): Rec =>
 
 /** Survey fields of landslide number `n`. The values differ from landslide to landslide. */
 const landslide = (n: number): Rec => ({
-  LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
+  LANDSLIPYEAR: codeAt('LANDSLIPYEARHP', n),
   LANDSLIPTIME: '2008-05-12',
-  LANDSLIPKIND: itemOf('LANDSLIPKIND', n),
-  LANDSLIPTYPE: itemOf('LANDSLIPTYPEHP', n),
-  SCALELEVEL: itemOf('PREDICTIVESCALELEVEL', n),
+  LANDSLIPKIND: codeAt('LANDSLIPKIND', n),
+  LANDSLIPTYPE: codeAt('LANDSLIPTYPEHP', n),
+  SCALELEVEL: codeAt('PREDICTIVESCALELEVEL', n),
   ALTTOP: String(1180 + n),
   ALTBOTOM: String(1040 + n),
   ZHDADDREASON: n % 3 ? Object.values(dictionaries.XCDYY)[0] : '',
@@ -26,7 +26,7 @@ const landslide = (n: number): Rec => ({
   STRATUMDIRECTION: String(100 + n),
   STRATUMANGLE: '35',
   TECTONICREGION: '龙门山断裂带',
-  EARTHQUAKEINTENSITY: itemOf('DIZHENLIEDU', 6),
+  EARTHQUAKEINTENSITY: codeAt('DIZHENLIEDU', 6),
   MICROTOPOGRAPHY: 'B,C',
   GROUNDWATERTYPE: 'A',
   AVERAGEYEARRAINFALL: '1243.8',
@@ -34,15 +34,15 @@ const landslide = (n: number): Rec => ({
   POSITIONTORIVER: 'A',
   ORIGINALSLOPEHEIGHT: '140',
   ORIGINALSLOPEANGLE: '32',
-  ORIGINALSLOPESHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n),
+  ORIGINALSLOPESHAPE: codeAt('ACCUMULATIONBODYFLATSHAPE', n),
   SLOPEARCHTYPE: '0',
   SLOPEASPECTARCHTYPE: '1',
-  SURFACETYPE1: itemOf('CONTROLSURFACETYPE', n),
+  SURFACETYPE1: codeAt('CONTROLSURFACETYPE', n),
   SURFACEDIRECTION1: '120',
   SURFACEANGLE1: '38',
   SURFACELENGTH1: '15',
   SPACEBETWEEN1: '2',
-  SURFACETYPE2: itemOf('CONTROLSURFACETYPE', n + 1),
+  SURFACETYPE2: codeAt('CONTROLSURFACETYPE', n + 1),
   SURFACEDIRECTION2: '210',
   SURFACEANGLE2: '65',
   SURFACELENGTH2: '8',
@@ -52,11 +52,11 @@ const landslide = (n: number): Rec => ({
   LANDSLIPDEPTH: '6.5',
   LANDSLIPSIZE: '10200',
   LANDSLIPVOLUME: '66300',
-  HPGMDJ: itemOf('DISASTERLEVEL', 3),
+  HPGMDJ: codeAt('DISASTERLEVEL', 3),
   LANDSLIPANGLE: '30',
   LANDSLIPDIRECTION: '145',
-  LANDSLIPFLATSHAPE: itemOf('LANDSLIPFLATSHAPE', n),
-  LANDSLIPSECTIONSHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n + 1),
+  LANDSLIPFLATSHAPE: codeAt('LANDSLIPFLATSHAPE', n),
+  LANDSLIPSECTIONSHAPE: codeAt('ACCUMULATIONBODYFLATSHAPE', n + 1),
   LANDSLIPLITHOLOGY: '碎石土',
   LANDSLIPARCH: 'B',
   GRAVELCONTENT: '35',
@@ -64,25 +64,25 @@ const landslide = (n: number): Rec => ({
   SLIPBEDTIME: 'T3x',
   GROUNDWATERSUPPLYTYPE: 'A',
   LANDUSAGE: 'A,D',
-  DISTORTIONSIGN1: itemOf('DISTORTIONSIGN1BT', n),
+  DISTORTIONSIGN1: codeAt('DISTORTIONSIGN1BT', n),
   DISTORTIONPLACE1: '后缘',
   DISTORTIONCHARACTER1: '裂缝宽约5厘米',
   DISTORTIONINITDATE1: '2020-08-17',
   REINDUCEDFACTOR: 'A,B',
-  CURSTABLESTATUS: itemOf('ACCUMULATIONBODYSTABLESTATUSBT', 1),
-  STABLETREND: itemOf('ACCUMULATIONBODYSTABLETRENDBT', 1),
-  DISTORTIONACTIVITIESPROGRESS: itemOf('DISTORTIONACTIVITIESPROGRESS', n),
+  CURSTABLESTATUS: codeAt('ACCUMULATIONBODYSTABLESTATUSBT', 1),
+  STABLETREND: codeAt('ACCUMULATIONBODYSTABLETRENDBT', 1),
+  DISTORTIONACTIVITIESPROGRESS: codeAt('DISTORTIONACTIVITIESPROGRESS', n),
   MAINFACTOR: 'A',
   NATURALFACTOR: 'A,D',
   DIRECTLOSSES: '12.5',
   DESTROYEDOBJECT: 'C,L',
   THREATENHOUSEHOLD: String(2 + (n % 14)),
-  HIDDENDANGER: itemOf('HIDDENDANGER', 0),
+  HIDDENDANGER: codeAt('HIDDENDANGER', 0),
   THREATENOBJECT: 'C,I',
   LANDSLIPMONITORSUGGESTION: '0,1',
   MASSMONITORING: 'A',
   ENGINEERINGMANAGEMENT: 'A,B',
-  PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
+  PREVENTIONPLAN: codeAt('HIDDENDANGER', 0),
 })
 
 /** Survey fields of all other kinds, by the name of the kind in table names. */
@@ -379,7 +379,7 @@ export const worksFields = record(`
   ZLGCQK=三级/180万元; ZLGCQK2=抗滑桩、截排水沟; ZLGCQK3=2023年9月竣工，验收合格; ZLGCQK4=效果良好，监测无异常;
   ZLGCQK5=结构完整，未见变形;
 `)
-export const writeOff = record(`
+export const writeOffFields = record(`
   XHSJ=2024-05-06 10:11:12; BZ=同意核销; FILLTABLEPEOPLE=何敏; FILLTABLEUNIT=都江堰市自然资源局; VERIFYPEOPLE=周伟;
   FILLTABLEDATE=2024-04-28 09:30:00; ZRZTQK=; ZHDXZ=;
 `)

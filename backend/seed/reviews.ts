@@ -50,7 +50,7 @@ const reviews: Review[] = [
  * Table with copies of survey records from before their declarations. A comparison with such a copy shows what a
  * declaration has changed. The key is that of the declaration's survey record.
  */
-export const SURVEYS_BEFORE = 'SURVEY_BEFORE'
+export const EARLIER_SURVEYS_TABLE = 'SURVEY_BEFORE'
 
 export function seedReviews(store: Store): void {
   reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
@@ -107,7 +107,7 @@ export function seedReviews(store: Store): void {
 
     // Add the survey record of the declaration, and its copy from before the declaration.
     if (SJLY === '1' || SJLY === '2')
-      for (const kept of [`${table}_HISTORY`, SURVEYS_BEFORE])
+      for (const kept of [`${table}_HISTORY`, EARLIER_SURVEYS_TABLE])
         store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
     if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
     // Add the record of the write-off, which belongs to the survey project.

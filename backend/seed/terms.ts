@@ -12,4 +12,4 @@ const text = `
 <h3>四、账户安全</h3>
 <p>用户应妥善保管密码，发现账户异常时应及时修改密码并联系平台。</p>`
 
-export const TERMS = { key, text }
+export const TERMS_OF_SERVICE = { key, text }

@@ -2,7 +2,7 @@ import { LOAD_FAILED } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 /** Text of a button that loads again after a failure. `reason`: the server's message. */
-export const failedText = (reason = '') =>
+export const retryButtonText = (reason = '') =>
   !reason && session.mode === 'offline'
     ? '没有网络，恢复在线后可以查看'
     : `${(reason || LOAD_FAILED).replace(/[，。！,.!\s]+$/, '')}，点击重试`

@@ -21,7 +21,7 @@ export function localDate(value: unknown): Date | undefined {
 /**
  * Converts a time from a back-end to a `Date`. Both back-ends send China's time, whatever time zone the phone is in.
  */
-export function serverTime(value: unknown): Date | undefined {
+export function readServerTime(value: unknown): Date | undefined {
   const localText = timeText(value)
   return localText ? new Date(`${localText.replace(' ', 'T')}+08:00`) : undefined
 }

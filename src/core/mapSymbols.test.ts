@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { caseIcon, splitRegionCode, positionOf, hazardMarker, warnColour, warnName } from './mapSymbols'
+import { caseIcon, splitRegionCode, readNonZeroPosition, hazardMarker, warnColour, warnName } from './mapSymbols'
 
 it.each([
   ['510181', '510000', '510100', '510181'],
@@ -22,7 +22,7 @@ it.each([
   ['103°30′', '北纬31度15分0秒', [103.5, 31.25]],
   ['31.06', '103.62', undefined],
 ])('the longitude "%s" and the latitude "%s" are read as the right position, or as none', (longitude, latitude, at) =>
-  expect(positionOf(longitude, latitude)).toEqual(at),
+  expect(readNonZeroPosition(longitude, latitude)).toEqual(at),
 )
 
 it('map icons and warning levels are found for all spellings of a code', () => {

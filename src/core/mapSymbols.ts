@@ -48,7 +48,10 @@ export const listIcon = (DISASTERTYPE: unknown): string =>
  * Reads the position of a record in degrees. `undefined`: a value is missing or 0, which some records have in place of
  * a missing position.
  */
-export function positionOf(longitude: unknown, latitude: unknown): [longitude: number, latitude: number] | undefined {
+export function readNonZeroPosition(
+  longitude: unknown,
+  latitude: unknown,
+): [longitude: number, latitude: number] | undefined {
   const position = readPosition(longitude, latitude)
   return position?.every(Boolean) ? position : undefined
 }

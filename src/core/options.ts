@@ -9,9 +9,9 @@ const options = (codes: (n: number) => string) => (names: string) =>
 /** Options with the codes A, B, C and so on. */
 export const letterOptions = options((n) => String.fromCharCode(65 + n))
 /** Options with the codes 0, 1, 2 and so on. */
-export const digitOptions = options(String)
+export const optionsFromZero = options(String)
 /** Options with the codes 1, 2, 3 and so on. */
-export const numberedOptions = options((n) => String(n + 1))
+export const optionsFromOne = options((n) => String(n + 1))
 /** Options whose name is stored in place of a code. */
 export const namedOptions = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
 /** Converts options with codes into options whose name is stored. */

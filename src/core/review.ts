@@ -1,13 +1,13 @@
 /* Codes that patrols, declarations, approvals and inspections use in common, for the app and its web maps. */
-import { letterOptions, numberedOptions } from './options'
+import { letterOptions, optionsFromOne } from './options'
 import type { PatrolRecord } from './records'
 
 /** `HCZT`: status of an inspection on site. */
-export const checkStates = numberedOptions('待核查 核查通过 核查不通过')
+export const checkStates = optionsFromOne('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
 export const patrolLevels = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
 /** `ISYHDCHANGE`: what a patrol found. "0" or no value: the patrol has no result yet. */
-export const patrolAnswers = numberedOptions('无变化 变更隐患点信息 核销隐患点')
+export const patrolAnswers = optionsFromOne('无变化 变更隐患点信息 核销隐患点')
 export const UNCHANGED = '1'
 export const CHANGED = '2'
 export const WRITTEN_OFF = '3'

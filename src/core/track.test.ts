@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { PositionFix } from '@/platform/types'
-import { streetText, hoursText, gapText, offerPendingTracks, createTrackRecorder } from './track'
+import { streetText, elapsedTimeText, gapText, offerPendingTracks, createTrackRecorder } from './track'
 
 const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -33,7 +33,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 it('durations and addresses are formatted', () => {
-  expect([59_999, 60_000, 3_599_000, 3_600_000].map(hoursText)).toEqual([
+  expect([59_999, 60_000, 3_599_000, 3_600_000].map(elapsedTimeText)).toEqual([
     '00:00:59',
     '00:01:00',
     '00:59:59',

@@ -49,14 +49,14 @@ export interface TrackOptions {
 }
 
 export const CLOCK_MS = 1000
-export const FIX_MS = 5000
+export const POSITION_INTERVAL_MS = 5000
 /** Shorter gaps are not reported: indoors it can take half a minute to get a position. */
 const REPORTED_GAP_MS = 60_000
 const POSITION_TIMEOUT_MS = 30_000
 
 const twoDigits = (n: number) => String(n).padStart(2, '0')
 /** Formats a duration as "01:02:03". */
-export function hoursText(ms: number): string {
+export function elapsedTimeText(ms: number): string {
   const s = Math.max(0, Math.floor(ms / 1000))
   return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60].map(twoDigits).join(':')
 }
@@ -81,7 +81,7 @@ export function streetText(address: PositionFix['address']): string {
 
 export function createTrackRecorder({ name, userId, device, onPoint, onGap }: TrackOptions) {
   const prefix = `track:${name}:${userId}:`
-  const state = reactive<TrackState>({ recording: false, elapsed: hoursText(0), waiting: false })
+  const state = reactive<TrackState>({ recording: false, elapsed: elapsedTimeText(0), waiting: false })
   let track: Track | undefined
   let timers: ReturnType<typeof setInterval>[] = []
   let releaseScreen: (() => void) | undefined
@@ -159,13 +159,13 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       const now = Date.now()
       track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
       lastFixAt = now
-      Object.assign(state, { recording: true, elapsed: hoursText(0), waiting: true })
+      Object.assign(state, { recording: true, elapsed: elapsedTimeText(0), waiting: true })
       releaseScreen = device.awake()
       const startedAt = now
       timers = [
         // Compute the duration from the start time, because timers stop while the phone is locked.
-        setInterval(() => (state.elapsed = hoursText(Date.now() - startedAt)), CLOCK_MS),
-        setInterval(requestPosition, FIX_MS),
+        setInterval(() => (state.elapsed = elapsedTimeText(Date.now() - startedAt)), CLOCK_MS),
+        setInterval(requestPosition, POSITION_INTERVAL_MS),
       ]
       void requestPosition()
     },
@@ -186,7 +186,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     discard() {
       const ended = endRecording()
       if (ended) removeStored(ended)
-      Object.assign(state, { elapsed: hoursText(0), waiting: false })
+      Object.assign(state, { elapsed: elapsedTimeText(0), waiting: false })
     },
 
     sent: removeStored,

@@ -6,10 +6,10 @@ import { session } from '@/common/script/session'
 import { deleteMediaOf } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Page, Row, Statement } from '@/platform/types'
-import { deleteStoredDraft, draftsByPrefix } from '@/record/form/draft'
+import { deleteStoredDraft, findDraftsByPrefix } from '@/record/form/draft'
 import { kindOf } from './kinds'
-import { isNotUploaded } from './offline/rowMetadata'
-import { changeTracking } from './offline/downloadMarks'
+import { notUploadedCondition } from './offline/rowMetadata'
+import { changeTrackingStatements } from './offline/downloadMarks'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -54,11 +54,11 @@ export async function findPendingSurvey({
 }: Row): Promise<{ author?: string } | undefined> {
   const table = kindOf(DISASTERTYPE)?.localTable
   if (!table) return undefined
-  await database.batch(changeTracking(table))
+  await database.batch(changeTrackingStatements(table))
   const selected = await database.run({
     sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
         (select json from local_extra where tbl = ? and guid = t.GUID) as author
-      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${isNotUploaded}`,
+      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notUploadedCondition}`,
     values: [table, AUTHOR_MARK, textOf(UNIFIEDCODE || GUID)],
   })
   const [survey] = selected.ok ? selected.rows : []
@@ -105,6 +105,6 @@ export async function deleteTask(table: string, GUID: string): Promise<boolean> 
   )
   // If the patrol was not uploaded yet, also delete all its drafts. After an upload, keep them: the user still has to
   // complete and send the declaration.
-  if (done && isPending) await Promise.all((await draftsByPrefix(GUID)).map((draft) => deleteStoredDraft(draft)))
+  if (done && isPending) await Promise.all((await findDraftsByPrefix(GUID)).map((draft) => deleteStoredDraft(draft)))
   return done
 }

@@ -10,7 +10,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
-import { positionOf } from '@/core/mapSymbols'
+import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { SurveyRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { outcomeOf, type Outcome } from '@/record/form/store'
@@ -97,7 +97,7 @@ export async function readServerRecord(kind: HazardKind, source: RecordSource): 
 }
 
 /** Returns the position of a point as text, so that positions can be compared. `undefined`: the position is invalid. */
-export const positionTextOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
+export const positionTextOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
 const hasPositionOf = (serverVersion: Row, sent: Row) =>
   !!positionTextOf(sent) && positionTextOf(serverVersion) === positionTextOf(sent)
 /**

@@ -1,8 +1,8 @@
 /* Options that the survey forms of several hazard kinds share, and for which the server has no dictionary. */
-import { digitOptions, letterOptions } from '@/core/options'
+import { optionsFromZero, letterOptions } from '@/core/options'
 
-export const zones = digitOptions('3度分带 6度分带')
-export const coordinateSystems = digitOptions('北京54坐标系 西安80坐标系')
+export const zones = optionsFromZero('3度分带 6度分带')
+export const coordinateSystems = optionsFromZero('北京54坐标系 西安80坐标系')
 /** Slopes and ground fissures use letters as the codes of these options. */
 export const zonesByLetter = letterOptions('3度分带 6度分带')
 export const coordinateSystemsByLetter = letterOptions('北京54坐标系 西安80坐标系')

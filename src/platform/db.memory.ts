@@ -7,7 +7,7 @@ import { SqliteEngine, openInMemory } from './db.engine'
 import { toBindable } from './db.values'
 import type { Database } from './types'
 
-export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
+export async function openMemoryDatabase(file?: Uint8Array): Promise<Database> {
   // Turn off the library's own error output, because callers get these errors anyway.
   Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()

@@ -1,7 +1,7 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { isIntact, openInMemory, rebuildDatabase, fileFailureOf } from './db.engine'
-import { memoryDatabase } from './db.memory'
+import { openMemoryDatabase } from './db.memory'
 import type { Database, SqlResult, Row } from './types'
 
 const rows = (r: SqlResult): Row[] => {
@@ -12,7 +12,7 @@ const rows = (r: SqlResult): Row[] => {
 describe('statements', () => {
   let db: Database
   beforeEach(async () => {
-    db = await memoryDatabase()
+    db = await openMemoryDatabase()
     await db.run({ sql: 'create table t (id integer primary key, name varchar(255) unique)' })
   })
 

@@ -1,8 +1,8 @@
 import { requirePath, openFolder, extensionOfType, extensionOf, parsePath, viewableType, typeOf } from './files/paths'
 import { showPreview } from './files/preview'
 import { compressPhoto } from './files/compressPhoto'
-import { serverThumbnail } from './files/serverThumbnails'
-import { dropThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
+import { loadServerThumbnail } from './files/serverThumbnails'
+import { releaseThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
 import type { WriteOrder } from './files/store.worker'
 import { effectiveStatus } from './http'
 import { messages } from './messages'
@@ -68,7 +68,7 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
   if (folder[0] === 'tmp') temporaryFiles.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
   revokeUrls(path)
-  dropThumbnail(path)
+  releaseThumbnail(path)
   return describeFile(path, data)
 }
 
@@ -304,7 +304,7 @@ export const files: Files = {
   async thumbnail(path, stop) {
     if (parsePath(path)) return (await thumbnailUrl(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
-    const copy = await serverThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
+    const copy = await loadServerThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
     // Return a data URL, because an object URL would have to be revoked.
     return (copy && (await dataUrlOf(copy))) || path
   },

@@ -1,5 +1,5 @@
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
-import { onPageClosed, overlay, stack, type PageEntry } from './stack/stack'
+import { onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { Messages } from './types'
 
 export interface Toast {
@@ -52,7 +52,8 @@ watch(
   question,
   (question) => {
     removeOverlay?.()
-    removeOverlay = question && overlay(() => question.answer(question.cancel === false ? 'dismissed' : 'cancel'))
+    removeOverlay =
+      question && registerOverlay(() => question.answer(question.cancel === false ? 'dismissed' : 'cancel'))
   },
   { flush: 'sync' },
 )

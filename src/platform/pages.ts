@@ -2,7 +2,7 @@
 export {
   contentChanges as arrivals,
   openPages,
-  overlay,
+  registerOverlay as overlay,
   pages,
   asRoute as routeOf,
   startPages,

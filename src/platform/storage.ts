@@ -23,7 +23,7 @@ export const storage: KeyValue = {
 }
 
 /** Whether the browser's settings forbid the app to store anything. */
-export function isStoreDenied(): boolean {
+export function isStorageDenied(): boolean {
   try {
     return !localStorage || !sessionStorage
   } catch {
@@ -31,6 +31,6 @@ export function isStoreDenied(): boolean {
   }
 }
 
-export const STORE_FULL = '手机存储空间不足，请清理后重试'
-export const isStoreFull = (error: unknown): boolean =>
+export const STORAGE_FULL_MESSAGE = '手机存储空间不足，请清理后重试'
+export const isStorageFull = (error: unknown): boolean =>
   error instanceof DOMException && error.name === 'QuotaExceededError'

@@ -4,7 +4,7 @@ import { database } from './db'
 import { device } from './device'
 import { files } from './files'
 import { actionsOf } from './stack/pageActions'
-import { addLayer, onPageClosed, overlay, stack, type PageEntry } from './stack/stack'
+import { addLayer, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
 import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/isPageLoaded'
@@ -96,7 +96,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       // step.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close, covers) {
-        const closed = overlay(close, view.owner, covers)
+        const closed = registerOverlay(close, view.owner, covers)
         openOverlays.push(closed)
         return closed
       },

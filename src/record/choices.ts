@@ -39,7 +39,7 @@ export type Chosen = Record<string, Stays>
  * Returns one choice for each conflict, in the order of the fields on the screen. `clashes`: for each conflict, the
  * fields that differ.
  */
-export function choicesOf(
+export function conflictChoicesOf(
   clashes: string[][],
   own: Row,
   serverVersion: Row,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Row } from '@/platform/types'
-import { changesIn, merge, mergeForSave, type FieldGroups } from './merge'
+import { changedFieldNames, merge, mergeForSave, type FieldGroups } from './merge'
 
 const position = { always: [['LON', 'LAT']] }
 const cracks = { ifNew: [['TYPE2', 'WIDTH2']] }
@@ -113,9 +113,9 @@ it('an unconfirmed change still counts as a change, but a new update time alone 
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)
-  expect(changesIn(stamped.record, stamped.knownServerVersion)).toEqual([])
+  expect(changedFieldNames(stamped.record, stamped.knownServerVersion)).toEqual([])
   const again = merge({ A: '2' }, { A: 1 }, { A: 2 })
-  expect(changesIn(again.record, again.knownServerVersion)).toEqual(['A'])
+  expect(changedFieldNames(again.record, again.knownServerVersion)).toEqual(['A'])
 })
 
 it("an online save keeps colleagues' changes, except in fields that the user has changed, too", () => {

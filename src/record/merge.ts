@@ -42,7 +42,7 @@ export interface Merged {
 /** Whether the merge ignores a field: the record key, and the user and time of a change or creation. */
 export const isNotMerged = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
 /** Returns the fields in which a record differs from its base version. Fields that the merge ignores are left out. */
-export const changesIn = (record: Row, base: Row): string[] =>
+export const changedFieldNames = (record: Row, base: Row): string[] =>
   Object.keys(record).filter((field) => !isNotMerged(field) && !isSameValue(record[field], base[field]))
 
 const groupsOf = (
@@ -78,9 +78,9 @@ export function merge(
   const clashes: string[][] = []
   const groups = groupsOf(together, baseVersion, own, serverVersion)
 
-  const changed = changesIn(own, baseVersion)
+  const changed = changedFieldNames(own, baseVersion)
   const handled = new Set<string>()
-  for (const field of [...changed, ...attempts.flatMap((one) => changesIn(one, baseVersion))]) {
+  for (const field of [...changed, ...attempts.flatMap((one) => changedFieldNames(one, baseVersion))]) {
     if (handled.has(field)) continue
     const group = groups.find((fields) => fields.includes(field)) ?? [field]
     group.forEach((one) => handled.add(one))

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { submitOnce, unconfirmedRequest } from './submitOnce'
+import { submitOnce, readUnconfirmedRequest } from './submitOnce'
 import { outcomeOf, refused, type Outcome } from './form/store'
 
 let userId = 'a'
@@ -27,9 +27,9 @@ test.each([
   ['the first request arrives just before the second request', loseResponse, refuseSecond],
 ])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
   expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ noResponse: 'sent' })
-  expect(await unconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
+  expect(await readUnconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
-  expect(await unconfirmedRequest('exam')).toBeUndefined()
+  expect(await readUnconfirmedRequest('exam')).toBeUndefined()
   // A refusal without an earlier attempt means that another user has sent the record.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
@@ -37,8 +37,8 @@ test.each([
 test('an unconfirmed request is remembered only for the user who sent it', async () => {
   await submitOnce('exam', {}, way(loseResponse))
   userId = 'b'
-  expect(await unconfirmedRequest('exam')).toBeUndefined()
+  expect(await readUnconfirmedRequest('exam')).toBeUndefined()
   userId = ''
   await submitOnce('registration', {}, way(loseResponse))
-  expect(await unconfirmedRequest('registration')).toBeDefined()
+  expect(await readUnconfirmedRequest('registration')).toBeDefined()
 })

@@ -2,7 +2,7 @@ import { isSessionExpired, notifySessionExpired } from '@/common/script/sessionE
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { saveNew, noProgress, type SaveProgress } from './form/saving'
+import { saveNew, emptyProgress, type SaveProgress } from './form/saving'
 import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 
 /**
@@ -17,7 +17,7 @@ const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.user
  */
 export async function submitOnce(name: string, record: Row, method: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
-  const progress = (await kept.get<SaveProgress>(storageKey)) ?? noProgress()
+  const progress = (await kept.get<SaveProgress>(storageKey)) ?? emptyProgress()
   const savingOf = (existingKey: string, at: string) => ({
     opened: { isNew: true },
     existingKey,
@@ -43,7 +43,7 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
 }
 
 /** Returns the last request with this name that got no response. */
-export const unconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
+export const readUnconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
   (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
 /** Deletes the note about an unconfirmed request. Call this when its record was found on the server. */
 export const forgetRequest = (name: string) => kept.remove(storageKeyOf(name))

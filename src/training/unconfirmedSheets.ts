@@ -3,8 +3,8 @@
  * until the server confirms that it has them.
  */
 import { examiner } from '@/common/script/examiner'
-import { afterSignIn, isSignInOpen, createNotifier } from '@/common/script/sessionExpired'
-import { unfinishedInputOn } from '@/common/script/keepInput'
+import { afterSignIn, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'
+import { findUnfinishedInput } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
 import { bindPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
@@ -61,13 +61,13 @@ export const sheetsBeingSent = new Set<string>()
 const shownToUser = new Set<string>()
 
 async function unconfirmed(): Promise<UnconfirmedSheet[]> {
-  const found = await unfinishedInputOn<TypedSheet>(SHEET)
+  const found = await findUnfinishedInput<TypedSheet>(SHEET)
   return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
     shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
 /** Returns the unconfirmed sheets that can be sent again, without those that are being sent now. */
-export const unconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
+export const findUnconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
 
 const inTurn = makeQueue()
 /**
@@ -76,10 +76,10 @@ const inTurn = makeQueue()
  */
 export const checkSentSheets = (messages: Messages) =>
   inTurn(async () => {
-    const notify = createNotifier()
+    const notify = createUserNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
-    for (const { place, query, typed } of await unfinishedInputOn<TypedSheet>(SHEET)) {
+    for (const { place, query, typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
@@ -126,7 +126,7 @@ export const checkSentSheets = (messages: Messages) =>
 /** Longest time that a sign-out waits for the server. */
 const LOOKUP_TIMEOUT_MS = 3000
 /** Returns a warning that a sign-out will delete unconfirmed sheets; '' if there are none. */
-export async function signOutWarning(messages: Messages): Promise<string> {
+export async function checkSheetsBeforeSignOut(messages: Messages): Promise<string> {
   await withTimeout(LOOKUP_TIMEOUT_MS, checkSentSheets(messages))
   const names = (await unconfirmed()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''

@@ -5,8 +5,8 @@ import { http } from '@/platform/http'
 import { getStorage } from '@/map/web/common'
 import { mapSettings, pageAddress } from '@/map/web/settings'
 
-export const host = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
-export const showToast = (text: string) => host().messages.toast(text)
+export const appBridge = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
+export const showToast = (text: string) => appBridge().messages.toast(text)
 
 /** Returns the six-digit code of the user's administrative division. */
 export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?? '')
@@ -30,6 +30,6 @@ export async function sendRequest(request: HttpRequest): Promise<unknown> {
 
 /** Opens another local web page over the current page. `page` is the path relative to the current page. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
-  if (page) host().open(pageAddress(page), title, value)
-  else void host().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
+  if (page) appBridge().open(pageAddress(page), title, value)
+  else void appBridge().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
 }

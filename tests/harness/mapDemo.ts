@@ -1,6 +1,6 @@
 /* The demo of the map kit, with the elements that its page has to provide. */
 import { startDemo } from '@/webkit/demo/page'
-import { referencePage, sampleShell } from '@/webkit/demo/samples'
+import { setUpReferencePage, sampleShell } from '@/webkit/demo/samples'
 
 // The demo addresses its images relative to the folder of its usual page.
 const demoFolder = new URL('../../hybrid/html/js/ol/', location.href).href
@@ -12,5 +12,5 @@ for (const way of ['intranet', 'offline', 'online'])
     e.preventDefault()
     changaeLoadType(e.currentTarget)
   })
-referencePage()
+setUpReferencePage()
 Object.assign(window, { shell: sampleShell(), ready: true })

@@ -1,5 +1,5 @@
 import { auditInfoCalls } from '@/common/uncalled/hazardCalls'
-import { hazardPost, hazardSearch } from './hazardCall'
+import { hazardPost, hazardListWithUrlFilter } from './hazardCall'
 
 /** The decision of an approver on a declaration (申请表). */
 export interface Decision {
@@ -14,7 +14,7 @@ export interface Decision {
 
 /** Calls that list declarations for approval and save the decisions on them. */
 export class auditInfoApi extends auditInfoCalls {
-  static GetPageListJsonNew = hazardSearch('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
+  static GetPageListJsonNew = hazardListWithUrlFilter('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
   /** Saves a decision. `type`: data source of the declaration. */
   static AuditComit = hazardPost<[decision: Decision, item: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',

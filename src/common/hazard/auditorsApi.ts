@@ -1,6 +1,6 @@
-import { hazardSearch } from './hazardCall'
+import { hazardListWithUrlFilter } from './hazardCall'
 
 /** Users who may check a point on site. */
 export class auditorsApi {
-  static getUser = hazardSearch('/api/TBL_AUDITORSApi/GetHCR', () => 'GUID')
+  static getUser = hazardListWithUrlFilter('/api/TBL_AUDITORSApi/GetHCR', () => 'GUID')
 }

@@ -1,4 +1,4 @@
-import { hazardPost, type HazardAnswer } from './hazardCall'
+import { hazardPost, type HazardResponse } from './hazardCall'
 import { body200 } from '@/common/script/request'
 import type { Reply, Row } from '@/platform/types'
 
@@ -6,13 +6,13 @@ import type { Reply, Row } from '@/platform/types'
 export type DataSet = Record<string, Row[]>
 
 /** Some servers send `null` for an empty list. */
-function emptyForNull(r: Reply | undefined): HazardAnswer<DataSet> {
-  const result = body200<HazardAnswer<DataSet>>(r)
+function emptyForNull(r: Reply | undefined): HazardResponse<DataSet> {
+  const result = body200<HazardResponse<DataSet>>(r)
   if (result?.Success) for (const name in result.Result) result.Result[name] ??= []
   return result
 }
 const dataSet = (path: string, filter: (key: string) => Row) =>
-  hazardPost<[key: string], DataSet, HazardAnswer<DataSet>>(
+  hazardPost<[key: string], DataSet, HazardResponse<DataSet>>(
     path,
     () => ({}),
     (key) => ({ queryJson: JSON.stringify(filter(key)) }),

@@ -14,7 +14,7 @@ type Keys<A extends unknown[]> = (...a: A) => Row
  * example `body200`.
  */
 type Reader<R> = (r: Reply | undefined) => R
-export type HazardAnswer<T> = HazardResult<T> | undefined
+export type HazardResponse<T> = HazardResult<T> | undefined
 
 const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
   typeof path === 'string' ? path : (_, ...a) => path(...a)
@@ -22,7 +22,7 @@ const noKeys = (): Row => ({})
 const defaultReader = body200 as <R>(r: Reply | undefined) => R
 
 /** Builds a GET call that reads a record. The call takes the token and the keys of the record. */
-export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
+export const hazardGet = <A extends unknown[], T = Row, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A> = noKeys,
   read: Reader<R> = defaultReader,
@@ -35,7 +35,7 @@ export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
     reply: (r, ..._a) => read(r),
   })
 
-export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer<T>>(
+export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A>,
   data: (...a: A) => unknown = noKeys,
@@ -52,7 +52,7 @@ export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer
 
 /** Builds a call that saves a new record. The call has no argument for the token: it uses the token of the session. */
 export const hazardAdd = <T = Row>(path: string) =>
-  endpoint<[record: T], HazardAnswer<SaveResult>>({
+  endpoint<[record: T], HazardResponse<SaveResult>>({
     method: 'POST',
     path,
     address: () => [['keyValue', '']],
@@ -65,7 +65,7 @@ export const hazardAdd = <T = Row>(path: string) =>
  * Builds a call that reads one page of a list. The call takes the page number, the page size and the token before its
  * own arguments. `query` returns the other fields of the request.
  */
-export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
+export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
   method: 'GET' | 'POST',
   path: string,
   query: (...a: A) => Row,
@@ -83,7 +83,7 @@ export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Hazard
  * Builds a call that reads one page of a list by POST, in descending order by default. `query` returns the sort column
  * and the filter.
  */
-export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
+export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
   path: string,
   query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
   read?: Reader<R>,
@@ -100,8 +100,8 @@ export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
 }
 
 /** Builds a call that reads one page of a list and sends the filter both in the URL and in the body. */
-export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
-  endpoint<[page: number, rows: number, token: string, filter: Row], HazardAnswer<HazardPage<Row>>>({
+export const hazardListWithUrlFilter = (path: string, sidx: (filter: Row) => unknown) =>
+  endpoint<[page: number, rows: number, token: string, filter: Row], HazardResponse<HazardPage<Row>>>({
     method: 'POST',
     path,
     address: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],

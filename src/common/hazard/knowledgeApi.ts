@@ -2,7 +2,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import { hazardApi } from './hazardApi'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
-import { successReply } from '@/common/script/request'
+import { replyWithData } from '@/common/script/request'
 
 export interface Article {
   GUID: string
@@ -32,12 +32,12 @@ export class knowledgeApi {
       SPARE2: '',
       SPARE3: '',
     }),
-    successReply<HazardResult<SaveResult>>((reply) => reply),
+    replyWithData<HazardResult<SaveResult>>((reply) => reply),
   )
   static getdetail = hazardGet(
     `${TABLE}/GetFormJson`,
     (keyValue: string) => ({ keyValue }),
-    successReply<HazardResult<Article>>((reply) => reply),
+    replyWithData<HazardResult<Article>>((reply) => reply),
   )
   static getMedia = hazardApi.getMedia
 }

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { moveRanges, saveAndMoveRanges } from './moveRanges'
+import { movePendingRanges, saveAndMoveRanges } from './moveRanges'
 
 /**
  * `failsAt`: number of the call at which the network fails. `arrives`: whether that call still reaches the server, so
@@ -87,10 +87,10 @@ test('drawn ranges get the new code of their point, even if the network fails du
       const [ranges, points] = [structuredClone(server.ranges), server.codes]
       Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })
       await changeCode('old', 'new')
-      await moveRanges()
+      await movePendingRanges()
       expect(network.isDown).toBe(true)
       network.isDown = false
-      await moveRanges()
+      await movePendingRanges()
       expect(codes()).toEqual(expectedCodes('new'))
       expect(await kept.keys()).toEqual([])
       Object.assign(server, { ranges, codes: points })
@@ -100,20 +100,20 @@ test('drawn ranges get the new code of their point, even if the network fails du
 test('drawn ranges get the newest code of their point if the code changes twice', async () => {
   Object.assign(network, { failsAt: 0, arrives: true })
   await changeCode('old', 'new')
-  await moveRanges()
+  await movePendingRanges()
   network.isDown = false
   await changeCode('new', 'newest')
-  await moveRanges()
+  await movePendingRanges()
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
 test('drawn ranges keep their code if the server refuses the new code or another point has it', async () => {
   await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
-  await moveRanges()
+  await movePendingRanges()
   expect(codes()).toEqual(expectedCodes('old'))
   server.codes = ['old', 'new']
   await saveAndMoveRanges('old', 'new', async () => ({ ok: true }))
-  await moveRanges()
+  await movePendingRanges()
   expect(codes()).toEqual(expectedCodes('old'))
   expect(await kept.keys()).toEqual([])
 })

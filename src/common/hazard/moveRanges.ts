@@ -8,7 +8,7 @@ import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { rangeApi } from './rangeApi'
 import { refusalReason, isSaved } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { retryUntilDone } from '@/common/script/retryUntilDone'
+import { createRetrier } from '@/common/script/retryUntilDone'
 import { rangeLayers } from '@/core/ranges'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -100,11 +100,11 @@ async function retry(storageKey: string): Promise<boolean> {
   return !isOver
 }
 
-const retrying = retryUntilDone(async () => {
+const retrying = createRetrier(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   let needsRetry = false
   for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
 /** Tries once to update the ranges for each stored code change, and then resolves. */
-export const moveRanges = retrying.next
+export const movePendingRanges = retrying.next

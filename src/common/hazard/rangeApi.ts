@@ -1,6 +1,6 @@
 import type { SaveResult } from '@/common/types'
 import type { RangeRecord } from '@/core/records'
-import { hazardGet, type HazardAnswer } from './hazardCall'
+import { hazardGet, type HazardResponse } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
 /** Builds a call that reads the ranges of one source record on one map layer. */
@@ -14,7 +14,7 @@ const layer = (table: string) =>
   )
 /** Builds a call that saves a range. If the key is empty, the server creates a new range. */
 const save = (operation: string) =>
-  endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardAnswer<SaveResult>>({
+  endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardResponse<SaveResult>>({
     method: 'POST',
     path: `/api/TBL_SPATIALINFOApi/${operation}`,
     address: (_, keyValue) => [['keyValue', keyValue]],

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
-import { submitPatrol, submitPatrolByKey, refusedDeclarations, retryPendingSubmissions } from './submitPatrol'
+import { submitPatrol, submitPatrolByKey, findRefusedDeclarations, retryPendingSubmissions } from './submitPatrol'
 
 /**
  * The call during which the network fails. 'before': the call doesn't reach the server. 'after': only its response is
@@ -161,11 +161,11 @@ test('a declaration that the server refused is sent again only when the user res
   server.refuses = ''
   await restartOnline()
   expect(server.approvals).toBe(0)
-  expect(await refusedDeclarations()).toMatchObject([
+  expect(await findRefusedDeclarations()).toMatchObject([
     { record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' },
   ])
   expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
-  expect(await refusedDeclarations()).toEqual([])
+  expect(await findRefusedDeclarations()).toEqual([])
 })
 
 test.each([

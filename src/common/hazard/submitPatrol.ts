@@ -16,7 +16,7 @@ import { hazardApi } from './hazardApi'
 import { isAccepted, refusalReason } from '@/common/script/request'
 import { screenApi } from './screenApi'
 import { session } from '@/common/script/session'
-import { retryUntilDone } from '@/common/script/retryUntilDone'
+import { createRetrier } from '@/common/script/retryUntilDone'
 import { user } from '@/common/script/user'
 
 interface PendingSubmission {
@@ -236,7 +236,7 @@ async function retry(storageKey: string): Promise<boolean> {
   return !isOver
 }
 
-const retrying = retryUntilDone(async () => {
+const retrying = createRetrier(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   let needsRetry = false
   for (const storageKey of await kept.keys(storageKeyOf('')))
@@ -246,7 +246,7 @@ const retrying = retryUntilDone(async () => {
 export const retryPendingSubmissions = retrying.now
 
 /** Lists the declarations that the server refused and that can be sent again. */
-export async function refusedDeclarations() {
+export async function findRefusedDeclarations() {
   const refused: (PendingSubmission & SubmissionStatus)[] = []
   if (session.mode !== 'online') return refused
   for (const storageKey of await kept.keys(storageKeyOf('')))

@@ -2,7 +2,7 @@
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
 import { hazardGet } from './hazardCall'
-import { body200, endpoint, successReply } from '@/common/script/request'
+import { body200, endpoint, replyWithData } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string
@@ -38,6 +38,6 @@ export class warningResultApi extends warningResultCalls {
   static getdetail = hazardGet(
     '/api/TBL_QXYB_RESULT/GetFormJson',
     (keyValue: string) => ({ keyValue }),
-    successReply<HazardResult<string>>((reply) => reply),
+    replyWithData<HazardResult<string>>((reply) => reply),
   )
 }

@@ -22,7 +22,7 @@ export function onAppHidden(f: () => void): void {
 const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:${route}:`
 
 /** Returns the unfinished input of the signed-in user on all pages with this route. */
-export async function unfinishedInputOn<T extends Row>(
+export async function findUnfinishedInput<T extends Row>(
   route: Route,
 ): Promise<{ place: string; query: Row; typed: T }[]> {
   const keys = await kept.keys(keyPrefixOf(route))

@@ -11,14 +11,14 @@ vi.mock('@/platform/kept', () => ({
 }))
 const table = vi.hoisted(() => ({ isThere: true }))
 vi.mock('@/platform/db', async () => {
-  const real = await (await import('@/platform/db.memory')).memoryDatabase()
+  const real = await (await import('@/platform/db.memory')).openMemoryDatabase()
   const batch: typeof real.batch = async (list) =>
     table.isThere ? real.batch(list) : { ok: false, error: 'on its way' }
   return { database: { ...real, batch } }
 })
 vi.mock('./request', () => ({ parseRecord: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const { findLocalUser, storedHazardFields, hasStoredPassword, storeRecentSignIns } = await import('./localUser')
+const { findLocalUser, readStoredHazardFields, hasStoredPassword, storeRecentSignIns } = await import('./localUser')
 const { recentSignIns } = await import('./recentSignIns')
 const { hashPassword, passwordMatches } = await import('./passwordHash')
 
@@ -48,13 +48,13 @@ test('a user can sign in offline with their account name and with each of their 
   await recentSignIns.save({ user_id: '8', account: 'other', userId: '8' }, await hashQuickly('new'), 'other')
   await storeRecentSignIns()
   expect(keyValueStore.size).toBe(0)
-  expect(await storedHazardFields('7')).toEqual({
+  expect(await readStoredHazardFields('7')).toEqual({
     userId: '9',
     RealName: '陈志强',
     xzqhcode: '510181',
     phone: '13900000001',
   })
-  expect(await storedHazardFields(undefined)).toEqual({})
+  expect(await readStoredHazardFields(undefined)).toEqual({})
   const accounts = { sql: 'select useraccount from user order by userID' }
   expect(await database.run(accounts)).toMatchObject({ rows: [{ useraccount: 'other' }, { useraccount: 'diaocha' }] })
   // Earlier versions of the app stored the phone number as the account.

@@ -66,7 +66,7 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
 /**
  * Returns the hazard fields of a user from an earlier sign-in. A new sign-in uses them while the hazard side is down.
  */
-export async function storedHazardFields(user_id: unknown): Promise<Row> {
+export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
   return pickFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_FIELDS)
 }
 

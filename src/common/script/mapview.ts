@@ -9,12 +9,12 @@ import { session } from './session'
  * Layers of the map, shown one at a time: 1 hazard points, 2 disasters and dangers, 3 rain stations, 4 monitoring
  * points.
  */
-export type LayerKind = 1 | 2 | 3 | 4
+export type LayerType = 1 | 2 | 3 | 4
 /**
  * Record types that can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5
  * supplies.
  */
-export type NearbyKind = 1 | 2 | 3 | 4 | 5
+export type NearbyType = 1 | 2 | 3 | 4 | 5
 
 /** The recorded track of a walk at a monitoring point. */
 export interface TrackRecord {
@@ -51,7 +51,7 @@ type Listed = DirectResult<HazardPage<Row>>
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 const CASES = '/api/TBL_YJZH_DANGECASEINFOApi'
 const MONITORED = '/api/TBL_JC_MONITORPOINTINFO'
-const LISTS: Record<LayerKind, string> = {
+const LISTS: Record<LayerType, string> = {
   1: POINTS,
   2: CASES,
   3: '/api/WeatherManage/TBL_QXYB_WEATHERSTATION',
@@ -128,13 +128,13 @@ const flowDataCall = (operation: string, more: readonly string[] = []) =>
  */
 export class mapview {
   // ---- lists
-  static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerKind) {
+  static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerType) {
     if (kind === 1) return requestHazardPoints(page, rows, sidx, JSON.stringify(filter), circle)
     return requestList(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
   }
 
   /** Searches the records around a position. `radius` is in degrees. */
-  static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyKind) {
+  static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyType) {
     const circle = { radius, x, y }
     // This is not JSON, but the server reads it as "any name".
     if (kind === 1) return requestHazardPoints(page, rows, '', "{txt_Key:''}", circle)
@@ -247,7 +247,7 @@ export class mapview {
   static getDEVICEJCDATA = flowDataCall('GetDeviceData', ['dateType', 'dataType'])
 
   // ---- calls that no page uses
-  static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
+  static getZHD = directGet<[name: string, kind: LayerType], Row[]>(
     (_, kind) => `${LISTS[kind]}/GetListJson`,
     (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
     storedCredentials,

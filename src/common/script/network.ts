@@ -91,7 +91,7 @@ function openPageWorksOffline(): boolean {
  * Asks the user whether to continue offline after a background request has failed. After "稍后再说" it doesn't ask for a
  * while.
  */
-export function suggestOffline(): void {
+export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
 }
 /** Like `offerToWorkOffline`, but asks only if the open page can be used offline. */
@@ -180,7 +180,7 @@ const isTyping = () => /^(INPUT|TEXTAREA)$/.test(document.activeElement?.tagName
 
 export function watchNetwork(context: AppContext): void {
   app = context
-  bus.on('noAnswer', suggestOffline)
+  bus.on('noAnswer', offerToWorkOfflineUnlessPostponed)
 
   /** Whether the user has answered the question whether to go online, and the network has not been lost since. */
   let hasAnswered = false

@@ -12,7 +12,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
 import { isFileMissing, reportMissingFiles } from './missingFiles'
 import { session } from './session'
-import { retryUntilDone } from './retryUntilDone'
+import { createRetrier } from './retryUntilDone'
 
 /** A file that is stored on the phone. */
 export interface StoredFile {
@@ -75,7 +75,7 @@ async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'
 }
 
 /** Uploads all pending files, one after the other, and retries failed uploads later. */
-const outbox = retryUntilDone(async (tries) => {
+const outbox = createRetrier(async (tries) => {
   if (session.mode !== 'online') return 'done'
   const prefix = keyPrefix()
   const keys = await kept.keys(prefix)

@@ -44,7 +44,7 @@ const SESSION_TEXTS = {
 }
 
 /** Returns the reason if a response body says that the session has ended; otherwise `undefined`. */
-export function sessionEndIn(body: unknown): keyof typeof SESSION_TEXTS | undefined {
+export function sessionEndReason(body: unknown): keyof typeof SESSION_TEXTS | undefined {
   const { code, msg } = (body ?? {}) as Row
   if (String(code) === '400' && msg === '用户未登录。') return 'refused'
   return String(code) === '401' ? 'expired' : undefined
@@ -148,7 +148,7 @@ export class requestClient {
     const response = await http.request({ ...sent })
     if (!response) return undefined
     const reply = this.after({ ...response, config: sent })
-    const expired = sessionEndIn(reply.data)
+    const expired = sessionEndReason(reply.data)
     if (expired) endSession(expired, sent.header?.Token)
     else if (!(await isHazardSessionExpired(reply, sent))) return reply
     return undefined
@@ -307,7 +307,7 @@ export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
  * Returns a function that reads a response. If the status is 200, its result is the whole response with a part of the
  * body as `data`; otherwise `undefined`.
  */
-export const successReply =
+export const replyWithData =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): SuccessReply<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined

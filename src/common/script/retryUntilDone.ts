@@ -4,7 +4,7 @@ const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
  * Returns functions that start `run` and repeat it, with growing pauses, until it returns 'done'. Only one run is
  * active at a time.
  */
-export function retryUntilDone(run: (tries: number) => Promise<'done' | 'left'>) {
+export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>) {
   let running: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   async function once(tries: number): Promise<void> {

@@ -6,7 +6,7 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
+import { isStorageFull, storage, STORAGE_FULL_MESSAGE } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, hasServerDictionaries, storeDictionaries, loadShippedDictionaries } from './dictionary'
@@ -98,8 +98,8 @@ async function fetchHazardRecord(account: string): Promise<UserInfo | undefined>
 let pendingFetch: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
 
 function reportStorageFull(error: unknown): false {
-  if (!isStoreFull(error)) throw error
-  messages.toast(STORE_FULL)
+  if (!isStorageFull(error)) throw error
+  messages.toast(STORAGE_FULL_MESSAGE)
   return false
 }
 
@@ -162,7 +162,7 @@ const isTokenValid = (token: string): boolean => {
  * down.
  */
 const storedHazardFields = (user_id: unknown) =>
-  import('./localUser').then((localUser) => localUser.storedHazardFields(user_id))
+  import('./localUser').then((localUser) => localUser.readStoredHazardFields(user_id))
 
 /**
  * Chooses the online mode if the server responds, otherwise the offline mode. Hazard pages read and save their data

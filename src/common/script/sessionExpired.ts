@@ -34,7 +34,7 @@ export const afterSignIn = (): Promise<void> =>
  * then. If another user has signed in meanwhile, it shows nothing and resolves with `false`. `insists`: shows a dialog
  * that stays until the user closes it.
  */
-export function createNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
+export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()
   return async (text, insists) => {
     if (isSessionExpired()) await afterSignIn()
@@ -50,9 +50,9 @@ export function createNotifier(): (text: string, insists?: boolean) => Promise<b
  * the user to repeat them.
  */
 export const notifySessionExpired = () =>
-  createNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
+  createUserNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
 
 /**
  * Bus event: the user has left a form whose save got no response. Lists reload, because the record may have been saved.
  */
-export const SAVE_UNCONFIRMED = 'perhapsSaved'
+export const SAVE_UNCONFIRMED_EVENT = 'perhapsSaved'

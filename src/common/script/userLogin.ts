@@ -1,7 +1,7 @@
 import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { body, endpoint, successWith, successReply, type SuccessReply, resultWithMessage } from './request'
+import { body, endpoint, successWith, replyWithData, type SuccessReply, resultWithMessage } from './request'
 
 /**
  * Body of the response to a token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a
@@ -133,7 +133,7 @@ export class userLogin {
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
     data: (code) => [code],
     as: (_, token) => ({ token }),
-    reply: successReply(result),
+    reply: replyWithData(result),
   })
 
   /** Sends an SMS code to the phone. */
@@ -182,7 +182,7 @@ export class userLogin {
     path: '/api/DataItemApi/GetBusinessDataItemDic',
     address: () => [['businessCode', '']],
     as: withToken,
-    reply: successReply((b) => b),
+    reply: replyWithData((b) => b),
   })
 
   /** Menu entries of the hazard applications, each with `F_FullName`. */
@@ -190,7 +190,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
     as: storedToken,
-    reply: successReply(result),
+    reply: replyWithData(result),
   })
 
   // ---- calls that no page uses
@@ -205,7 +205,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
     as: storedToken,
-    reply: successReply(result),
+    reply: replyWithData(result),
   })
 }
 

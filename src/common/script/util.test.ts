@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { md5 } from './digest'
 import { metresBetween } from './distance'
 import { dayText, localDate, timeText } from '@/core/dates'
-import { sameCode } from './sameCode'
+import { isSameCode } from './sameCode'
 import { util } from './util'
 
 vi.mock('@/static/config/systemConfig', () => ({
@@ -131,9 +131,9 @@ describe('records', () => {
   })
 
   it('a code is the same as a number and as text, and a missing code is not 0', () => {
-    expect(sameCode(4, '4')).toBe(true)
-    expect(sameCode('', 0)).toBe(false)
-    expect(sameCode(null, '0')).toBe(false)
+    expect(isSameCode(4, '4')).toBe(true)
+    expect(isSameCode('', 0)).toBe(false)
+    expect(isSameCode(null, '0')).toBe(false)
   })
 })
 

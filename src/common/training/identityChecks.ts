@@ -6,14 +6,14 @@ import { NETWORK_ERROR } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 
 /** Checks on the server that a picture, given as a data URL, shows this person. */
-export async function faceError(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
+export async function findFaceError(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.faceAuth(session.trainingCredentials(), { imgBase64: picture, fullName, idCard })
   if (reply?.success && reply.data?.success) return undefined
   return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NETWORK_ERROR
 }
 
 /** Checks on the server that name and identity number belong to the same person. */
-export async function identityError(fullName: string, idCard: string): Promise<string | undefined> {
+export async function findIdentityError(fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.verification(session.trainingCredentials(), { idCard, fullName })
   if (!reply?.success) return reply?.msg || NETWORK_ERROR
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'

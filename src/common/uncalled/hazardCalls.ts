@@ -7,7 +7,7 @@ import {
   body,
   body200,
   endpoint,
-  successReply,
+  replyWithData,
   type ResultOrEmpty,
   type SuccessReply,
 } from '@/common/script/request'
@@ -127,6 +127,6 @@ export class warningResultCalls {
       SIGNSTATE: '1',
     }),
     as: (token) => ({ token }),
-    reply: successReply((reply) => reply),
+    reply: replyWithData((reply) => reply),
   })
 }

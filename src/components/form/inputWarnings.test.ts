@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { warnIfNoDate, warnIfNoDegrees, warnIfNoNumber } from './inputWarnings'
+import { warnIfNotDate, warnIfNotDegrees, warnIfNotNumber } from './inputWarnings'
 
 test.each([
   ['2024-3-5', false],
@@ -8,7 +8,7 @@ test.each([
   ['昨天', true],
   ['12', true],
   ['2024-02-30', true],
-])('whether a date field warns about the text %j: %s', (text, doubted) => expect(!!warnIfNoDate(text)).toBe(doubted))
+])('whether a date field warns about the text %j: %s', (text, doubted) => expect(!!warnIfNotDate(text)).toBe(doubted))
 
 test.each([
   ['12.5', false],
@@ -16,7 +16,7 @@ test.each([
   ['30-40', true],
   ['12,5', true],
 ])('whether a number field warns about the text %j: %s', (text, doubted) =>
-  expect(!!warnIfNoNumber('')(text)).toBe(doubted),
+  expect(!!warnIfNotNumber('')(text)).toBe(doubted),
 )
 
 test.each([
@@ -31,5 +31,5 @@ test.each([
   ['0', 180, true],
 ] as const)(
   'whether a coordinate field warns about the text %j, with a limit of %d degrees: %s',
-  (text, most, doubted) => expect(!!warnIfNoDegrees(most)(text)).toBe(doubted),
+  (text, most, doubted) => expect(!!warnIfNotDegrees(most)(text)).toBe(doubted),
 )

@@ -17,7 +17,7 @@ const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | unde
 const groups = vi.hoisted(() => vi.fn(async () => {}))
 /** Shows a message; the test decides when the user has read it. */
 const showAnywhere = vi.hoisted(() => vi.fn())
-vi.mock('@/common/script/sessionExpired', () => ({ createNotifier: () => showAnywhere }))
+vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))

@@ -4,7 +4,7 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
-import { createNotifier } from '@/common/script/sessionExpired'
+import { createUserNotifier } from '@/common/script/sessionExpired'
 import { isFileMissing, reportMissingFiles } from '@/common/script/missingFiles'
 import { session } from '@/common/script/session'
 import { attachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
@@ -198,7 +198,7 @@ export function useAttachments(
   const bound = new Set<Attachment>()
   /** Files that a save is binding to its record. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
-  const showAnywhere = createNotifier()
+  const showAnywhere = createUserNotifier()
   /** A promise for each message about a file that is too large. It resolves when the user has read the message. */
   const openMessages: Promise<unknown>[] = []
   let shownOwner = ''

@@ -90,7 +90,7 @@ export async function readLocalMedia(owner: string): Promise<Row[]> {
  * Returns the table rows of those files that are not on the server yet. `locations`: as `fileLocation` returns them.
  * Without locations it returns at once and doesn't wait for the database.
  */
-export async function unsentFiles(locations: string[] = []): Promise<Row[]> {
+export async function findUnsentFiles(locations: string[] = []): Promise<Row[]> {
   if (!locations.length) return []
   const found = await database.run({
     sql: `select * from mediaTable where sent is null

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { limitsOf, chartOptions, latestRain, rainCurve, sensorCurve } from './curve'
+import { limitsOf, chartOptions, latestRainCurve, rainCurve, sensorCurve } from './curve'
 
 const hour = (n: number) => `2024-05-01 ${String(n).padStart(2, '0')}:00:00`
 const shown = (type: string, list: object[]) => {
@@ -54,7 +54,7 @@ it('the value axis of a curve with equal values still has two different limits',
 
 it('the curve of a rain station shows the latest eight values with month and day', () => {
   const day = (n: number) => ({ RAINFALLVALUE: n, COLLECTIONTIME: n === 5 ? '' : `2024-08-${n + 10} 08:00:00` })
-  const { categories, series } = latestRain([1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(day))
+  const { categories, series } = latestRainCurve([1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(day))
   expect(categories).toEqual(['08/13', '08/14', '', '08/16', '08/17', '08/18', '08/19', '08/20'])
   expect(series[0]!.data).toEqual([3, 4, 5, 6, 7, 8, 9, 10])
 })

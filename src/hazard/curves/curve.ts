@@ -1,6 +1,6 @@
 /* Converts sensor readings to curves. A missing value becomes a gap in the curve. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { warnIfNoNumber } from '@/components/form/inputWarnings'
+import { warnIfNotNumber } from '@/components/form/inputWarnings'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
@@ -51,14 +51,14 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
  * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or that value
  * isn't a number.
  */
-export function reading(...found: unknown[]): number | null {
+export function firstNumberIn(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
 }
 
 /** Warning for a typed reading that is not a number. */
-export const noReading = warnIfNoNumber('曲线上不会显示')
+export const warnIfReadingNotNumber = warnIfNotNumber('曲线上不会显示')
 
 /** Returns limits of the value axis that include all values. If all values are equal, the axis extends beyond them. */
 export function limitsOf(series: Series[]): Curve['limits'] {
@@ -72,8 +72,8 @@ export function limitsOf(series: Series[]): Curve['limits'] {
 export const rainCurve = (list: Row[]): Curve => ({
   categories: list.map(({ TimeInter }) => String(TimeInter ?? '')),
   series: [
-    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => reading(Value)), column: true },
-    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => reading(Total)) },
+    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => firstNumberIn(Value)), column: true },
+    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => firstNumberIn(Total)) },
   ],
 })
 
@@ -89,13 +89,13 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   const lines =
     type === '07'
       ? [
-          line('X', ORANGE, (p) => reading(p.X, p.value)),
-          line('Y', GREEN, (p) => reading(p.Y)),
-          line('Z', LIGHT, (p) => reading(p.Z)),
+          line('X', ORANGE, (p) => firstNumberIn(p.X, p.value)),
+          line('Y', GREEN, (p) => firstNumberIn(p.Y)),
+          line('Z', LIGHT, (p) => firstNumberIn(p.Z)),
         ]
       : [
           line(unit ? `${label}(${unit})` : label, ORANGE, (p) =>
-            reading(type === '30' ? p.max : undefined, p.value, p.X),
+            firstNumberIn(type === '30' ? p.max : undefined, p.value, p.X),
           ),
         ]
   const series = lines.filter(({ data }) => data.some((value) => value !== null))
@@ -104,10 +104,12 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
 }
 
 /** Returns the curve with the latest eight values of a rain station. */
-export function latestRain(list: Row[]): Curve {
+export function latestRainCurve(list: Row[]): Curve {
   const latest = list.slice(-8)
   const monthAndDay = ({ COLLECTIONTIME }: Row) => /\d+[-/](\d+)[-/](\d+)/.exec(String(COLLECTIONTIME ?? ''))
-  const series = [{ name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => reading(RAINFALLVALUE)) }]
+  const series = [
+    { name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => firstNumberIn(RAINFALLVALUE)) },
+  ]
   return {
     categories: latest.map((row) => monthAndDay(row)?.slice(1).join('/') ?? ''),
     series,

@@ -1,7 +1,7 @@
 /* Filter panels for the lists of the hazard side. */
 import { dictionary } from '@/common/script/dictionary'
 import { storedByName, namedOptions, type Option } from '@/core/options'
-import { orAll, type FilterSection } from '@/record/list/table'
+import { withAllOption, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
 export const kindOptions = hazardKinds.map(({ name }): Option => ({ key: name, value: name }))
@@ -43,7 +43,12 @@ export const AuditModal: FilterSection[] = [
   { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
   { title: '开始时间', kind: 'time', field: 'STARTTIME', stamp: 'day', placeholder: '请选择' },
   { title: '结束时间', kind: 'time', field: 'ENDTIME', stamp: 'day', placeholder: '请选择' },
-  { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(namedOptions('待审批 已审批'), '全部') },
+  {
+    title: '审批状态',
+    kind: 'options',
+    field: 'SPSTATUS',
+    options: withAllOption(namedOptions('待审批 已审批'), '全部'),
+  },
 ]
 
 /** Filters for work and points that can be downloaded. */
@@ -64,7 +69,7 @@ export const qcqfModal = (): FilterSection[] => [
     kind: 'options',
     field: 'DISASTERTYPE',
     // The server expects the name of a kind, not its code.
-    options: orAll(storedByName(dictionary.options('HazardType')), '全部'),
+    options: withAllOption(storedByName(dictionary.options('HazardType')), '全部'),
   },
   { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
   { title: '监测责任人', kind: 'text', field: 'MONITORRESPONSIBLE', placeholder: '请输入...' },

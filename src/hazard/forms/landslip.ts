@@ -1,4 +1,4 @@
-import { digitOptions, letterOptions } from '@/core/options'
+import { optionsFromZero, letterOptions } from '@/core/options'
 import {
   attitude,
   counts,
@@ -8,7 +8,7 @@ import {
   group,
   heading,
   integer,
-  long,
+  longText,
   many,
   pick,
   radio,
@@ -19,9 +19,9 @@ import { kindOf } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
 import {
-  withoutColumn,
+  fieldsWithoutColumn,
   levelCheck,
-  measureRows,
+  countermeasureRows,
   placeChecks,
   positionRowsByDigits,
   regionRows,
@@ -49,7 +49,7 @@ const signs = group(
 export const landslip: SurveyTable = {
   kind: kindOf('滑坡')!,
   browse: 'all',
-  withoutColumn: [...withoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
+  withoutColumn: [...fieldsWithoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
   messageFields: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',
@@ -62,12 +62,12 @@ export const landslip: SurveyTable = {
     {
       title: '基本信息',
       rows: [
-        long('名称', 'DISASTERUNITNAME', star),
+        longText('名称', 'DISASTERUNITNAME', star),
         text('图幅名称', 'MAPNAME'),
-        long('项目名称', 'F_PROJECTNAME'),
+        longText('项目名称', 'F_PROJECTNAME'),
         text('图幅编号', 'MAPID'),
         ...regionRows,
-        long('地理位置', 'LOCATION', star),
+        longText('地理位置', 'LOCATION', star),
         text('野外编号', 'OUTDOORCODE'),
         radio('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         date('滑坡时间', 'LANDSLIPTIME'),
@@ -114,11 +114,13 @@ export const landslip: SurveyTable = {
         decimal('坡度(m)', 'ORIGINALSLOPEANGLE'),
         pick('坡形', 'ORIGINALSLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('结构特征'),
-        many('斜坡结构类型1', 'SLOPEARCHTYPE', digitOptions('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡')),
+        many('斜坡结构类型1', 'SLOPEARCHTYPE', optionsFromZero('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡')),
         many(
           '斜坡结构类型2',
           'SLOPEASPECTARCHTYPE',
-          digitOptions('特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡'),
+          optionsFromZero(
+            '特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡',
+          ),
         ),
         surfaces,
       ],
@@ -207,7 +209,7 @@ export const landslip: SurveyTable = {
         counts('损坏房屋', ['DESTROYEDHOUSE', 'DESTROYEDHOME'], ['户', '间']),
         decimal('毁路(m)', 'DESTROYEDROAD'),
         decimal('毁渠(m)', 'DESTROYEDCANAL'),
-        long('其他危害', 'OTHERHARM'),
+        longText('其他危害', 'OTHERHARM'),
         decimal('直接损失(万元)', 'DIRECTLOSSES'),
         decimal('间接损失(万元)', 'INDIRECTLOSS'),
         pick('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
@@ -223,7 +225,7 @@ export const landslip: SurveyTable = {
         radio('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER')),
         pick('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
         many('威胁对象', 'THREATENOBJECT', lists.threatenedObjects),
-        long('危害性描述', 'WHXMS'),
+        longText('危害性描述', 'WHXMS'),
       ],
     },
     {
@@ -232,12 +234,12 @@ export const landslip: SurveyTable = {
         many(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          digitOptions('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          optionsFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
         ),
-        ...measureRows,
+        ...countermeasureRows,
         text('应急排险', 'YJPX'),
         text('立警示牌', 'ISWARNING'),
-        long('野外记录信息', 'OUTDOORRECORD'),
+        longText('野外记录信息', 'OUTDOORRECORD'),
         pick('遥感解释点', 'ISRSPNT', dict('HIDDENDANGER')),
         pick('勘察点', 'ISSURVEYPNT', dict('HIDDENDANGER')),
         pick('测绘点', 'ISMEASURINGPNT', dict('HIDDENDANGER')),

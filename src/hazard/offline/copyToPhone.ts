@@ -3,16 +3,16 @@ import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { familyOf, type RecordSource } from '../records'
-import { planRows } from './planRows'
+import { rowsToStore } from './planRows'
 import { updateLocalSurvey } from './localCopies'
-import { storeRow } from './storeRow'
+import { createRowWriter } from './storeRow'
 
 /**
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
  * phone database fails.
  */
 export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
-  const store = storeRow(async (_, loses) => !loses)
+  const store = createRowWriter(async (_, loses) => !loses)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
       // Keep the local GUID of a range that was drawn on this phone.
@@ -20,7 +20,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
       return { ...range, GUID: local?.GUID ?? range.GUID }
     }),
   )
-  for (const row of planRows({ 灾害点范围: withLocalKeys })) {
+  for (const row of rowsToStore({ 灾害点范围: withLocalKeys })) {
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
@@ -36,8 +36,8 @@ export async function copySurveyToPhone(kind: HazardKind, record: Row, read: Rec
   // was read.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
-  const store = storeRow(async () => false)
-  for (const row of planRows({ 基本信息: [listRowOf(survey, kind.name, true)], [kind.name]: [survey] })) {
+  const store = createRowWriter(async () => false)
+  for (const row of rowsToStore({ 基本信息: [listRowOf(survey, kind.name, true)], [kind.name]: [survey] })) {
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }

@@ -19,7 +19,7 @@ const userColumns = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITS
  * Returns statements that create a database trigger, which notes every change of a downloaded row. So the code that
  * changes a row need not note it.
  */
-export const changeTracking = (table: string): Statement[] => [
+export const changeTrackingStatements = (table: string): Statement[] => [
   {
     sql: `create table if not exists local_downloads (tbl text, guid text, changed integer, primary key (tbl, guid))`,
   },
@@ -33,19 +33,19 @@ export const changeTracking = (table: string): Statement[] => [
  * Marks a row as downloaded and unchanged. This must be the last statement of a download, because further writes would
  * count as changes by the user.
  */
-export const markDownloaded = (table: string, guid: string): Statement => ({
+export const markDownloadedStatement = (table: string, guid: string): Statement => ({
   sql: 'insert or replace into local_downloads values (?, ?, 0)',
   values: [table, guid],
 })
 
 /** SQL condition on a table named `t`: the row was downloaded and not changed since. */
-export const isUnchanged = (table: string): string =>
+export const unchangedCondition = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
 
 /** Whether a row has changes that are not on the server. */
 export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
   if (String(ISUPLOAD) === '2') return false
-  const sql = `select 1 from ${checkedName(table)} t where t.GUID = ? and ${isUnchanged(table)}`
+  const sql = `select 1 from ${checkedName(table)} t where t.GUID = ? and ${unchangedCondition(table)}`
   const unchanged = await database.run({ sql, values: [GUID] })
   return !unchanged.ok || !unchanged.rows.length
 }
@@ -55,7 +55,7 @@ export type TableLinks = Pick<UploadTable, 'table' | 'listTable' | 'groupColumn'
  * Sets the upload status of a row, and of the point or task that the row belongs to. '2': same as on the server; '3':
  * changed since.
  */
-export const setUploadStatus = (
+export const uploadStatusStatements = (
   { table, listTable, groupColumn }: TableLinks,
   row: Row,
   state: '2' | '3',

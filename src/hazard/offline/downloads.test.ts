@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
-vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
 
@@ -10,8 +10,8 @@ const { database } = await import('@/platform/db')
 const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createDownloads, newDownload, percentOf } = await import('./downloads')
-const { isUnchanged } = await import('./downloadMarks')
-const { storeRow } = await import('./storeRow')
+const { unchangedCondition } = await import('./downloadMarks')
+const { createRowWriter } = await import('./storeRow')
 
 const rows = async (sql: string): Promise<Row[]> => {
   const ran = await database.run({ sql })
@@ -30,7 +30,7 @@ function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
       fetched.push(id)
       return sets[id] && { Success: true, Result: sets[id] }
     },
-    storeRow(
+    createRowWriter(
       ({ name }, loses) =>
         new Promise((resolve) => questions.push({ name, loses, answer: (may) => (resolve(may), settled()) })),
     ),
@@ -170,7 +170,7 @@ it('downloaded rows count as changed only after the user has changed them', asyn
   const loaded = await localRecords.find('tbl_landslip_history', 'GUID', 'g2')
   await localRecords.save('tbl_landslip_history', { ...loaded, LOCATION: '新的' }, loaded)
   const table = 'tbl_landslip_history'
-  expect(await rows(`select GUID from ${table} t where ${isUnchanged(table)}`)).toEqual([{ GUID: 'g1' }])
+  expect(await rows(`select GUID from ${table} t where ${unchangedCondition(table)}`)).toEqual([{ GUID: 'g1' }])
 
   // The server has a newer version of both rows. Only one of them has local changes to lose.
   sets.c1.滑坡.forEach((row) => (row.location = '别处'))
@@ -187,7 +187,7 @@ it('new tasks are listed before the tasks of earlier months', async () => {
     await settled()
   }
   const table = 'tbl_task_assignment'
-  const listed = await rows(`select GUID from ${table} t where ${isUnchanged(table)}`)
+  const listed = await rows(`select GUID from ${table} t where ${unchangedCondition(table)}`)
   expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
 })
 

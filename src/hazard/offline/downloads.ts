@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
-import { planRows, type PlannedRow } from './planRows'
+import { rowsToStore, type PlannedRow } from './planRows'
 
 export interface DownloadItem {
   /** Key of the task, or code of the point. */
@@ -102,7 +102,7 @@ export function createDownloads(
       const stopsBefore = stopCount
       const reply = await fetch(item)
       if (stopsBefore !== stopCount) continue
-      if (reply?.Success) void storeRows(item, planRows(reply.Result ?? {}))
+      if (reply?.Success) void storeRows(item, rowsToStore(reply.Result ?? {}))
       else Object.assign(item, { status: '1', failed: true })
     }
     current = undefined

@@ -1,14 +1,14 @@
 /* Ranges that were drawn on this phone and are not uploaded yet. */
-import { rangeMoves } from '@/common/script/db/localRecords'
+import { rangeMoveStatements } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { isNotUploaded } from './rowMetadata'
-import { isUnchanged, changeTracking } from './downloadMarks'
+import { notUploadedCondition } from './rowMetadata'
+import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 
 const RANGES = 'tbl_spatialinfo_history'
 /** SQL condition on the ranges table, named `t`: the range is not uploaded yet. */
-const isPending = `${isNotUploaded} and not ${isUnchanged(RANGES)}`
+const isPending = `${notUploadedCondition} and not ${unchangedCondition(RANGES)}`
 
 export interface DrawnRange {
   SPATIALNAME: string
@@ -27,8 +27,8 @@ export interface DrawnRange {
 }
 
 /** Returns the pending ranges of one point, or of all points if `code` is empty. */
-export async function findDrawnRanges(code = ''): Promise<DrawnRange[]> {
-  await database.batch(changeTracking(RANGES))
+export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
+  await database.batch(changeTrackingStatements(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
@@ -47,15 +47,15 @@ export async function findDrawnRanges(code = ''): Promise<DrawnRange[]> {
  * Moves the local ranges of a point to the new code that it has on the server. Ranges that were drawn on the phone stay
  * pending.
  */
-export const moveLocalRanges = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
+export const localRangeMoveStatements = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to
     ? []
     : [
-        ...changeTracking(RANGES),
+        ...changeTrackingStatements(RANGES),
         // The other ranges need no upload, because the server has moved them itself.
         {
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [from],
         },
-        ...rangeMoves(from, to),
+        ...rangeMoveStatements(from, to),
       ]

@@ -2,30 +2,30 @@
  * Updates the phone's local copy of a record that was saved or read online, as a new download would. A local copy with
  * pending changes stays as it is.
  */
-import { inWriteQueue, localRecords, planOverwrite } from '@/common/script/db/localRecords'
+import { inWriteQueue, localRecords, overwriteStatements } from '@/common/script/db/localRecords'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { completesTask } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { familyOf, serverKeyOf } from '../records'
-import { BASE_VERSION, saveMetadata } from './rowMetadata'
-import { planRows } from './planRows'
-import { hasPendingChanges, markDownloaded, setUploadStatus, type TableLinks } from './downloadMarks'
-import { storeRow } from './storeRow'
+import { BASE_VERSION_MARK, saveMetadataStatement } from './rowMetadata'
+import { rowsToStore } from './planRows'
+import { hasPendingChanges, markDownloadedStatement, uploadStatusStatements, type TableLinks } from './downloadMarks'
+import { createRowWriter } from './storeRow'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
 async function storeNew(set: DataSet): Promise<void> {
-  for (const row of planRows(set)) await storeRow(async () => false)(row)
+  for (const row of rowsToStore(set)) await createRowWriter(async () => false)(row)
 }
 async function updateRow(place: TableLinks, local: Row, record: Row): Promise<void> {
   const now = { ...local, ...record, GUID: local.GUID }
   await database.batch([
-    ...planOverwrite(place.table, now, local),
-    saveMetadata(BASE_VERSION, now.GUID, now),
-    markDownloaded(place.table, now.GUID),
-    ...setUploadStatus(place, now, '2'),
+    ...overwriteStatements(place.table, now, local),
+    saveMetadataStatement(BASE_VERSION_MARK, now.GUID, now),
+    markDownloadedStatement(place.table, now.GUID),
+    ...uploadStatusStatements(place, now, '2'),
   ])
 }
 
@@ -44,7 +44,7 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
     const local = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
     if (!local || familyOf(local.SJLY) !== familyOf(record.SJLY) || serverKeyOf(local) !== serverKeyOf(record)) return
     if (!(await hasPendingChanges(place.table, local)))
-      await updateRow(place, local, planRows({ [kind.name]: [record] })[0]!.baseVersion)
+      await updateRow(place, local, rowsToStore({ [kind.name]: [record] })[0]!.baseVersion)
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }

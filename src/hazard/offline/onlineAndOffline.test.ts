@@ -10,7 +10,7 @@ import 'fake-indexeddb/auto'
 import { afterAll, expect, test, vi } from 'vitest'
 import { downloadApi } from '@/common/hazard/downloadApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { moveRanges } from '@/common/hazard/moveRanges'
+import { movePendingRanges } from '@/common/hazard/moveRanges'
 import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
 import { createStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
@@ -33,9 +33,9 @@ import { loadSurveyTable } from '../survey/loadSurveyTable'
 import { recordsForPage } from '../survey/surveyRecords'
 import { surveyStore } from '../survey/surveyStore'
 import type { SurveyTable } from '../survey/table'
-import { planRows } from './planRows'
+import { rowsToStore } from './planRows'
 import { updateLocalRanges } from './localCopies'
-import { storeRow } from './storeRow'
+import { createRowWriter } from './storeRow'
 import { createUpload } from './upload'
 import type { UploadTable } from './uploadTable'
 import { findUploadItems } from './pendingUploads'
@@ -57,7 +57,7 @@ vi.mock('@/static/config/systemConfig', () => ({
   systemConfig: { baseUrl: server.origin, mediaUrl: `${server.origin}/media`, nisjbrhc: 'hazard' },
   settingsReady: async () => true,
 }))
-vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
 const stored: Row = { 'app:userInfo': JSON.stringify(user), MD5Token: user.token }
 vi.stubGlobal('localStorage', { getItem: (key: string) => stored[key] ?? null, setItem() {}, removeItem() {} })
 mapSettings.domain = server.origin
@@ -95,7 +95,7 @@ const compared = new Set<string>()
 async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()
   prepareServer?.(server.store)
-  for (const row of planRows((await download())?.Result ?? {})) await storeRow(async () => true)(row)
+  for (const row of rowsToStore((await download())?.Result ?? {})) await createRowWriter(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
   await edit(online)
   session.mode = 'online'
@@ -105,7 +105,7 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
   const { now, run } = createUpload()
   await run()
   expect(now).toMatchObject({ state: 'done', failures: [] })
-  await moveRanges()
+  await movePendingRanges()
   const end = onServer()
   for (const { name } of hasNoLocalCopy ? [] : Object.values(tableDefinitions)) {
     const found = await database.run({ sql: `select * from ${name}` })
@@ -267,7 +267,7 @@ edits['a range with an added shape, after the code of its point has changed'] = 
   download,
   async edit(online) {
     await survey(landslip, { UNIFIEDCODE: 'new' }).edit(online)
-    if (online) await moveRanges()
+    if (online) await movePendingRanges()
     await draw(online, '[1,2]', 'new')
     // Delay the server's move of the range to the new code, so that the upload could overtake it.
     if (!online) server.fail('sjlyid=new', { times: 1, delay: 300 })

@@ -4,8 +4,8 @@ import { AUTHOR_MARK, FAILURE_MARK } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import { isNotUploaded, readRows } from './rowMetadata'
-import { isUnchanged, changeTracking } from './downloadMarks'
+import { notUploadedCondition, readRows } from './rowMetadata'
+import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
 
 const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
@@ -30,8 +30,8 @@ export const tablesWithList = tables.flatMap(({ table, ownList }) => (ownList ? 
 const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
 const pendingCondition = ({ table, fileOwnerOf }: UploadTable) =>
-  `((${isNotUploaded} and not ${isUnchanged(table)}) ${fileOwnerOf ? `or ${hasPendingFiles}` : ''})`
-const watchStatements = () => tables.flatMap(({ table }) => changeTracking(table))
+  `((${notUploadedCondition} and not ${unchangedCondition(table)}) ${fileOwnerOf ? `or ${hasPendingFiles}` : ''})`
+const watchStatements = () => tables.flatMap(({ table }) => changeTrackingStatements(table))
 const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
 
@@ -63,7 +63,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   const items: UploadItem[] = []
   for (const from of tables) {
     const rows = await readRows(
-      `select t.*, ${isNotUploaded} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
+      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
       from ${from.table} t where ${pendingCondition(from)} order by t.id`,
     )
     for (const row of rows)
@@ -94,10 +94,10 @@ export async function countUploadItems(): Promise<number> {
  */
 export async function hasPendingUpload(table: string, owner = ''): Promise<boolean> {
   if (!owner) return false
-  await database.batch(changeTracking(table))
+  await database.batch(changeTrackingStatements(table))
   const found = await database.run({
     sql: `select ${metadataOf(AUTHOR_MARK)} as author from ${table} t
-      where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${isNotUploaded} and not ${isUnchanged(table)}`,
+      where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
     values: [owner],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())

@@ -93,7 +93,7 @@ function put(name: string, key: string, sent: Row) {
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.stubGlobal('reportError', () => undefined)
 vi.mock('@/platform/db', async () => {
-  const { ready, run, batch } = await (await import('@/platform/db.memory')).memoryDatabase()
+  const { ready, run, batch } = await (await import('@/platform/db.memory')).openMemoryDatabase()
   const closed = { ok: false, error: 'closed' } as const
   return {
     database: {
@@ -235,11 +235,11 @@ vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) =
 vi.mock('@/common/script/sessionExpired', () => ({
   isSessionExpired: () => false,
   // After the app was closed, the user can no longer answer a dialog.
-  createNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
+  createUserNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))
 
 const { database } = await import('@/platform/db')
-const { noteAuthor, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { noteAuthorStatement, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { resumeUploads, useAttachments } = await import('@/components/m-video/attachments')
 const { MEDIA_CATEGORIES, readLocalMedia, mediaInsert, SURVEY_MEDIA_TYPE } =
@@ -249,8 +249,8 @@ const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
 const { useForm, useRecordForm } = await import('@/record/form/useForm')
-const { planRows } = await import('@/hazard/offline/planRows')
-const { storeRow } = await import('@/hazard/offline/storeRow')
+const { rowsToStore } = await import('@/hazard/offline/planRows')
+const { createRowWriter } = await import('@/hazard/offline/storeRow')
 const { copySurveyToPhone } = await import('@/hazard/offline/copyToPhone')
 const { createUpload } = await import('@/hazard/offline/upload')
 const { countUploadItems, hasPendingUpload } = await import('@/hazard/offline/pendingUploads')
@@ -400,8 +400,8 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   const unexpectedQuestion = (field: string) => `asked about ${field}, which no colleague has changed`
 
   async function download() {
-    for (const row of serverRecord() ? planRows({ [recordType.set]: [{ ...serverRecord() }] }) : []) {
-      const end = await storeRow(async (_, loses) => !loses)(row)
+    for (const row of serverRecord() ? rowsToStore({ [recordType.set]: [{ ...serverRecord() }] }) : []) {
+      const end = await createRowWriter(async (_, loses) => !loses)(row)
       if (typeof end === 'object') await end.answer
     }
   }
@@ -641,7 +641,7 @@ const Files = {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([
           mediaInsert(MEDIA_CATEGORIES[1]!, mediaKey.value, SURVEY_MEDIA_TYPE, media),
-          noteAuthor(mediaKey.value),
+          noteAuthorStatement(mediaKey.value),
         ])
         await load()
         filesChanged([media.path], true)
@@ -672,10 +672,10 @@ let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
   const onPhone = async (record: Row) => {
-    for (const row of planRows({ [patrol.set]: [record] })) await storeRow(async (_, loses) => !loses)(row)
+    for (const row of rowsToStore({ [patrol.set]: [record] })) await createRowWriter(async (_, loses) => !loses)(row)
     return true
   }
-  await storeRow(async () => false)(planRows({ 任务下达: [{ GUID: 't' }] })[0]!)
+  await createRowWriter(async () => false)(rowsToStore({ 任务下达: [{ GUID: 't' }] })[0]!)
   if (isKnown) {
     put('GUID', '', { GUID: 'g', TASKGUID: 't', XCINFO: '1' })
     await onPhone({ ...serverRecord() })

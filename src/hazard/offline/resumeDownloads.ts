@@ -1,4 +1,4 @@
-import { unfinishedInputOn } from '@/common/script/keepInput'
+import { findUnfinishedInput } from '@/common/script/keepInput'
 import { kept } from '@/platform/kept'
 import { openPages } from '@/platform/pages'
 import type { Messages, Route } from '@/platform/types'
@@ -12,7 +12,7 @@ let isOffered = false
  * that data is missing.
  */
 export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
-  const [interrupted] = await unfinishedInputOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
+  const [interrupted] = await findUnfinishedInput<{ rest?: DownloadItem[] }>(DOWNLOADS)
   const count = interrupted?.typed.rest?.length
   // Don't ask if the download page is open: it continues the download without a question.
   if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return

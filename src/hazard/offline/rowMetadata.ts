@@ -16,20 +16,20 @@ export async function runStatements(...statements: Statement[]): Promise<void> {
 }
 
 /** SQL condition on a table named `t`: the row has changes that were not uploaded. */
-export const isNotUploaded = "coalesce(t.ISUPLOAD, '') <> '2'"
+export const notUploadedCondition = "coalesce(t.ISUPLOAD, '') <> '2'"
 
 /**
  * Returns a statement that stores information about a row as JSON in `local_extra`. `what`: the type of information,
- * such as `BASE_VERSION`.
+ * such as `BASE_VERSION_MARK`.
  */
-export const saveMetadata = (what: string, guid: string, about: unknown): Statement => ({
+export const saveMetadataStatement = (what: string, guid: string, about: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
 })
 /** Base version: the record as the phone last read it from the server, or last sent it. */
-export const BASE_VERSION = 'came'
+export const BASE_VERSION_MARK = 'came'
 /** The changed fields of each save that got no response. */
-export const UNCONFIRMED_SAVES = 'tried'
+export const UNCONFIRMED_SAVES_MARK = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
@@ -43,7 +43,7 @@ export async function readMetadata<T>(what: string, guid: string): Promise<T | u
  * Returns a statement that deletes information about a row. `what`: the types to delete; without it, all information is
  * deleted.
  */
-export const deleteMetadata = (guid: string, ...what: string[]): Statement => ({
+export const deleteMetadataStatement = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],
 })

@@ -7,9 +7,9 @@ import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
 import type { PlannedRow } from './planRows'
-import { BASE_VERSION, deleteMetadata, saveMetadata } from './rowMetadata'
-import { hasPendingChanges, markDownloaded, changeTracking } from './downloadMarks'
-import { moveLocalRanges } from './drawnRanges'
+import { BASE_VERSION_MARK, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
+import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
+import { localRangeMoveStatements } from './drawnRanges'
 import type { StoreRow, StoreResult } from './downloads'
 
 /**
@@ -48,7 +48,7 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, `mayOverwrite`
  * asks the user. `loses`: the local row has changes that were not uploaded.
  */
-export const storeRow =
+export const createRowWriter =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
   async (planned) => {
     const local = await findLocal(planned)
@@ -66,17 +66,17 @@ async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
-    ...changeTracking(table),
+    ...changeTrackingStatements(table),
     local
       ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     ...(!local && table === TASKS ? [toFront] : []),
-    ...(local ? moveLocalRanges(local, row) : []),
+    ...(local ? localRangeMoveStatements(local, row) : []),
     // Delete the metadata of the overwritten row.
-    ...(local ? [deleteMetadata(local.GUID, ...(isListTable ? [table] : []))] : []),
-    saveMetadata(table.toLowerCase(), GUID, extra),
-    ...(isListTable ? [] : [saveMetadata(BASE_VERSION, GUID, baseVersion)]),
-    markDownloaded(table, GUID),
+    ...(local ? [deleteMetadataStatement(local.GUID, ...(isListTable ? [table] : []))] : []),
+    saveMetadataStatement(table.toLowerCase(), GUID, extra),
+    ...(isListTable ? [] : [saveMetadataStatement(BASE_VERSION_MARK, GUID, baseVersion)]),
+    markDownloadedStatement(table, GUID),
   ])
   if (!done.ok) return 'failed'
   if (local && local.GUID !== GUID && !isListTable) await moveLocalMedia(local.GUID, GUID)

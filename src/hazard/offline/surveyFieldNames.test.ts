@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
-import { choicesOf } from '@/record/choices'
+import { conflictChoicesOf } from '@/record/choices'
 import { kindOf } from '../kinds'
-import { surveyFieldNames } from './surveyFieldNames'
+import { loadSurveyFieldNames } from './surveyFieldNames'
 
 vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
 }))
 
-const words = await surveyFieldNames(kindOf('滑坡')!)
+const words = await loadSurveyFieldNames(kindOf('滑坡')!)
 const { name, show, ifNew } = words
 
 it('the conflict dialog shows survey fields with the names and values of the survey form', () => {
@@ -26,7 +26,7 @@ it('the conflict dialog shows survey fields with the names and values of the sur
 
 it('conflicts are shown in the order of the form, with the section of each field', () => {
   const clashes = [['EDITOR'], ['SLIPBEDLITHOLOGY'], ['LANDSLIPLITHOLOGY'], ['TEAM']]
-  const choices = choicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
+  const choices = conflictChoicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
   expect(choices.map(({ section, name }) => [section, name])).toEqual([
     ['基本信息', '组'],
     ['滑坡特征 滑体特征', '岩性'],

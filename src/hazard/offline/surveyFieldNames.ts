@@ -5,5 +5,5 @@ import { loadSurveyTable } from '../survey/loadSurveyTable'
 import { PLACE_GROUPS } from '../survey/placeFields'
 
 /** Names and displayed values of the survey fields, as the survey form shows them. */
-export const surveyFieldNames = async (kind: HazardKind): Promise<FieldLabels> =>
+export const loadSurveyFieldNames = async (kind: HazardKind): Promise<FieldLabels> =>
   fieldLabelsOf({ ...(await loadSurveyTable(kind)), together: PLACE_GROUPS })

@@ -21,7 +21,7 @@ const reply = (Result: unknown) => ({ Success: true, Result })
 const saveReply = (key: unknown) => (server.lost ? undefined : reply({ type: 1, message: '', resultdata: key }))
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
-vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
 /** The phone can't read any files right now. */
 const phone = vi.hoisted(() => ({ isLocked: false }))
 vi.mock('@/platform/files', () => ({
@@ -103,12 +103,12 @@ const { localRecords, CREATE_LOCAL_EXTRA } = await import('@/common/script/db/lo
 const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
 const { countUploadItems, findPendingUploads } = await import('./pendingUploads')
-const { markDownloaded } = await import('./downloadMarks')
+const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
-const { planRows } = await import('./planRows')
-const { storeRow } = await import('./storeRow')
+const { rowsToStore } = await import('./planRows')
+const { createRowWriter } = await import('./storeRow')
 const { kindOf } = await import('../kinds')
-const { moveLocalRanges } = await import('./drawnRanges')
+const { localRangeMoveStatements } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../deleteLocalRecords')
@@ -381,7 +381,7 @@ it('a patrol that was saved online is copied to the phone if the phone has its t
 it('a survey that was saved online updates the local copy, unless that copy has pending changes', async () => {
   const landslip = kindOf('滑坡')!
   const point = { GUID: 'g', UNIFIEDCODE: '510181010001', VILLAGE: '老村' }
-  for (const row of planRows({ 滑坡: [point] })) await storeRow(async () => false)(row)
+  for (const row of rowsToStore({ 滑坡: [point] })) await createRowWriter(async () => false)(row)
   const rowNow = async () => (await localRecords.find(landslip.localTable, 'GUID', 'g'))!
   await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
   const updated = await rowNow()
@@ -395,8 +395,8 @@ it('if a point gets a new code on the server, its local ranges get the new code,
   const range = { SPATIALNAME: '威胁范围', SUBCODE: 'c', SJLYID: 'k', ISUPLOAD: '1' }
   for (const GUID of ['downloaded', 'drawn']) await database.run(insertStatement(RANGES, { ...range, GUID }))
   expect(await countUploadItems()).toBe(2)
-  await database.run(markDownloaded(RANGES, 'downloaded'))
-  await database.batch(moveLocalRanges({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
+  await database.run(markDownloadedStatement(RANGES, 'downloaded'))
+  await database.batch(localRangeMoveStatements({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
   for (const GUID of ['downloaded', 'drawn'])
     expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
   expect(await countUploadItems()).toBe(1)
@@ -454,7 +454,7 @@ it('`findPendingSurvey` finds a survey that exists only on the phone, and its au
   expect(await findPendingSurvey(point)).toEqual({ author: '何敏' })
 
   // Once the survey is on the server, only changes of a colleague count.
-  await database.batch([markDownloaded(table, 'u'), { sql: 'delete from local_extra' }])
+  await database.batch([markDownloadedStatement(table, 'u'), { sql: 'delete from local_extra' }])
   expect(await findPendingSurvey(point)).toBeUndefined()
   await localRecords.save(table, { ...point, TEAM: '1' }, point)
   expect(await findPendingSurvey(point)).toBeUndefined()
@@ -530,7 +530,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
   const surveys = kindOf('滑坡')!.localTable
   await database.batch([
     insertStatement(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
-    markDownloaded(surveys, 'u'),
+    markDownloadedStatement(surveys, 'u'),
     insertStatement(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', BOUNDARY: '[1]', ISUPLOAD: '1' }),
     ...['video', 'gone', '1', 'unconfirmed', '2'].map((name) => photo('u', name)),
     ...['video', '3'].map((name) => photo('x', name)),
@@ -626,7 +626,7 @@ it('rows that were only downloaded do not count as pending', async () => {
   for (const GUID of ['r1', 'r2', 'r3'])
     await database.run(insertStatement(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
   expect(await countUploadItems()).toBe(3)
-  for (const GUID of ['r1', 'r2']) await database.run(markDownloaded(RANGES, GUID))
+  for (const GUID of ['r1', 'r2']) await database.run(markDownloadedStatement(RANGES, GUID))
   expect(await countUploadItems()).toBe(1)
   expect([...(await findPendingUploads()).keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })

@@ -9,10 +9,10 @@ import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
 import {
   AUTHOR_MARK,
-  noteAuthor,
+  noteAuthorStatement,
   inWriteQueue,
   localRecords,
-  planOverwrite,
+  overwriteStatements,
   withoutNulls,
   FAILURE_MARK,
 } from '@/common/script/db/localRecords'
@@ -23,24 +23,29 @@ import { readLocalMedia, ensureMediaTable } from '@/components/m-video/localMedi
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import {
-  BASE_VERSION,
-  deleteMetadata,
+  BASE_VERSION_MARK,
+  deleteMetadataStatement,
   isServerRecord,
-  saveMetadata,
+  saveMetadataStatement,
   runStatements,
-  isNotUploaded,
+  notUploadedCondition,
   readMetadata,
-  UNCONFIRMED_SAVES,
+  UNCONFIRMED_SAVES_MARK,
 } from './rowMetadata'
-import { isUnchanged, markDownloaded, setUploadStatus, changeTracking } from './downloadMarks'
-import { choicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
-import { changesIn, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
-import { moveLocalRanges } from './drawnRanges'
+import {
+  unchangedCondition,
+  markDownloadedStatement,
+  uploadStatusStatements,
+  changeTrackingStatements,
+} from './downloadMarks'
+import { conflictChoicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
+import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
+import { localRangeMoveStatements } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import {
   IncompleteUpload,
   UploadError,
-  UNDECIDED_MESSAGE,
+  OPEN_CONFLICT_MESSAGE,
   type AskUser,
   type PendingRow,
   type UploadTable,
@@ -70,8 +75,8 @@ async function markUnchangedRows(): Promise<void> {
   await runStatements(moveFilesToNewKey)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
-    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${isNotUploaded} and ${isUnchanged(name)}`
-    await runStatements(...changeTracking(name), { sql: untouched })
+    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notUploadedCondition} and ${unchangedCondition(name)}`
+    await runStatements(...changeTrackingStatements(name), { sql: untouched })
   }
 }
 
@@ -112,9 +117,9 @@ const overwriteRow = (
 ) =>
   inWriteQueue(async () => {
     const now = await readRow(table, read.GUID)
-    const isChanged = changesIn(now, withoutNulls(read)).length > 0
+    const isChanged = changedFieldNames(now, withoutNulls(read)).length > 0
     const merged = isChanged ? { ...mergeForSave(now, read, record, together), GUID: record.GUID } : record
-    await runStatements(...planOverwrite(table, merged, now), ...moreStatements(isChanged))
+    await runStatements(...overwriteStatements(table, merged, now), ...moreStatements(isChanged))
   })
 
 // ---- Upload
@@ -175,21 +180,21 @@ export function createUpload() {
     labels: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
     const { local, baseVersion = {} } = row
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_MARK, local.GUID)) ?? []
     const merged = merge(local, baseVersion, serverVersion, labels, tried)
     const { record, knownServerVersion } = merged
     // Ask only about fields that a screen shows. In other fields the server's value is kept.
     const clashes = merged.clashes.filter((fields) => fields.some(labels.name))
     // Report a read-only record only if something is left to send. An earlier upload may have saved everything,
     // although it got no response.
-    if (refusal && (clashes.length || changesIn(record, serverVersion).length)) throw new UploadError(refusal)
+    if (refusal && (clashes.length || changedFieldNames(record, serverVersion).length)) throw new UploadError(refusal)
     if (clashes.length) {
-      const choices = choicesOf(clashes, local, serverVersion, baseVersion, labels)
+      const choices = conflictChoicesOf(clashes, local, serverVersion, baseVersion, labels)
       const chosen = (await readMetadata<Chosen>(ANSWERS, local.GUID)) ?? {}
-      const keep = (answers: Chosen) => void database.batch([saveMetadata(ANSWERS, local.GUID, answers)])
+      const keep = (answers: Chosen) => void database.batch([saveMetadataStatement(ANSWERS, local.GUID, answers)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
-      if (!stays) throw new UploadError(UNDECIDED_MESSAGE)
+      if (!stays) throw new UploadError(OPEN_CONFLICT_MESSAGE)
       choices.forEach(({ fields, both = local }, at) => {
         const from = { mine: local, theirs: serverVersion, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
@@ -198,22 +203,22 @@ export function createUpload() {
     // Store the answers before the save, so that the user is not asked again if it fails.
     const guid = local.GUID
     await overwriteRow(from.table, { ...record, GUID: guid }, local, labels, () => [
-      ...moveLocalRanges(local, record),
-      saveMetadata(BASE_VERSION, guid, knownServerVersion),
-      saveMetadata(UNCONFIRMED_SAVES, guid, [
+      ...localRangeMoveStatements(local, record),
+      saveMetadataStatement(BASE_VERSION_MARK, guid, knownServerVersion),
+      saveMetadataStatement(UNCONFIRMED_SAVES_MARK, guid, [
         ...tried,
-        withFieldGroups(changesIn(record, serverVersion), record, serverVersion, labels),
+        withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, labels),
       ]),
-      deleteMetadata(guid, ANSWERS),
+      deleteMetadataStatement(guid, ANSWERS),
     ])
-    return { record, differs: changesIn(record, knownServerVersion).length > 0 }
+    return { record, differs: changedFieldNames(record, knownServerVersion).length > 0 }
   }
 
   async function sendRow(item: UploadItem): Promise<void> {
     const { from, guid, changed, author } = item
     const { table } = from
     const local = await readRow(table, guid)
-    const baseVersion = await readMetadata<Row>(BASE_VERSION, guid)
+    const baseVersion = await readMetadata<Row>(BASE_VERSION_MARK, guid)
     const addNotice = (text: string) => void now.notices.push({ title: now.title, text })
     const row: PendingRow = {
       local,
@@ -233,7 +238,7 @@ export function createUpload() {
       const labels = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
       const localRecord = recordOf(local)
-      if (!onServer.record) await runStatements(saveMetadata(BASE_VERSION, guid, localRecord))
+      if (!onServer.record) await runStatements(saveMetadataStatement(BASE_VERSION_MARK, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
             // Upload the remaining files of the earlier save, which is on the server. The new changes stay on the
@@ -253,14 +258,14 @@ export function createUpload() {
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
       await overwriteRow(table, saved, rowBefore, labels, (isChanged) => [
-        deleteMetadata(guid, BASE_VERSION, UNCONFIRMED_SAVES, SAVED_KEYS, AUTHOR_MARK, FAILURE_MARK),
-        ...(key === guid ? [] : [saveMetadata(NEW_KEY, guid, key), moveFilesToNewKey]),
-        saveMetadata(BASE_VERSION, key, recordOf(saved)),
-        ...(keys ? [saveMetadata(SAVED_KEYS, key, keys)] : []),
-        ...(from.fileOwnerOf ? [saveMetadata(FILES_PENDING, key, true)] : []),
-        markDownloaded(table, key),
-        ...(isChanged ? [noteAuthor(key)] : []),
-        ...setUploadStatus(from, saved, isChanged ? '3' : '2'),
+        deleteMetadataStatement(guid, BASE_VERSION_MARK, UNCONFIRMED_SAVES_MARK, SAVED_KEYS, AUTHOR_MARK, FAILURE_MARK),
+        ...(key === guid ? [] : [saveMetadataStatement(NEW_KEY, guid, key), moveFilesToNewKey]),
+        saveMetadataStatement(BASE_VERSION_MARK, key, recordOf(saved)),
+        ...(keys ? [saveMetadataStatement(SAVED_KEYS, key, keys)] : []),
+        ...(from.fileOwnerOf ? [saveMetadataStatement(FILES_PENDING, key, true)] : []),
+        markDownloadedStatement(table, key),
+        ...(isChanged ? [noteAuthorStatement(key)] : []),
+        ...uploadStatusStatements(from, saved, isChanged ? '3' : '2'),
       ])
     }
     let hasPendingFiles = false
@@ -270,7 +275,7 @@ export function createUpload() {
         now.failures.push({ title: now.title, reason: error.reason })
         hasPendingFiles = error.canRetry
       })
-    await runStatements(deleteMetadata(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
+    await runStatements(deleteMetadataStatement(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
 
   /**
@@ -309,7 +314,7 @@ export function createUpload() {
         const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
         now.failures.push({ title, reason })
-        if (!canRetry) await runStatements(saveMetadata(FAILURE_MARK, guid, reason))
+        if (!canRetry) await runStatements(saveMetadataStatement(FAILURE_MARK, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }

@@ -19,7 +19,7 @@ export class UploadError extends Error {
 export class IncompleteUpload extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
 export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
-export const UNDECIDED_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
+export const OPEN_CONFLICT_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
 /**
  * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”
  * has the record; '' for the first list.
@@ -56,7 +56,7 @@ export interface PendingRow {
  * Stops the upload of a row while its author has unsaved input for it: after the upload no form would restore that
  * draft. `list`: the page on which the author can open the form.
  */
-export async function refuseIfUnsaved(
+export async function throwIfUnsavedInput(
   { author }: PendingRow,
   form: string,
   record: string,

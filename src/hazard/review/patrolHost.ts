@@ -1,4 +1,9 @@
-import { submitPatrol, submitPatrolByKey, refusedDeclarations, type SubmitResult } from '@/common/hazard/submitPatrol'
+import {
+  submitPatrol,
+  submitPatrolByKey,
+  findRefusedDeclarations,
+  type SubmitResult,
+} from '@/common/hazard/submitPatrol'
 import type { PatrolHost } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/useFormPage'
@@ -16,7 +21,7 @@ const textOf = (outcome: SubmitResult): string => {
 export function usePatrolHost(): PatrolHost {
   const page = usePage()
   page.onLoad(async () => {
-    for (const { record, declaration, name = '', refused, patrol, declared } of await refusedDeclarations()) {
+    for (const { record, declaration, name = '', refused, patrol, declared } of await findRefusedDeclarations()) {
       const reason = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
       // Offer to open the patrol here. The user can't open it from the list, which shows its task as done and
       // read-only.

@@ -70,7 +70,7 @@ export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGui
  * even if it found no change, because only the declaration reports the point. Only the server knows whether a point is
  * new. `previous`: the record before the edit. `undefined`: no response.
  */
-export async function patrolToSend(
+export async function preparePatrolToSend(
   record: Row,
   declareGuid: PatrolOptions['declareGuid'],
   previous: Row = {},
@@ -152,7 +152,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
   }
 
   async function saveOnline(record: Row, { opened, existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
-    const body = await patrolToSend(record, declareGuid, opened.record)
+    const body = await preparePatrolToSend(record, declareGuid, opened.record)
     if (!body) return notSent
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await noteSentValues({ DECLAREGUID })

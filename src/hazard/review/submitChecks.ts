@@ -3,7 +3,7 @@ import { session } from '@/common/script/session'
 import { completesTask, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { hasDraft, draftsByPrefix, type PageDraft } from '@/record/form/draft'
+import { hasDraft, findDraftsByPrefix, type PageDraft } from '@/record/form/draft'
 import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploads } from '../offline/pendingUploads'
 import { formNames, NEW_POINT_PREFIX, patrolDraftKey } from './patrolForm'
@@ -38,7 +38,7 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
       const name = storageKey.slice(patrolProgressKey('').length)
-      const left = (await draftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
+      const left = (await findDraftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID

@@ -1,5 +1,5 @@
 /* Fields that together describe where a point is. */
-import { sameCode } from '@/common/script/sameCode'
+import { isSameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import type { FieldGroup } from '@/record/merge'
@@ -20,7 +20,7 @@ export const PLACE_GROUPS: FieldGroup[] = [
   ['X', 'Y', 'FD', 'ZBX'],
   // The code and the address begin with the county, so they change with it. A declaration has its address in `place`.
   (own, theirs) =>
-    sameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
+    isSameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
 /** Sets the town. In the address, its name replaces that of the previous town. */
@@ -43,7 +43,7 @@ const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITY
 export function withCode(record: Row, code: Row): Row {
   const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
   const [oldCounty, address, county] = [countyOf(record), text(record.LOCATION), names[2]!]
-  const isOtherCounty = !sameCode(code.COUNTY, oldCounty)
+  const isOtherCounty = !isSameCode(code.COUNTY, oldCounty)
   const countyAt = address.indexOf(county)
   const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)
   return {

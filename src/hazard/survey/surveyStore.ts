@@ -16,7 +16,7 @@ import {
   type SaveContext,
 } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import { moveLocalRanges } from '../offline/drawnRanges'
+import { localRangeMoveStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
 import { saveOnPhone } from '../offline/saveOnPhone'
 import { familyOf, findSavedRecord, keyFieldOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
@@ -70,7 +70,7 @@ export function surveyStore(
     if (!outcome.ok) return outcome
     const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
     // Don't move the ranges to a new code that comes from a quick report or a patrol: that code still needs approval.
-    const moveRanges = family === 'history' ? [] : moveLocalRanges(baseVersion ?? {}, record)
+    const moveRanges = family === 'history' ? [] : localRangeMoveStatements(baseVersion ?? {}, record)
     if (moveRanges.length) void database.batch(moveRanges)
     // Runs in the background: the user need not wait for it.
     void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })

@@ -30,7 +30,7 @@ export const exposureRows = [
 ]
 
 /** Rows for landslides and ground fissures, from their activity to the people and property at risk. */
-export const slideRows = [
+export const slideAndFissureRows = [
   codeRow('活动状态', 'ACTIVITYSTATUS', 'DISTORTIONACTIVITIESPROGRESS'),
   codeRow('扩展方式', 'EXPANSIONMODE', 'KUOZHANTYPE'),
   codeRow('滑坡时代', 'LANDSLIPERA', 'LANDSLIPYEARHP'),

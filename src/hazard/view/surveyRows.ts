@@ -60,8 +60,8 @@ const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewI
   plain('Y', 'Y'),
   plain('Z', 'Z'),
 ]
-export const positionByDigits = position(lists.zones, lists.coordinateSystems)
-export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
+export const positionRowsByDigits = position(lists.zones, lists.coordinateSystems)
+export const positionRowsByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
 /** Rows for the people who made the survey, its date, and the reason for a new point. */
 export const surveyorRows: ViewItem[] = [
@@ -120,7 +120,7 @@ export const groundRows: ViewItem[] = [
 ]
 
 /** Field in which older records have the suggested monitoring. Today each survey form writes a different field. */
-export const olderMonitoring: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
+export const olderMonitoringField: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
 /** Rows for the people and property in danger. */
 export const threatenedRows: ViewItem[] = [

@@ -6,8 +6,8 @@ import type { SurveyView } from '../view/surveyViewStore'
 import {
   groundRows,
   inducedRows,
-  olderMonitoring,
-  positionByDigits,
+  olderMonitoringField,
+  positionRowsByDigits,
   regionRows,
   rockRows,
   deformationSign,
@@ -28,7 +28,7 @@ export const avalanche: SurveyView = {
         plain('室内编号', 'INDOORCODE'),
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         named('崩塌类型', 'AVALANCHETYPE', dict('BTTYPE')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -147,7 +147,7 @@ export const avalanche: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        named('监测建议', 'MONITORSUGGESTION', monitoring, { or: olderMonitoring }),
+        named('监测建议', 'MONITORSUGGESTION', monitoring, { or: olderMonitoringField }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

@@ -3,7 +3,7 @@ import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
+import { positionRowsByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 /**
  * Whether to show a group of rows, by the value of its main field. '' hides the group, but `undefined` doesn't: the
@@ -26,7 +26,7 @@ export const collapse: SurveyView = {
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'BG'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         plain('室内编号', 'INDOORCODE'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),

@@ -3,7 +3,7 @@ import { dict, type CodeFormat } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionByDigits, regionRows, titleRows } from '../view/surveyRows'
+import { positionRowsByDigits, regionRows, titleRows } from '../view/surveyRows'
 
 const squeezing = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
 const yesNo = letterOptions('有 无')
@@ -28,7 +28,7 @@ export const debrisflow: SurveyView = {
         plain('野外编号', 'OUTDOORCODE'),
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         plain('水系名称', 'WATERNAME'),
         plain('室内编号', 'INDOORCODE'),
         plain('调查负责人', 'SURVEYHEADER'),

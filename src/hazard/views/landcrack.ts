@@ -3,7 +3,7 @@ import { attitude, each, heading, named, plain, text } from '@/record/view/table
 import { kindOf } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionByLetters, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
+import { positionRowsByLetters, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 export const landcrack: SurveyView = {
   kind: kindOf('地裂缝')!,
@@ -14,7 +14,7 @@ export const landcrack: SurveyView = {
       rows: [
         ...titleRows,
         ...regionRows,
-        ...positionByLetters,
+        ...positionRowsByLetters,
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'ELEVATION'),

@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain, text } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
-import { closingRows, slideRows } from '../view/riskRows'
+import { closingRows, slideAndFissureRows } from '../view/riskRows'
 
 export const landcrackRisk: RiskView = {
   read: fxdcApi.GetLandCrackFormRisk,
@@ -23,7 +23,7 @@ export const landcrackRisk: RiskView = {
         codeRow('发展变化', 'DEVELOPMENT', 'FZBH'),
         codeRow('地裂缝扩展方式', 'EXPANSIONMODE', 'DLFKZFS'),
         plain('发生时间', 'OCCURTIME'),
-        ...slideRows,
+        ...slideAndFissureRows,
         ...closingRows,
       ],
     },

@@ -2,7 +2,7 @@ import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { divisionRows, positionByDigits } from '../view/surveyRows'
+import { divisionRows, positionRowsByDigits } from '../view/surveyRows'
 
 export const landsettlement: SurveyView = {
   kind: kindOf('地面沉降')!,
@@ -21,7 +21,7 @@ export const landsettlement: SurveyView = {
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('地理位置', 'LOCATION'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         heading('沉降中心'),
         plain('沉降类型', 'SETTLEMENTTYPE'),
         plain('行政区域', 'SETTLEMENTCENTERLOCATION'),

@@ -1,12 +1,12 @@
-import { digitOptions, letterOptions } from '@/core/options'
+import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import {
   inducedRows,
-  olderMonitoring,
-  positionByDigits,
+  olderMonitoringField,
+  positionRowsByDigits,
   regionRows,
   deformationSigns,
   surroundingRows,
@@ -27,7 +27,7 @@ export const landslip: SurveyView = {
         ...regionRows,
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         named('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -154,8 +154,8 @@ export const landslip: SurveyView = {
         named(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          digitOptions('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
-          { or: olderMonitoring },
+          optionsFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          { or: olderMonitoringField },
         ),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),

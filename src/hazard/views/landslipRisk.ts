@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { ifIs, plain, when } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
-import { closingRows, slideRows } from '../view/riskRows'
+import { closingRows, slideAndFissureRows } from '../view/riskRows'
 
 export const landslipRisk: RiskView = {
   read: fxdcApi.GetLandSlipFormRisk,
@@ -30,7 +30,7 @@ export const landslipRisk: RiskView = {
         plain('地层岩性', 'LITHOLOGY'),
         codeRow('（潜在）滑面类型', 'LANDSLIPFACETYPE', 'SLIDINGSURFACETYPE'),
         codeRow('宏观稳定性', 'STABILITY', 'DANGERROCKSTABLESTATUSBT'),
-        ...slideRows,
+        ...slideAndFissureRows,
         codeRow('防治措施', 'ISFZJY', 'EXPCONTSOILNEWFRAC'),
         codeRow('防治类型', 'TREATMENTSTYPE', 'FANGZHITYPE'),
         codeRow('防治措施建议', 'TREATMENTSUGGESTION', 'LANDSLIPFADVISE'),

@@ -6,7 +6,7 @@ import type { SurveyView } from '../view/surveyViewStore'
 import {
   groundRows,
   inducedRows,
-  positionByLetters,
+  positionRowsByLetters,
   regionRows,
   rockRows,
   deformationSigns,
@@ -28,7 +28,7 @@ export const slope: SurveyView = {
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         named('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
-        ...positionByLetters,
+        ...positionRowsByLetters,
         plain('室内编号', 'INDOORCODE'),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),

@@ -3,7 +3,7 @@ import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
-import { recordByKey } from '../recordByKey'
+import { storeByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
 
 const works = (of: string): ViewItem[] => [
@@ -57,14 +57,14 @@ export const writeOffByWorks = writeOff(works)
 /** `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   combineStores({
-    point: recordByKey(async (token, F_OBJECTID) => {
+    point: storeByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,
         ...(UNIFIEDCODE ? { UNIFIEDCODE } : { ISFILTERXH: '1' }),
       })
       return reply && { ...reply, Result: reply.Result?.[0] ?? null }
     }, GUID),
-    writeOff: recordByKey(
+    writeOff: storeByKey(
       (token, DCXM_GUID) => zhRelationApi.GetEntityByCode(token, JSON.stringify({ UNIFIEDCODE, DCXM_GUID })),
       GUID,
     ),
@@ -99,4 +99,4 @@ export const writeOffBySurvey: ViewTable = {
     { title: '媒体信息', rows: 'media', key: 'GUID' },
   ],
 }
-export const surveyWriteOffStore = (GUID: string) => recordByKey(dcxmBasicInfoApi.GetST, GUID)
+export const surveyWriteOffStore = (GUID: string) => storeByKey(dcxmBasicInfoApi.GetST, GUID)

@@ -46,7 +46,7 @@ export function withAlpha(colour: string, alpha: number): string {
   return alpha === 1 ? `rgb(${rgb})` : `rgba(${rgb}, ${alpha})`
 }
 
-export function fillText({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 'noFill' | 'opacity'>): string {
+export function fillColour({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 'noFill' | 'opacity'>): string {
   const rgb = channels(fill).slice(0, 3).join(',')
   return noFill ? `rgba(${rgb}, 0)` : `rgba(${rgb},${opacity})`
 }
@@ -59,7 +59,7 @@ export function shapeNameOf(feature: Feature): string {
   return geometry instanceof Polygon && geometry.getCoordinates()[0]?.length === 5 ? '矩形' : '多边形'
 }
 
-export function rowsFor(feature: Feature): DialogRows {
+export function dialogRowsFor(feature: Feature): DialogRows {
   const geometry = feature.getGeometry()
   const point = geometry instanceof Point
   return { name: true, point, outline: !point, lineType: !point, fill: !point && !(geometry instanceof LineString) }
@@ -117,7 +117,7 @@ export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLO
   const oldValues = readAttributes(feature)
   const width = widthOf(a.width, Number(oldValues.width))
   const color = withAlpha(a.side, a.sideAlpha)
-  const fill = fillText({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : oldValues.opacity })
+  const fill = fillColour({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : oldValues.opacity })
   const geometry = feature.getGeometry()
 
   if (geometry instanceof Point) {

@@ -4,9 +4,9 @@ import { createApp } from 'vue'
 import AttributeDialog from './AttributeDialog.vue'
 import {
   applyAttributes,
-  fillText,
+  fillColour,
   readAttributes,
-  rowsFor,
+  dialogRowsFor,
   selectionAttributes,
   setLayerPosition,
   type Attributes,
@@ -60,9 +60,9 @@ function open(e: EditorState, rows: DialogRows, start: Attributes, at: { x: numb
 export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
-  open(e, rowsFor(shape), readAttributes(shape), at, {
+  open(e, dialogRowsFor(shape), readAttributes(shape), at, {
     save(a) {
-      if (!rowsFor(shape).point) shape.set('linetype', a.lineType)
+      if (!dialogRowsFor(shape).point) shape.set('linetype', a.lineType)
       applyAttributes(shape, a)
       writeName(e, shape, a.name)
       e.selectFeatures = []
@@ -87,7 +87,7 @@ export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) 
   if (!selection.length) return e.closeDialog?.()
   open(e, { outline: true, fill: true }, selectionAttributes(selection), at, {
     save: (a) =>
-      selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillText(a))),
+      selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillColour(a))),
     editShape: () => editShape(e),
   })
 }

@@ -92,7 +92,7 @@ export function drawingType(e: EditorState, type: ToolType) {
 }
 
 /** Keeps the hint beside the mouse pointer. On touch screens the style sheet shows the hint at the top of the map. */
-export function followPointer(e: EditorState) {
+export function keepHintAtPointer(e: EditorState) {
   const { mapDiv, mouseTip } = e.shell
   const moveHint = (event: PointerEvent) => {
     mouseTip.classList.toggle('by-touch', event.pointerType !== 'mouse')

@@ -13,10 +13,10 @@ import { Vorandel, WORLD } from '../tiles/layers'
 import * as custom from './customLayers'
 import { addCutBoundsToLayer, changeMapData, mapCut } from './cutting'
 import { afterMapBoxSelect, editAttributes } from './dialogs'
-import { customDraw, drawingType, followPointer } from './drawing'
+import { customDraw, drawingType, keepHintAtPointer } from './drawing'
 import type { ClusterMarker, DrawFeature } from './shapes'
 import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureList'
-import { GetTree, foldTree } from './layerTree'
+import { GetTree, setUpFoldButtons } from './layerTree'
 import * as markers from './markers'
 import { defaluts, type EditorOptions, type ToolType } from './options'
 import { placeControls } from './margins'
@@ -185,7 +185,7 @@ function initControls(e: EditorState) {
     markers.showPoint(e, undefined, inputValue('_longitude'), inputValue('_latitude'), inputValue('icon-href'))
   })
   e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
-  followPointer(e)
+  keepHintAtPointer(e)
   const placeElements = () => placeControls(e)
   new ResizeObserver(placeElements).observe(shell.mapDiv)
   placeElements()
@@ -320,7 +320,7 @@ export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOpti
   const e = new EditorState(options, shell, map)
   loadMap(e)
   if (!options.isHideTreeLayer) GetTree(e)
-  foldTree(e, () => map.updateSize())
+  setUpFoldButtons(e, () => map.updateSize())
   initTransform(e)
   initControls(e)
   hideEditBox(e)

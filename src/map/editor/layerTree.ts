@@ -75,7 +75,7 @@ export function GetTree(e: EditorState) {
 /**
  * Prepares the buttons of the layer panel: "收缩" hides the panel, so that the map has the whole width; "展开" shows it.
  */
-export function foldTree(e: EditorState, resized: () => void) {
+export function setUpFoldButtons(e: EditorState, resized: () => void) {
   const panel = e.shell.me.querySelector<HTMLElement>('.ui-layout-west')
   const shutUp = e.shell.me.querySelector<HTMLElement>('.sidebar-shutup')
   const showOn = e.shell.me.querySelector<HTMLElement>('.sidebar-showon')

@@ -16,7 +16,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style, { type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import { readPosition } from '@/core/degrees'
-import { positionOf } from '@/core/mapSymbols'
+import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { LonLat } from '../web/common'
 import { pageAddress } from '../web/settings'
 import type { ClusterMarker } from './shapes'
@@ -199,7 +199,7 @@ export function addLocation(
   isAmEnable?: boolean,
   zoomLevel?: number,
 ) {
-  const location = positionOf(locations[0]?.longitude, locations[0]?.latitude)
+  const location = readNonZeroPosition(locations[0]?.longitude, locations[0]?.latitude)
   if (!location) return
   const view = e.map.getView()
   if (zoomLevel !== undefined) view.setZoom(zoomLevel)

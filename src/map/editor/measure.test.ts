@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { areaText, cornersOf, flightTime, intersects, lengthText, radiusText, smoothCorners } from './measure'
+import { areaText, originalCornersOf, flightTime, intersects, lengthText, radiusText, smoothCorners } from './measure'
 
 it.each([
   [areaText(10000), '10000 m²'],
@@ -39,10 +39,10 @@ describe('smooth outlines', () => {
   })
   it('the original corners of a smooth shape can still be computed after it was rotated and moved', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
-    expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
+    expect(originalCornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
   it('a drawn shape with as many positions as a smooth shape is not mistaken for a smooth shape', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
-    expect(cornersOf(drawn)).toBe(drawn)
+    expect(originalCornersOf(drawn)).toBe(drawn)
   })
 })

@@ -66,7 +66,7 @@ export function smoothCorners(corners: Position[]): Position[] {
  * Recognises the curve by its shape, so it may have been moved, rotated or stored. Without this step each edit would
  * smooth the curve again and add more positions.
  */
-export function cornersOf(positions: Position[]): Position[] {
+export function originalCornersOf(positions: Position[]): Position[] {
   if (positions.length <= 2 * STEPS || (positions.length - 1) % STEPS !== 0) return positions
   const corners = positions.filter((_, i) => i % STEPS === 0)
   const xs = corners.map(([x]) => x!)

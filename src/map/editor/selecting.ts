@@ -15,7 +15,7 @@ import Modify from 'ol/interaction/Modify.js'
 import Select from 'ol/interaction/Select.js'
 import Snap from 'ol/interaction/Snap.js'
 import { addPointToPointLayer } from './markers'
-import { cornersOf, smoothCorners } from './measure'
+import { originalCornersOf, smoothCorners } from './measure'
 import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
 import { addFeature, updateDecorations } from './styles'
 import { addFeatureNameLayer, removeTips, editFeatureName, hideRadius } from './tips'
@@ -33,7 +33,7 @@ function reshape(feature: Feature, change: (positions: Coordinate[]) => Coordina
   if (geometry instanceof Polygon) geometry.setCoordinates([change(geometry.getCoordinates()[0]!)])
   else if (geometry instanceof LineString) geometry.setCoordinates(change(geometry.getCoordinates()))
 }
-const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCorners(cornersOf(positions)))
+const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCorners(originalCornersOf(positions)))
 
 // ---- tools in general
 
@@ -135,7 +135,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   // The transform handles would cover the corners.
   deselectShape(e)
   e.unsmoothedShapes = e.selectFeatures.filter(isSmoothable)
-  e.unsmoothedShapes.forEach((one) => reshape(one, cornersOf))
+  e.unsmoothedShapes.forEach((one) => reshape(one, originalCornersOf))
   selectFeature(e)
 
   const features = new Collection(e.selectFeatures)

@@ -21,7 +21,7 @@ import type { EditorOptions, ToolType } from './options'
 export const vectorSource = () => new VectorSource({ wrapX: false })
 
 /** Style of temporary shapes, such as the rectangle that selects an area. */
-export const oneOffStyle = () =>
+export const temporaryShapeStyle = () =>
   new Style({
     fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
     stroke: new Stroke({ color: '#ffcc33', width: 2 }),
@@ -111,7 +111,7 @@ export class EditorState {
     // Hide the layer while it is empty. Otherwise it would draw a large blank image in every frame.
     this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
-    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', oneOffStyle())
+    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', temporaryShapeStyle())
   }
 }
 

@@ -160,7 +160,7 @@ export function removeTips(e: EditorState, feature: Feature): Overlay[] {
 }
 
 /** Updates the labels of a shape that was moved, rotated or scaled. */
-export function followShape(e: EditorState, feature: Feature) {
+export function updateTips(e: EditorState, feature: Feature) {
   nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
   showMeasureTooltip(e, feature.getGeometry(), AREA + feature.getId())
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { regionCounts } from './clusters'
-import { INITIAL_FILTERS, layerKinds } from './layers'
+import { regionCountLoader } from './clusters'
+import { INITIAL_FILTERS, mapLayers } from './layers'
 
 test('zooming to another level shows the stored counts of its regions without a new request', async () => {
   const stored = new Map<string, string>()
@@ -11,13 +11,13 @@ test('zooming to another level shows the stored counts of its regions without a 
   const countsWith = (n: number) => [{ n }]
   let calls = 0
   let isOffline = false
-  const countsOf = regionCounts({
+  const countsOf = regionCountLoader({
     getPostData: (async () => {
       calls++
       return !isOffline && { type: 1, resultdata: { CityData: countsWith(calls), CountryData: countsWith(calls) } }
     }) as never,
   })
-  const loadCounts = (level: string, filter = {}) => countsOf(layerKinds[1], { ...INITIAL_FILTERS, ...filter }, level)
+  const loadCounts = (level: string, filter = {}) => countsOf(mapLayers[1], { ...INITIAL_FILTERS, ...filter }, level)
   expect(await loadCounts('市')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(2))

@@ -3,7 +3,7 @@ import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
-import type { LayerKind, FilterValues } from './layers'
+import type { MapLayer, FilterValues } from './layers'
 
 type Counts = Record<string, ClusterMarker[] | undefined>
 interface Reply {
@@ -11,7 +11,7 @@ interface Reply {
   resultdata?: { ProviceData?: ClusterMarker[]; CityData?: ClusterMarker[]; CountryData?: ClusterMarker[] }
 }
 
-export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
+export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
   /**
    * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
    * loads the counts of all levels, so a change of the level needs no new request. A new request is necessary if the
@@ -21,7 +21,7 @@ export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests
 
   /** Returns the counts for one level. `undefined`: the counts could not be loaded. */
   return async function countsOf(
-    kind: LayerKind,
+    kind: MapLayer,
     state: FilterValues,
     level: string,
   ): Promise<ClusterMarker[] | undefined> {

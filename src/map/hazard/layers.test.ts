@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { INITIAL_FILTERS, isInRange, layerKinds } from './layers'
+import { INITIAL_FILTERS, isPeopleCountInRange, mapLayers } from './layers'
 
 test.each([
   ['', '', 5, true],
@@ -13,7 +13,7 @@ test.each([
 ])(
   'the filter for threatened people from "%s" to "%s" includes a point that threatens %s people: %s',
   (from, to, THREATENPEOPLE, wanted) => {
-    expect(isInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
+    expect(isPeopleCountInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
   },
 )
 
@@ -27,6 +27,6 @@ test.each([
     { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },
     { id: 'c', COUNTY: '510182', TOWN: '2', SURVEYTIME: '2024-01-01' },
   ]
-  const sifted = layerKinds[1].filterAndSort!(rows, { ...INITIAL_FILTERS, ...filter })
+  const sifted = mapLayers[1].filterAndSort!(rows, { ...INITIAL_FILTERS, ...filter })
   expect(sifted.map(({ id }) => id).join('')).toBe(wanted)
 })

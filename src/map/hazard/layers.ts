@@ -41,7 +41,7 @@ export interface RequestSpec {
 }
 export type Extent = [west: number, south: number, east: number, north: number]
 
-export interface LayerKind {
+export interface MapLayer {
   label: string
   icon: string
   /** Filters in the header of the bottom sheet. `filters` are those in the drawer. */
@@ -106,7 +106,7 @@ const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 /**
  * Whether the number of people that a point threatens is in this range. `true` also for a point without such a number.
  */
-export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
+export function isPeopleCountInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
   const people = parseFloat(String(THREATENPEOPLE))
   return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
 }
@@ -118,12 +118,12 @@ export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean 
 function siftPoints(rows: Row[], s: FilterValues): Row[] {
   const sortValue = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
   return rows
-    .filter((row) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected))
+    .filter((row) => isPeopleCountInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected))
     .filter(({ TOWN }) => !s.town || !TOWN || TOWN === s.town)
     .sort((a, b) => (sortValue(a) < sortValue(b) ? 1 : sortValue(a) > sortValue(b) ? -1 : 0))
 }
 
-const points: LayerKind = {
+const points: MapLayer = {
   label: '隐患点',
   icon: '/static/img/dt_zaihaidian.png',
   selects: [hazardType, disaster, sort],
@@ -160,7 +160,7 @@ const points: LayerKind = {
 
 // ---- disasters and dangers
 
-const cases: LayerKind = {
+const cases: MapLayer = {
   label: '灾险情',
   icon: '/static/img/dt_zaixianqing.png',
   selects: [hazardType, danger, sort],
@@ -187,7 +187,7 @@ const cases: LayerKind = {
 
 // ---- weather warnings (weather.ts requests their lists)
 
-const warnings: Omit<LayerKind, 'list'> = {
+const warnings: Omit<MapLayer, 'list'> = {
   label: '气象预警',
   icon: '/static/img/dt_qixiang.png',
   selects: [],
@@ -214,7 +214,7 @@ const monitorQuery = (s: FilterValues) => ({
   WarnLevel: s.warnLevel,
 })
 
-const monitors: LayerKind = {
+const monitors: MapLayer = {
   label: '监测预警',
   icon: '/static/img/dt_jiance.png',
   selects: [
@@ -266,12 +266,12 @@ const monitors: LayerKind = {
 }
 
 /** The layers by their number. */
-export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
-export type LayerNumber = keyof typeof layerKinds
+export const mapLayers = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
+export type LayerNumber = keyof typeof mapLayers
 
 // ---- surroundings of a disaster or danger
 
-export interface AroundKind {
+export interface AroundCategory {
   label: string
   path: string
   /** Whether the server returns the whole list at once, not page by page. */
@@ -280,14 +280,20 @@ export interface AroundKind {
   lines: (row: Row) => RowLook['lines']
   icon: string
 }
-const byCircle = (label: string, path: string, name: string, icon: string, lines: AroundKind['lines']): AroundKind => ({
+const byCircle = (
+  label: string,
+  path: string,
+  name: string,
+  icon: string,
+  lines: AroundCategory['lines'],
+): AroundCategory => ({
   label,
   path: `/api/TBL_YJBZ_${path}ByCircle`,
   name,
   icon: `${ICONS}disaster/${icon}.png`,
   lines,
 })
-export const aroundKinds: Record<number, AroundKind> = {
+export const aroundCategories: Record<number, AroundCategory> = {
   1: {
     ...byCircle('隐患点', '', 'DISASTERNAME', 'fw_zh1', (r) => [
       ['灾害等级：', levelName(r.DISASTERLEVEL)],
@@ -317,7 +323,7 @@ export const RADII_KM = [100, 50, 10]
  * Builds the request for records near a position. `radius` is in kilometres; the server expects degrees, 100 km for one
  * degree.
  */
-export function aroundRequest(kind: AroundKind, radius: number, at: [number, number], page: number): RequestSpec {
+export function aroundRequest(kind: AroundCategory, radius: number, at: [number, number], page: number): RequestSpec {
   const [x, y] = at
   if (kind.isComplete) {
     const condition = encodeURIComponent(JSON.stringify({ radius, x, y }))

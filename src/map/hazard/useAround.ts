@@ -1,18 +1,18 @@
 /* Searches for hazard points, rescue teams, experts and supplies near a disaster. */
 import { computed, ref } from 'vue'
-import { positionOf } from '@/core/mapSymbols'
+import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
-import { mapRows, type RowsPage } from '../list/rows'
-import { PAGE_SIZE, aroundRequest, aroundKinds, layerKinds } from './layers'
+import { createMapList, type RowsPage } from '../list/rows'
+import { PAGE_SIZE, aroundRequest, aroundCategories, mapLayers } from './layers'
 import { rowLoader, type MapPage } from './mapPage'
 
 export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
   const rowsOf = rowLoader(requests)
   const isAround = ref(1)
   const radius = ref(10)
-  const aroundKind = computed(() => aroundKinds[isAround.value]!)
-  const aroundList = mapRows(
+  const aroundKind = computed(() => aroundCategories[isAround.value]!)
+  const aroundList = createMapList(
     PAGE_SIZE,
     (page) =>
       rowsOf(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.isComplete),
@@ -24,7 +24,7 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
     if (!from) removeMarkLayer()
     const { name, icon } = aroundKind.value
     const markers = aroundList.rows.slice(from).flatMap((row): MapMarker[] => {
-      const lonlat = positionOf(row.LONGITUDE, row.LATITUDE)
+      const lonlat = readNonZeroPosition(row.LONGITUDE, row.LATITUDE)
       return lonlat
         ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => tappedAround(row, lonlat) } }]
         : []
@@ -32,7 +32,7 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
     const centre = around.value!
     addMark([
       ...markers,
-      { icon: layerKinds[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
+      { icon: mapLayers[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
     ])
   }
   function tappedAround(row: Row, at: [number, number]) {

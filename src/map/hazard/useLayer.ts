@@ -1,17 +1,17 @@
 /* Shows one layer of the hazard map: a list of rows with their markers, or bubbles while the map is zoomed out. */
 import { computed, ref, shallowRef, watch } from 'vue'
-import { positionOf } from '@/core/mapSymbols'
+import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import { stateOf } from '../editor/editor'
 import { viewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
-import { mapRows, type RowsPage } from '../list/rows'
+import { createMapList, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
-import { regionCounts } from './clusters'
-import { PAGE_SIZE, layerKinds, type LayerNumber, type Extent, type LayerKind, type FilterValues } from './layers'
+import { regionCountLoader } from './clusters'
+import { PAGE_SIZE, mapLayers, type LayerNumber, type Extent, type MapLayer, type FilterValues } from './layers'
 import { rowLoader, type MapPage } from './mapPage'
-import { weatherForecast, type Forecast, type Tab } from './weather'
+import { forecastLoader, type Forecast, type Tab } from './weather'
 
 /** `first` is the number of the layer that is shown at the start, `state` holds the values of the filters. */
 export function useLayer(
@@ -24,8 +24,8 @@ export function useLayer(
   /**
    * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring devices.
    */
-  const isActive = ref<LayerNumber>(first in layerKinds ? first : 1)
-  const layer = computed((): Omit<LayerKind, 'list'> => layerKinds[isActive.value])
+  const isActive = ref<LayerNumber>(first in mapLayers ? first : 1)
+  const layer = computed((): Omit<MapLayer, 'list'> => mapLayers[isActive.value])
   const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
   const levels = () => stateOf(editor()).levels!
@@ -36,7 +36,7 @@ export function useLayer(
   const extent = shallowRef<Extent>()
   /** The area whose points the map shows. `undefined`: the map shows no points. */
   let shownExtent: Extent | undefined
-  const forecast = weatherForecast(requests, user)
+  const forecast = forecastLoader(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
   /** The day that the latest forecast entered into the date filter; '' if the user chose a day. */
@@ -48,17 +48,17 @@ export function useLayer(
   function loadPage(page: number): Promise<RowsPage | Forecast | undefined> {
     if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
-    const { list, counts } = layerKinds[isActive.value]
+    const { list, counts } = mapLayers[isActive.value]
     return extent.value && counts ? loadVisibleArea() : rowsOf(list(state, page))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
-    const { counts, filterAndSort } = layerKinds[isActive.value] as LayerKind
+    const { counts, filterAndSort } = mapLayers[isActive.value] as MapLayer
     // Determine the area again: after a failed request the user may have moved the map.
     extent.value = levels().areaToLoad(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
     return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, state) } : found
   }
-  const list = mapRows(PAGE_SIZE, loadPage, show)
+  const list = createMapList(PAGE_SIZE, loadPage, show)
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
@@ -72,7 +72,8 @@ export function useLayer(
 
   // ---- the map
 
-  const positionOfRow = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
+  const positionOfRow = (row: Row) =>
+    readNonZeroPosition(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
   /**
    * Markers of the rows in the list, stored to draw them again after the map has shown the surroundings of a disaster.
    */
@@ -147,13 +148,13 @@ export function useLayer(
     rowList()?.scrollTo(list.rows.indexOf(row))
   }
 
-  const countsOf = regionCounts(requests)
+  const countsOf = regionCountLoader(requests)
   let level = '省'
   /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
   let countsRequest = 0
   async function drawCounts() {
     const ownRequest = ++countsRequest
-    const bubbles = await countsOf(layer.value as LayerKind, state, level)
+    const bubbles = await countsOf(layer.value as MapLayer, state, level)
     if (ownRequest !== countsRequest) return
     if (bubbles) editor().addMarkerCluster(bubbles)
     else notLoaded(layer.value.label)

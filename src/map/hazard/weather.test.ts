@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
-import { weatherForecast } from './weather'
+import { forecastLoader } from './weather'
 
 test('the map loads the latest forecast each time, unless the user has chosen a day', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
-  const forecast = weatherForecast(
+  const forecast = forecastLoader(
     {
       async getData(url: string) {
         if (!url.includes('GetLatesResult2')) return { ok: true, result: {} }

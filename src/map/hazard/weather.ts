@@ -76,7 +76,7 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
   }
 }
 
-export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
+export function forecastLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
   /**
    * The day that the latest forecast entered into the date filter. The user did not choose this day, so the next

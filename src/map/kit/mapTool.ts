@@ -23,7 +23,7 @@ export function loadMap(element: HTMLElement): Map {
  * Returns the functions of `aboutLayer`, and another function that adds the overlay panel. `mapId` is the id of the
  * element that contains the map.
  */
-export const layersOf = (map: Map) => ({
+export const layerFunctionsOf = (map: Map) => ({
   ...aboutLayer,
   addGisTree(mapId: string, data?: GisData) {
     const element = document.getElementById(mapId)
@@ -33,7 +33,7 @@ export const layersOf = (map: Map) => ({
 
 /** Returns the functions for layers, drawing and markers, for one map. */
 export const mapTool = (map: Map) => ({
-  aboutLayer: layersOf(map),
+  aboutLayer: layerFunctionsOf(map),
   aboutDraw: aboutDraw(map),
   aboutFeature: aboutFeature(map),
 })

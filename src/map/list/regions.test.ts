@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { mapRegions } from './regions'
+import { createRegionLevels } from './regions'
 
 it('a retry loads only the region lists that failed', async () => {
   const state = { province: '', city: '', county: '' }
   const below = vi.fn(async (parent: string) => [{ name: `below ${parent}`, value: `${parent}1` }] as const)
   const failNextCall = () => below.mockResolvedValueOnce(undefined as never)
-  const regions = mapRegions(state, 3, below as never)
+  const regions = createRegionLevels(state, 3, below as never)
   const shownLevels = () => regions.levels.map(({ failed, options }) => (failed ? 'failed' : (options[0]?.name ?? '')))
 
   failNextCall()

@@ -10,7 +10,7 @@ export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town
 /** Loads the regions directly below `parent`, such as the cities of a province. `undefined`: loading failed. */
 export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
-export const serverRegions =
+export const regionLoader =
   ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): LoadRegions =>
   async (parent) => {
     const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
@@ -19,7 +19,7 @@ export const serverRegions =
     return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }
 
-export function mapRegions(state: Record<string, string>, depth: number, loadRegions: LoadRegions) {
+export function createRegionLevels(state: Record<string, string>, depth: number, loadRegions: LoadRegions) {
   const levels = reactive(
     REGION_FIELDS.slice(0, depth).map((field, i) => ({
       field,
@@ -62,4 +62,4 @@ export function mapRegions(state: Record<string, string>, depth: number, loadReg
     retry: () => Promise.all(levels.map(({ failed }, level) => failed && fill(level))),
   }
 }
-export type MapRegions = ReturnType<typeof mapRegions>
+export type MapRegions = ReturnType<typeof createRegionLevels>

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { mapRows, type RowsPage } from './rows'
+import { createMapList, type RowsPage } from './rows'
 
 const page = (from: number, count: number, total = 25): RowsPage => ({
   rows: Array.from({ length: count }, (_, i) => ({ n: from + i })),
@@ -9,7 +9,7 @@ const page = (from: number, count: number, total = 25): RowsPage => ({
 it('a list that could not load a page requests the same page again', async () => {
   const loadPage = vi.fn()
   const onRows = vi.fn()
-  const list = mapRows(10, loadPage, onRows)
+  const list = createMapList(10, loadPage, onRows)
   loadPage.mockResolvedValueOnce(page(0, 10)).mockResolvedValueOnce(undefined).mockResolvedValueOnce(page(10, 10))
   await list.reload()
   await list.next()
@@ -24,7 +24,7 @@ it('a list that could not load a page requests the same page again', async () =>
 
 it('when two requests are running, the list ignores the response to the earlier request', async () => {
   const responses: ((page: RowsPage) => void)[] = []
-  const list = mapRows<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
+  const list = createMapList<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
   const first = list.reload()
   const second = list.reload()
   responses[1]!(page(50, 3))
@@ -35,7 +35,7 @@ it('when two requests are running, the list ignores the response to the earlier 
 
 it('the list keeps its rows when a refresh with the same filters fails', async () => {
   const loadPage = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
-  const list = mapRows(10, loadPage, vi.fn())
+  const list = createMapList(10, loadPage, vi.fn())
   await list.reload()
   await list.reload(true)
   expect(list.rows).toHaveLength(3)
@@ -48,7 +48,7 @@ it('the list keeps its rows when a refresh with the same filters fails', async (
 it('a refresh loads as many rows as the list had before and shows them all at once', async () => {
   const loadPage = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
   const onRows = vi.fn()
-  const list = mapRows(10, loadPage, onRows)
+  const list = createMapList(10, loadPage, onRows)
   await list.reload()
   await list.next()
   const refresh = list.reload(true)

@@ -23,7 +23,7 @@ export interface MapRows {
  * Creates a list. `onRows` is called with the new rows, the index of the first new row in the list, and whether this
  * was only a refresh of the same list.
  */
-export function mapRows<A extends RowsPage>(
+export function createMapList<A extends RowsPage>(
   size: number,
   /** Returns `undefined` if the server refused the request or did not respond. */
   loadPage: (page: number) => Promise<A | undefined>,

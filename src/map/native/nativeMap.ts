@@ -81,7 +81,7 @@ export interface NativeMap {
 }
 
 /** Creates the map in an element. `undefined`: the list of base maps could not be loaded. */
-export async function nativeMap(
+export async function createNativeMap(
   element: HTMLElement,
   centre: MapCentre,
   onTap: (marker: string | undefined) => void,

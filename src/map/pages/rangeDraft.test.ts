@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test } from 'vitest'
 import { kept } from '@/platform/kept'
-import { rangeDraft, type RangeDraft } from './rangeDraft'
+import { createDraftAutosave, type RangeDraft } from './rangeDraft'
 
 const draft = (...names: string[]): RangeDraft | undefined =>
   names.length
@@ -14,7 +14,7 @@ const names = (of: RangeDraft | undefined) => of?.shapes.map(({ shape }) => (sha
  * visit.
  */
 async function visit(...drawn: string[]) {
-  const drafts = rangeDraft(
+  const drafts = createDraftAutosave(
     'place',
     () => draft(...drawn),
     () => draft(...drawn),

@@ -28,7 +28,7 @@ export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | 
  * it: until then, only the new shapes (`fresh`) are stored, under a second key. After the decision the first key gets
  * all shapes (`all`). `failed` is called when a write fails.
  */
-export function rangeDraft(
+export function createDraftAutosave(
   draftKey: string,
   all: () => RangeDraft | undefined,
   fresh: () => RangeDraft | undefined,

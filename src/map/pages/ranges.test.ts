@@ -2,12 +2,12 @@ import { rangeLayers } from '@/core/ranges'
 import { statusAfterEdit } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
-import { memoryDatabase } from '@/platform/db.memory'
+import { openMemoryDatabase } from '@/platform/db.memory'
 import {
   localStore,
   shapesOfColleagues,
-  onlineBody,
-  planSave,
+  rangeRequestBody,
+  recordsToWrite,
   readBoundary,
   type LoadedRange,
   type RangeHandover,
@@ -27,7 +27,7 @@ it.each([
   ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
   ['4', { SUBCODE: 'source-record' }],
 ])('a range from data source %s is saved with the key of the record that it belongs to', (Type, own) => {
-  expect(onlineBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
+  expect(rangeRequestBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
     SPATIALNAME: '威胁范围',
     LAYERID: rangeLayers[1]!.LAYERID,
     DESCRIBE: '后山滑坡',
@@ -38,7 +38,7 @@ it.each([
 })
 
 it('if several records on the phone have a range for one hazard point, the range of the opened record is shown', async () => {
-  const database = await memoryDatabase()
+  const database = await openMemoryDatabase()
   const [layer] = rangeLayers
   const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
   const row = `insert into tbl_spatialinfo_history values (null, ?, ?, ?, '[]')`
@@ -90,7 +90,7 @@ describe('what a save writes', () => {
     [b, second],
   ])
   const plan = (shapes: DrawFeature[], records = [first, second]) =>
-    planSave(shapes, (one) => origins.get(one), records).map((write) => [
+    recordsToWrite(shapes, (one) => origins.get(one), records).map((write) => [
       write.record?.stored.key,
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])

@@ -87,7 +87,7 @@ const rangeSubject = (
   BOUNDARY,
 })
 
-export function onlineBody(handover: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
+export function rangeRequestBody(handover: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
   const common = rangeSubject(handover, layer, BOUNDARY)
   return needsApproval(handover.Type)
     ? { ...common, SUBCODE: handover.rowData.UNIFIEDCODE, SJLY: handover.Type, SJLYID: handover.Code }
@@ -123,7 +123,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
-        onlineBody(handover, layer, BOUNDARY),
+        rangeRequestBody(handover, layer, BOUNDARY),
         EMPTY_SUCCESS,
       )
       if (!reply) return ''
@@ -286,7 +286,7 @@ export interface PlannedWrite {
  * Returns the records to write for a save. The first record also gets the new shapes and is always written. Each other
  * record is written only if the user changed its shapes.
  */
-export function planSave(
+export function recordsToWrite(
   shapes: DrawFeature[],
   originOf: (shape: DrawFeature) => unknown,
   records: LoadedRange[],
@@ -304,5 +304,5 @@ export function planSave(
   ]
 }
 
-export const ICONS = '../../img/map-icons/disaster/'
-export const hazardIcon = (DISASTERTYPE = '') => ICONS + (hazardMarker(DISASTERTYPE) ?? 'landslide16_2.png')
+export const ICON_FOLDER = '../../img/map-icons/disaster/'
+export const hazardIcon = (DISASTERTYPE = '') => ICON_FOLDER + (hazardMarker(DISASTERTYPE) ?? 'landslide16_2.png')

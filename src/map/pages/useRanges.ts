@@ -7,7 +7,7 @@ import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
 import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
-import { rangeDraft, type RangeDraft } from './rangeDraft'
+import { createDraftAutosave, type RangeDraft } from './rangeDraft'
 import {
   refreshRecords,
   toPhoneRows,
@@ -16,7 +16,7 @@ import {
   localStore,
   shapesOfColleagues,
   onlineStore,
-  planSave,
+  recordsToWrite,
   readBoundary,
   haveSameShapes,
   type LoadedRange,
@@ -77,7 +77,7 @@ export function useRanges(
     if (!isFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
     isFullReported = true
   }
-  const draft = rangeDraft(
+  const draft = createDraftAutosave(
     draftKey,
     () => (isUnsaved() ? draftOf(currentShapes()) : undefined),
     () => (addedShapes().length ? draftOf(addedShapes()) : undefined),
@@ -327,7 +327,7 @@ export function useRanges(
       }
     } else records = refreshRecords(records, storedNow)
 
-    for (const { record, BOUNDARY } of planSave(shapes, originOf, records)) {
+    for (const { record, BOUNDARY } of recordsToWrite(shapes, originOf, records)) {
       const tried = sent.at(-1)
       sent.push(BOUNDARY)
       // Store the draft before sending. If the app is closed now, the next visit still knows that this save is

@@ -1,9 +1,9 @@
 /* Computes which tile covers a position, and the address of a tile. This module must not import the map library. */
 
 /** The GIS tile server counts rows from the south, the public service from the north. */
-export type TileGridKind = 'south-west' | 'north-west'
+export type TileGridOrigin = 'south-west' | 'north-west'
 export interface GridSpec {
-  kind: TileGridKind
+  kind: TileGridOrigin
   /** Edge of a tile in pixels. */
   tilesize: number
   /** Degrees that a tile of level 0 spans. */

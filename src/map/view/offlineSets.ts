@@ -12,7 +12,7 @@ export const deleteOfflineSet = async (files: Files, name: string): Promise<bool
  * Returns the position of a tile near the middle of a map set. Reads it from the file names, because nothing else says
  * which area the set covers.
  */
-export async function middleOfSet(files: Pick<Files, 'list'>, name: string) {
+export async function findMiddleOfSet(files: Pick<Files, 'list'>, name: string) {
   const root = `${OFFLINE_MAPS_FOLDER}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)
   for (const level of levels) {

@@ -10,7 +10,7 @@ import {
   changeName,
   checkName,
   sqlConditions,
-  openPage,
+  openPageAction,
   listRequestBody,
   sourceName,
   checkColour,
@@ -135,13 +135,13 @@ export const checkList: WorkList = {
     onBadge:
       String(r.SJLY) === '4'
         ? { refuse: '暂无审批流程！' }
-        : openPage('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
+        : openPageAction('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
     main: r.HCYJ || isForColleague(r, user) ? undefined : '核查',
     buttons: visibleButtons(
       [
         true,
         '详情',
-        openPage('pages/application/onCheck/examine/examine', {
+        openPageAction('pages/application/onCheck/examine/examine', {
           action: 'add',
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
@@ -162,7 +162,7 @@ export const checkList: WorkList = {
           ? { refuse: '当前数据您已核查！' }
           : isForColleague(r, user)
             ? { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
-            : openPage('pages/application/onCheck/checked/checked', {
+            : openPageAction('pages/application/onCheck/checked/checked', {
                 sjlyid: r.SJLYID,
                 type: r.SJLY,
                 GUID: r.GUID,

@@ -7,7 +7,7 @@ import {
   PAGE_SIZE,
   visibleButtons,
   sqlConditions,
-  openPage,
+  openPageAction,
   listRequestBody,
   withAllOption,
   type FilterValues,
@@ -99,7 +99,7 @@ export const patrolTasks: WorkList = {
   },
   row(r) {
     const form = (type: string, more: Row = {}) =>
-      openPage('pages/application/Screen/tabForm/tabForm', {
+      openPageAction('pages/application/Screen/tabForm/tabForm', {
         type,
         GUID: r.GUID,
         UNIFIEDCODE: r.UNIFIEDCODE,
@@ -129,7 +129,7 @@ export const patrolTasks: WorkList = {
         [
           true,
           '详情',
-          openPage('pages/application/AuditList/common/detail/detail', {
+          openPageAction('pages/application/AuditList/common/detail/detail', {
             sjly: r.DECLAREGUID,
             type: r.DISASTERTYPE,
             origin: 'st',

@@ -6,7 +6,7 @@ import {
   PAGE_SIZE,
   visibleButtons,
   changeName,
-  openPage,
+  openPageAction,
   listRequestBody,
   sourceName,
   checkColour,
@@ -29,13 +29,13 @@ function detail(r: Row, category: string): RowAction {
     GUID: r.guid,
   }
   if (category.includes('审批'))
-    return openPage('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
+    return openPageAction('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
       ...shared,
       UPDATETYPE: r.updatetype,
       SHYJ: '',
     })
-  if (category.includes('巡排查')) return openPage('pages/application/AuditList/common/detail/detail', shared)
-  return openPage('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
+  if (category.includes('巡排查')) return openPageAction('pages/application/AuditList/common/detail/detail', shared)
+  return openPageAction('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
 }
 
 const source = (r: Row): WorkRow['lines'] => [
@@ -101,13 +101,13 @@ export const todoList: WorkList = {
         isPatrol && r.xcrecordguid ? '巡排查提交' : ['核查', '审批', '巡排查'].find((one) => category.includes(one)),
       buttons: visibleButtons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
-        [category.includes('核查'), '核查', openPage('pages/application/onCheck/checked/checked', work)],
+        [category.includes('核查'), '核查', openPageAction('pages/application/onCheck/checked/checked', work)],
         [
           category.includes('审批'),
           '审批',
-          openPage('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode }),
+          openPageAction('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode }),
         ],
-        [isPatrol, '巡排查', openPage('pages/user/Screening/Screening', { data: r })],
+        [isPatrol, '巡排查', openPageAction('pages/user/Screening/Screening', { data: r })],
         [isPatrol && r.xcrecordguid, '巡排查提交', { submit: r.xcrecordguid, ok: '保存' }],
       ),
     }

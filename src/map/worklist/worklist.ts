@@ -100,7 +100,7 @@ export const withAllOption = (options: MapOption[], name = '全部', value = '')
 ]
 
 /** Returns an action that opens a page with this query. Missing values become ''. */
-export const openPage = (route: PlainRoute, query: Row): RowAction => ({
+export const openPageAction = (route: PlainRoute, query: Row): RowAction => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })

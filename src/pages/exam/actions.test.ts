@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Examine } from '@/common/training/trainingRecords'
-import { possibleActions, tooLateToPay } from './actions'
+import { possibleActions, isTooLateToPay } from './actions'
 
 const due = { auditstatus: 4, entrustPay: 0, examSubject: 2, llPayStatus: '0', scPayStatus: '0' }
 const scored = { ...due, auditstatus: '6', llPayStatus: 1, theoryScore: '80' }
@@ -31,5 +31,5 @@ it.each([
   ['', '2024-05-01T08:01:00', false],
   ['待定', '2024-05-01T08:01:00', false],
 ])('whether it is too late to pay for an examination at "%s" when it is %s: %s', (examTheoryTime, now, late) => {
-  expect(tooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
+  expect(isTooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })

@@ -1,6 +1,6 @@
 /* Decides which buttons an examination offers to a trainee. */
 import type { Examine } from '@/common/training/trainingRecords'
-import { serverTime } from '@/core/dates'
+import { readServerTime } from '@/core/dates'
 import { isOneOf } from '@/training/parts/codeNames'
 
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
@@ -33,7 +33,7 @@ export function nextAction(e: Examine): Action | undefined {
 }
 
 /** Payment ends one hour before the theory examination. If the time can't be read, payment stays possible. */
-export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
-  const start = serverTime(examTheoryTime)
+export function isTooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
+  const start = readServerTime(examTheoryTime)
   return start !== undefined && now > start.getTime() - 3_600_000
 }

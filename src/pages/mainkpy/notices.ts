@@ -1,9 +1,9 @@
 import { examiner } from '@/common/script/examiner'
-import { pageOfList } from '@/training/parts/listCalls'
+import { readPageOfList } from '@/training/parts/listCalls'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Notices for examiners. The call uses the app's own token instead of the user's. */
 export async function readExaminerNotices(current: number, size: number) {
   await settingsReady()
-  return pageOfList(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))
+  return readPageOfList(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))
 }

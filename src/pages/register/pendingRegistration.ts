@@ -19,7 +19,7 @@ export function storeRegistration(registration: Registration): void {
   current = registration
   void kept.set(REGISTRATION_KEY, registration)
 }
-export const storedRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION_KEY))
+export const readStoredRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION_KEY))
 /** Deletes the registration: identity data and encrypted password must not stay on the phone. */
 export function deleteRegistration(): void {
   current = undefined

@@ -1,14 +1,14 @@
 /* Registration form of a new trainee, and the server's checks before the face check. */
-import { identityError, passwordError } from '@/common/training/identityChecks'
+import { findIdentityError, passwordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
-import { sameCode } from '@/common/script/sameCode'
+import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NETWORK_ERROR } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { unconfirmedRequest } from '@/record/submitOnce'
+import { readUnconfirmedRequest } from '@/record/submitOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
 import { ageField, identityFields, genders } from '@/training/profile/personalFields'
 import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profileForm'
@@ -32,7 +32,7 @@ export const emptyRegistration = {
 export type NewTrainee = typeof emptyRegistration
 
 export const idTypes = flatOptions('idType')
-const hasIdentityCard = (r: Row) => sameCode(r.idType, 1)
+const hasIdentityCard = (r: Row) => isSameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
@@ -103,7 +103,7 @@ export const registerForm = profileTable(
 export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
-    const isOwnRequest = (await unconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
+    const isOwnRequest = (await readUnconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // If a registration from this phone got no response, the user does not know yet that it succeeded.
     const takenText = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
     return takenMessage(
@@ -111,7 +111,7 @@ export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = 
       takenText,
     )
   },
-  async (r) => (hasIdentityCard(r) ? identityError(r.realName.trim(), r.identityNumber) : undefined),
+  async (r) => (hasIdentityCard(r) ? findIdentityError(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
     takenMessage(
       register.CheckName(session.trainingCredentials(), { name: r.userNmae.trim() }),

@@ -22,7 +22,7 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
  * Returns the thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels the download when the
  * photo is scrolled off the screen, because mobile data costs money.
  */
-export async function serverThumbnail(
+export async function loadServerThumbnail(
   address: string,
   download: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
   stop?: AbortSignal,

@@ -74,7 +74,7 @@ export function thumbnailUrl(
 /**
  * Deletes the thumbnail of a file that was replaced or removed. For a folder, deletes the thumbnails of all its files.
  */
-export function dropThumbnail(path: string): void {
+export function releaseThumbnail(path: string): void {
   for (const [key, { address }] of thumbnails)
     if (key === path || key.startsWith(`${path}/`)) {
       thumbnails.delete(key)
@@ -83,7 +83,7 @@ export function dropThumbnail(path: string): void {
 }
 
 export async function deleteThumbnail(path: string): Promise<void> {
-  dropThumbnail(path)
+  releaseThumbnail(path)
   const { folder, name } = parsePath(path)!
   if (folder[0] === 'tmp') return
   await openFolder([FOLDER, ...folder])

@@ -316,7 +316,7 @@ const overlays: { close: () => void; over?: PageEntry }[] = []
  * function to call after the overlay was closed. `covers`: `false` for something that only handles the back press, such
  * as a drawing in progress.
  */
-export function overlay(close: () => void, over?: PageEntry, covers = true): () => void {
+export function registerOverlay(close: () => void, over?: PageEntry, covers = true): () => void {
   // A framed web page has no page stack: register the overlay with the app around it.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return bridge.overlay(close, covers)

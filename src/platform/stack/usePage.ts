@@ -11,7 +11,7 @@ import {
 import { appEvents, busFor } from '../bus'
 import type { Page } from '../types'
 import { actionsOf } from './pageActions'
-import { pageBelow, callMissedHooks, createEntry, overlay, remember, type PageEntry, type Hook } from './stack'
+import { pageBelow, callMissedHooks, createEntry, registerOverlay, remember, type PageEntry, type Hook } from './stack'
 
 export const PAGE: InjectionKey<PageEntry> = Symbol('page')
 
@@ -90,7 +90,7 @@ export function closeOnBack(shown: Ref<boolean>) {
     shown,
     (open) => {
       removeOverlay?.()
-      removeOverlay = open ? overlay(() => (shown.value = false), entry) : undefined
+      removeOverlay = open ? registerOverlay(() => (shown.value = false), entry) : undefined
     },
     { immediate: true, flush: 'sync' },
   )

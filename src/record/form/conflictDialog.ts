@@ -1,7 +1,7 @@
 /* The conflict dialog for drafts. If a colleague has changed the same fields since, the user chooses which values to
    keep. */
 import { shallowRef } from 'vue'
-import { choicesOf, type Choice, type Chosen } from '../choices'
+import { conflictChoicesOf, type Choice, type Chosen } from '../choices'
 import type { ChooseValues } from './applyDraft'
 import type { FormTable } from './table'
 import { fieldLabelsOf } from './fieldLabels'
@@ -14,7 +14,7 @@ interface Choosing {
 export function useConflictDialog(table: FormTable) {
   const choosing = shallowRef<Choosing>()
   const choose: ChooseValues = async (clashes, mine, serverVersion, baseVersion) => {
-    const choices = choicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
+    const choices = conflictChoicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
     const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
     choosing.value = undefined
     const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)

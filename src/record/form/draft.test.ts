@@ -8,7 +8,7 @@ const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/components/m-video/localMedia', () => ({
   fileLocation: ({ path }: Row) => path,
-  unsentFiles: async (places: string[] = []) =>
+  findUnsentFiles: async (places: string[] = []) =>
     places.filter((path) => photos.unsent.includes(path)).map((path) => ({ path })),
 }))
 beforeEach(() => kept.clear(''))

@@ -6,14 +6,14 @@ import {
   deletePendingAttachments,
   fileLocation,
   assignFiles,
-  unsentFiles,
+  findUnsentFiles,
 } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, createAutosave } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import type { Waiting } from './files'
 import type { DraftInput } from './applyDraft'
-import { noProgress } from './saving'
+import { emptyProgress } from './saving'
 
 export interface Draft extends DraftInput {
   /** Record key of a new record. */
@@ -51,14 +51,14 @@ export const savedPartOf = ({ saved, files = [], here = [] }: Photos & Pick<Draf
 export async function deletePhotos({ files = [], here = [] }: Photos, saved?: OfflineSave): Promise<void> {
   const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
-  await deleteMedia(await unsentFiles(here.filter(isDiscarded)))
+  await deleteMedia(await findUnsentFiles(here.filter(isDiscarded)))
 }
 /** Merges two drafts of one record. Where both have a field, `later` wins. */
 export function mergeDrafts(first: Draft, later: Draft): Draft {
   // `before` contains the values that the record had before the user typed. If both drafts have a field, the value in
   // the earlier draft is right.
   const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
-  const [firstProgress, laterProgress] = [first.achieved ?? noProgress(), later.achieved ?? noProgress()]
+  const [firstProgress, laterProgress] = [first.achieved ?? emptyProgress(), later.achieved ?? emptyProgress()]
   return {
     ...first,
     ...later,
@@ -231,8 +231,8 @@ export async function movePhotosToTable(
 ): Promise<void> {
   if (!files.length || saving) return
   const names = files.map(fileLocation)
-  await assignFiles(await unsentFiles(names), files, owner)
-  const moved = (await unsentFiles(names)).map(fileLocation)
+  await assignFiles(await findUnsentFiles(names), files, owner)
+  const moved = (await findUnsentFiles(names)).map(fileLocation)
   const draft = await kept.get<Draft>(key)
   const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
   if (draft) await kept.set(key, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
@@ -243,7 +243,7 @@ export interface PageDraft extends StoredDraft {
   draftKey: string
 }
 /** Returns the drafts of all pages with several forms whose draft key begins with `begins`. */
-export async function draftsByPrefix(begins: string): Promise<PageDraft[]> {
+export async function findDraftsByPrefix(begins: string): Promise<PageDraft[]> {
   const indexIn = (key: string) => key.indexOf(`:${begins}`)
   const keys = (await kept.keys(ownPrefix())).filter((key) => indexIn(key) > 0)
   const nameIn = (key: string) => key.slice(indexIn(key) + 1).split(NEW)[0]!
@@ -341,7 +341,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
       const existing = await kept.get<Draft>(keyOf(record))
       const merged = mergeDrafts(existing ?? { fields: {} }, more)
       // Leave out photos that the user has deleted meanwhile.
-      merged.here = (await unsentFiles(merged.here)).map(fileLocation)
+      merged.here = (await findUnsentFiles(merged.here)).map(fileLocation)
       const { fields, before, achieved } = merged
       const photos = photoPathsOf(merged)
       // Store no empty draft: it would count as unfinished input.

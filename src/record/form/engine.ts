@@ -8,7 +8,7 @@ import { withFieldGroups } from '../merge'
 import { changedFields } from './changedFields'
 import { copy, createFormRecord, isBlank, type FormOptions } from './formRecord'
 import { applyDraft, type ChooseValues, type DraftInput } from './applyDraft'
-import { presetTimeOf } from './presetTime'
+import { createPresetTime } from './presetTime'
 import {
   saveNew,
   saveChange,
@@ -16,7 +16,7 @@ import {
   RECORD_GONE,
   hasProgress,
   isUnconfirmed,
-  noProgress,
+  emptyProgress,
   stepRunner,
   type RecordToAdd,
   type SaveAttempt,
@@ -58,7 +58,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   let store = first
   const formRecord = createFormRecord(table, settings)
   const { record, state, opened, gone } = formRecord
-  const presetTime = presetTimeOf(table, formRecord)
+  const presetTime = createPresetTime(table, formRecord)
   const rows = allRows(table)
   /** The server's reason for refusing the record. */
   const refusal = ref('')
@@ -116,7 +116,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   }
 
   // ---- saving
-  let progress = noProgress()
+  let progress = emptyProgress()
   const fieldGroups = {
     always: table.together,
     ifNew: repeatedBlocks(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
@@ -238,7 +238,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
           )
         : await way.save(snapshot, savingOf())
     if (!outcome.ok) return outcome
-    progress = noProgress()
+    progress = emptyProgress()
     const saved = { ...snapshot, ...outcome.record }
     // A form with `drafts: 'returned'` passes its record to the next page, which saves it. Until then the input counts
     // as unsaved.
@@ -319,7 +319,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
       const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
       formRecord.setBack(Object.fromEntries(ownValues))
     }
-    progress = typed.achieved ?? noProgress()
+    progress = typed.achieved ?? emptyProgress()
     Object.assign(record, restored)
     beforeCopy = before
     // Count restored fields as input even if the phone's copy has the same values, because that copy may be outdated.

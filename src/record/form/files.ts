@@ -20,7 +20,7 @@ export type Waiting = PendingAttachment & { of?: string }
 
 const namesOf = ({ kept, fileKey }: PendingAttachment) => [kept, fileKey].filter((name) => name !== undefined)
 
-export function filesOf(table: FormTable, record: Row) {
+export function createFormFiles(table: FormTable, record: Row) {
   /** The lists of files, by the field that holds the key of their record. '': the form has only one record. */
   const lists = new Map<string, RecordFiles>()
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))

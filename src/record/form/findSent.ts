@@ -1,6 +1,6 @@
 /* How a store checks whether a request without a response has arrived. */
 import type { HazardPage, HazardResult } from '@/common/types'
-import { isSameTime, serverTime } from '@/core/dates'
+import { isSameTime, readServerTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 const SIZE = 50
@@ -24,7 +24,7 @@ export async function findKeyInPages<T extends Row>(
   passes: (row: T) => boolean,
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
 ): Promise<string | false | undefined> {
-  const sentAt = serverTime(sent ?? '')
+  const sentAt = readServerTime(sent ?? '')
   // Allow a difference of one minute, because some servers store no seconds.
   const isOlder = (last: Date) => !!sentAt && +last + 60_000 <= +sentAt
   for (let page = 1, seen = 0; ; page++) {
@@ -34,7 +34,7 @@ export async function findKeyInPages<T extends Row>(
     const found = rows.find(passes)
     if (found) return String(key(found) ?? '')
     seen += rows.length
-    const last = serverTime(rows.at(-1)?.[field] ?? '')
+    const last = readServerTime(rows.at(-1)?.[field] ?? '')
     if (!rows.length || seen >= (reply.Result?.records ?? 0) || (last && isOlder(last))) return false
   }
 }

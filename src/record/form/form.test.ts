@@ -6,7 +6,7 @@ import { changedFields } from './changedFields'
 import { createForm } from './engine'
 import { extractRecord, refused, combineRecords, type FormStore } from './store'
 import * as words from './table'
-import { fieldsOf, knownOptions, filledBlocks, type FormTable } from './table'
+import { fieldsOf, knownOptions, countFilledBlocks, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 const { attitude, counts, date, degrees, fold, group, heading, integer, pick, range, text, ticks } = words
@@ -60,8 +60,8 @@ async function open(record: Row, more?: Partial<FormStore>, online = true) {
 it('`fieldsOf` returns the fields of all rows, including repeated and folded rows', () => {
   expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
   expect(fieldsOf(cracks)).toHaveLength(8)
-  expect(filledBlocks(cracks, { LENGTH3: '7' })).toBe(3)
-  expect(filledBlocks(cracks, { NAME1: '' })).toBe(0)
+  expect(countFilledBlocks(cracks, { LENGTH3: '7' })).toBe(3)
+  expect(countFilledBlocks(cracks, { NAME1: '' })).toBe(0)
 })
 
 it('a save sends unchanged fields as they were read', async () => {

@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
 import { changedFields } from './changedFields'
 import { RECORD_GONE } from './saving'
 import type { OpenedForm } from './store'
-import { allRows, knownOptions, filledBlocks } from './table'
+import { allRows, knownOptions, countFilledBlocks } from './table'
 import type { AskedList, Check, Fold, FormState, FormTable, Group, RowSettings, Source } from './table'
 
 export interface FormOptions {
@@ -50,7 +50,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
   /** Shows at least as many repeated blocks as the record fills. `exact`: shows exactly that many. */
   function count(exact = false) {
     for (const group of groups) {
-      const filled = filledBlocks(group, record)
+      const filled = countFilledBlocks(group, record)
       counts.set(group, exact ? filled : Math.max(counts.get(group) ?? 0, filled))
     }
   }

@@ -5,7 +5,7 @@ import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'
 import { allRows, type FormTable } from './table'
 
-export function presetTimeOf(table: FormTable, formRecord: FormRecord) {
+export function createPresetTime(table: FormTable, formRecord: FormRecord) {
   const { record, opened } = formRecord
   const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const fields = [...stamped, ...(table.time ? [table.time] : [])]

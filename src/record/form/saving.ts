@@ -50,7 +50,7 @@ export interface SaveProgress {
   /** Attempts to save the record itself. */
   tries: SaveAttempt[]
 }
-export const noProgress = (): SaveProgress => ({ steps: {}, sent: {}, tries: [] })
+export const emptyProgress = (): SaveProgress => ({ steps: {}, sent: {}, tries: [] })
 export const hasProgress = ({ steps, sent, tries }: SaveProgress): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
 /** Whether something was sent, and the user does not know whether it has arrived. */

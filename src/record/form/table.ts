@@ -6,7 +6,7 @@ import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import type { RowProps } from '@/components/form/FormRow.vue'
 import type { Keyboard, TextKind } from '@/components/form/TextRow.vue'
-import { warnIfNoDate } from '@/components/form/inputWarnings'
+import { warnIfNotDate } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
@@ -249,7 +249,7 @@ const choice =
 
 export const text = input('text')
 /** Text that is often longer than one line. */
-export const long = input('wrapped')
+export const longText = input('wrapped')
 export const multiline = input('multiline')
 export const integer = input('integer')
 export const decimal = input('decimal')
@@ -266,7 +266,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
   kind: 'date',
   label,
   field,
-  ...(more.typed && { warnAbout: warnIfNoDate }),
+  ...(more.typed && { warnAbout: warnIfNotDate }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })
@@ -398,7 +398,7 @@ export const repeatedBlocks = (rows: FormRow[]): { row: Group; n: number }[] =>
 
 const filled = (value: unknown) => String(value ?? '') !== ''
 /** Returns the number of the last repeated block that has a value. 0: all blocks are empty. */
-export function filledBlocks(group: Group, record: Row): number {
+export function countFilledBlocks(group: Group, record: Row): number {
   for (let n = group.slots ?? group.max; n > 0; n--)
     if (group.rows(n).some((row) => fieldsOf(row).some((field) => filled(record[field])))) return n
   return 0

@@ -10,7 +10,7 @@ import { watch } from 'vue'
 import type { PendingAttachment } from '@/components/m-video/attachments'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
-import { filesOf } from './files'
+import { createFormFiles } from './files'
 import type { Choice, Chosen } from '../choices'
 import { outcomeOf, refused, type FormStore, type OpenedForm, type Outcome } from './store'
 import { text, type FormTable } from './table'
@@ -32,7 +32,7 @@ vi.mock('@/components/m-video/localMedia', () => {
     )
   return {
     fileLocation: ({ kept, path = kept }: Row) => path,
-    unsentFiles: async (places: string[] = []) =>
+    findUnsentFiles: async (places: string[] = []) =>
       [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
     assignFiles: async () => {},
     deletePendingAttachments: async () => {},
@@ -126,7 +126,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       return 'ok'
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
-    const files = filesOf(table, form.record)
+    const files = createFormFiles(table, form.record)
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
     watch(
       formDraft.choosing,
@@ -257,7 +257,7 @@ test('a new record that contains only a photo is offered as a draft', async () =
       save: async () => refused('no'),
     }
     const form = createForm(table, store)
-    const files = filesOf(table, form.record)
+    const files = createFormFiles(table, form.record)
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
     await formDraft.load()
@@ -292,7 +292,7 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   }
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
-  const files = filesOf(whole, form.record)
+  const files = createFormFiles(whole, form.record)
   const pendingFiles: PendingAttachment[] = []
   const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
   files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })

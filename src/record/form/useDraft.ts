@@ -6,7 +6,7 @@ import {
   deleteMediaRows,
   fileLocation,
   assignFiles,
-  unsentFiles,
+  findUnsentFiles,
 } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
@@ -29,9 +29,9 @@ import {
   type StoredDraft,
 } from './draft'
 import type { Form } from './engine'
-import type { filesOf, Waiting } from './files'
+import type { createFormFiles, Waiting } from './files'
 import { keepInputWithPage } from './keepInputWithPage'
-import { findArrived, keyOfFound, isUnconfirmed, noProgress } from './saving'
+import { findArrived, keyOfFound, isUnconfirmed, emptyProgress } from './saving'
 import type { FormStore } from './store'
 import { recordName, type FormTable } from './table'
 
@@ -39,7 +39,7 @@ interface FormContext {
   page: Page
   table: FormTable
   form: Form
-  files: ReturnType<typeof filesOf>
+  files: ReturnType<typeof createFormFiles>
   store(): FormStore
   /** Whether the files of this record are stored on the phone, in its media table. */
   onPhone(): boolean
@@ -106,7 +106,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   const summaryOf = (draft: Draft): DraftSummary => ({
     name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
     at: draft.at,
-    unconfirmed: isUnconfirmed(draft.achieved ?? noProgress()),
+    unconfirmed: isUnconfirmed(draft.achieved ?? emptyProgress()),
     photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
@@ -116,7 +116,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
     // Leave out photos that have been uploaded since.
-    draft.here = (await unsentFiles(draft.here)).map(fileLocation)
+    draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
     const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
     // Don't ask about a draft that changes nothing: its save has arrived after all.
@@ -136,7 +136,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     const keys = Object.values(opened.value.record ?? {})
     const isThis = async ({ key, draft }: StoredDraft) => {
       if (known.some((offer) => offer.key === key)) return false
-      const { tries } = draft.achieved ?? noProgress()
+      const { tries } = draft.achieved ?? emptyProgress()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
       const found = await findArrived(tries, store().find)
       return !!found && keys.includes(keyOfFound(found.found))
@@ -191,7 +191,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     // Remove duplicates: the table may contain some of these photos already, because a full phone could not write the
     // draft after they were moved.
     if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
-    const rows = await unsentFiles(localPhotos)
+    const rows = await findUnsentFiles(localPhotos)
     if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
     else files.resume([...waited, ...rows.map(toPendingAttachment)])
   }
@@ -201,7 +201,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
    */
   async function clearPhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
-    await deleteMediaRows(await unsentFiles(localPhotos))
+    await deleteMediaRows(await findUnsentFiles(localPhotos))
     localPhotos = []
   }
   /** Deletes a draft that the user does not want, with its photos. */
@@ -279,7 +279,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       keeping = false
       localPhotos = []
       await drafts?.now()
-      if (sent.length) await deleteMediaRows(await unsentFiles(sent))
+      if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
     },
     /** Keeps new input in the draft again, for a form that stays open after its save. */
     resumeDraft() {

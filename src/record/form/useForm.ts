@@ -7,7 +7,7 @@ import { usePage } from '@/platform/pages'
 import { selectStore } from '../store'
 import { draftTimeText } from './draft'
 import { createForm, type Form } from './engine'
-import { filesOf, type RecordFiles } from './files'
+import { createFormFiles, type RecordFiles } from './files'
 import type { FormOptions } from './formRecord'
 import { refused, stopped, notSent, type FormStores, type FormStore, type Outcome, type SaveMethod } from './store'
 import { recordName, type FormTable, type SaveMessages } from './table'
@@ -61,7 +61,7 @@ export function useRecordForm(
   updateMessages()
   /** Whether the record and its files are stored on the phone. Otherwise they are sent to the server. */
   const onPhone = () => !!opened.value.onPhone
-  const files = filesOf(table, record)
+  const files = createFormFiles(table, record)
   const draft = useDraft({ page, table, form, files, store: () => store, onPhone, names })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = draft.load(updateMessages))

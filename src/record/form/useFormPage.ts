@@ -1,4 +1,4 @@
-import { isSessionExpired, SAVE_UNCONFIRMED, createNotifier } from '@/common/script/sessionExpired'
+import { isSessionExpired, SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
 import { NETWORK_ERROR } from '@/common/script/submit'
@@ -61,7 +61,7 @@ export function failureTextAfterLeaving(
  */
 export function showOutcomeElsewhere(
   page: Page,
-  tell: ReturnType<typeof createNotifier>,
+  tell: ReturnType<typeof createUserNotifier>,
   ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
   const isExpired = isSessionExpired()
@@ -106,13 +106,13 @@ export function useFormPage(
     const isSaving = form.saving()
     if (!isSaving && !complete()) return
     if (!isSaving && !isRetry && before && !(await before())) return
-    const tell = createNotifier()
+    const tell = createUserNotifier()
     const wasUnconfirmed = isUnconfirmed()
     const outcome = await form.Savedata()
     if (isSaving) return
     if (!outcome.ok) {
       if (outcome.earlierKeys) return leaveWithMessage(outcome.message, tell)
-      if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED)
+      if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
       const newQuery = outcome.outdated && (await elsewhere?.())
       if (showOutcomeElsewhere(page, tell, form.called(), outcome, words)) return
       if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
@@ -153,7 +153,7 @@ export function useFormPage(
   }
 
   const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
-  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED)))
+  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
   const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.discard, form.saving, form.losesPhotos)
   return { save: () => send(), leave }
 }

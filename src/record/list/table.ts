@@ -71,4 +71,4 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
 }
 
 /** Adds an option for "no filter" to a menu or drawer. */
-export const orAll = (options: Option[], all = '全选'): Option[] => [{ key: '', value: all }, ...options]
+export const withAllOption = (options: Option[], all = '全选'): Option[] => [{ key: '', value: all }, ...options]

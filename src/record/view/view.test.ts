@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { digitOptions, letterOptions } from '@/core/options'
+import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict, codeNames, type CodeFormat } from '../codes'
 import { combineStores, jsonRecordStore, type OpenedRecord } from '../store'
 import { viewLines } from './lines'
@@ -70,7 +70,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['the name of a code from a fixed list', named('级', 'CODE', letterOptions('大 小')), [row('级', '小')]],
   [
     'another field if the first field is empty',
-    named('级', 'NOTHING', digitOptions('大 小'), { or: { field: 'NAME' } }),
+    named('级', 'NOTHING', optionsFromZero('大 小'), { or: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
   ['a fixed text', text('号', '1'), [row('号', '1')]],

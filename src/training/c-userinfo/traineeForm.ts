@@ -1,6 +1,6 @@
 /* The form for a trainee's own profile. */
-import { identityError } from '@/common/training/identityChecks'
-import { sameCode } from '@/common/script/sameCode'
+import { findIdentityError } from '@/common/training/identityChecks'
+import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { temuserinfo } from '@/common/training/profileApi'
@@ -30,7 +30,7 @@ import {
 } from '../profile/personalFields'
 import { flatOptions, photoRow, profileTable, treeOptions } from '../profile/profileForm'
 
-const isResident = (r: Row) => sameCode(r.idType, 1)
+const isResident = (r: Row) => isSameCode(r.idType, 1)
 const lockedWhen = ({ record }: FormState) => isResident(record)
 const star = true
 
@@ -83,10 +83,10 @@ export const traineeForm = profileTable(
 export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined> {
   const reply = await user.temuserinfo(session.trainingCredentials(), String(storage.get('user_id')))
   if (!reply?.success) return readTrainingRecord(reply)
-  return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
+  return { ...reply.data, gender: isSameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const traineeChecks = [
-  async (r: temuserinfo) => (isResident(r) ? identityError(r.realName!.trim(), r.identityNumber!) : undefined),
+  async (r: temuserinfo) => (isResident(r) ? findIdentityError(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
 /** Converts the form's record to what the server stores. Only the form uses `regionText`. */

@@ -1,5 +1,5 @@
 import type { Code } from '@/common/training/trainingRecords'
-import { serverTime } from '@/core/dates'
+import { readServerTime } from '@/core/dates'
 
 const HOUR = 60 * 60 * 1000
 /** A class is shown as starting soon when it starts within this time. */
@@ -14,9 +14,9 @@ interface Times {
 
 /** State of a class at the time `now`; '' if its start time is invalid. */
 export function classState({ startTime, endTime, hours }: Times, now = Date.now()) {
-  const start = serverTime(startTime)?.getTime()
+  const start = readServerTime(startTime)?.getTime()
   if (start === undefined) return ''
-  const end = serverTime(endTime)?.getTime() ?? start + (Number(hours) || Infinity) * HOUR
+  const end = readServerTime(endTime)?.getTime() ?? start + (Number(hours) || Infinity) * HOUR
   if (now < start) return start - now > SOON ? '未开始' : '即将开始'
   return now >= end ? '已结束' : '已开始'
 }

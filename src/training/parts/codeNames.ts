@@ -4,7 +4,7 @@
  */
 import type { ExamineSignup, TrainClass } from '@/common/training/trainingRecords'
 import type { CardLine } from '@/components/list/RowCard.vue'
-import { sameCode } from '@/common/script/sameCode'
+import { isSameCode } from '@/common/script/sameCode'
 
 type Names = Record<string, string>
 
@@ -33,10 +33,10 @@ export const examStates: Names = {
 }
 
 /** Whether the trainee can sign up for an examination: not while an earlier sign-up is valid. */
-export const isOpenExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
-  sameCode(auditstatus, '') || isOneOf(auditstatus, 0)
-export const isOpenClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>
-  sameCode(trainStatus, '') || isOneOf(trainStatus, -1, 1)
+export const canSignUpForExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
+  isSameCode(auditstatus, '') || isOneOf(auditstatus, 0)
+export const canSignUpForClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>
+  isSameCode(trainStatus, '') || isOneOf(trainStatus, -1, 1)
 
 /** Colour of a sign-up's status. Red: refused. Amber: the trainee has to act. Green: completed. Blue: in progress. */
 export function signupColour(code: unknown): string {
@@ -63,14 +63,14 @@ export const examResults: Names = {
 /** Name of a code; '' for a missing or an unknown code. */
 export const nameOf = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
 
-export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => sameCode(c, code))
+export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => isSameCode(c, code))
 
 /** Text for an amount of money; '' if the amount is missing. */
-export const money = (amount: unknown): string => (sameCode(amount, '') ? '' : `￥${String(amount)}`)
+export const moneyText = (amount: unknown): string => (isSameCode(amount, '') ? '' : `￥${String(amount)}`)
 
 /** Converts an object with labels as keys to the lines of a card. */
 export const linesOf = (texts: Record<string, unknown>): CardLine[] =>
   Object.entries(texts).map(([label, text]) => ({ label, text }))
 
 /** Splits a text from the server that holds several items, separated by '；'. */
-export const itemsOf = (text: string | null | undefined): string[] => (text ? text.split('；') : [])
+export const splitItems = (text: string | null | undefined): string[] => (text ? text.split('；') : [])

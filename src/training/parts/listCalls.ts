@@ -5,7 +5,7 @@ import { outcomeOf, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Waits for a call that reads a page of a list, and returns that page. `undefined`: no response. */
-export async function pageOfList<T>(
+export async function readPageOfList<T>(
   call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
   const body = await call
@@ -32,12 +32,12 @@ export async function readAllPages<T>(
  */
 export async function readNotices(page: number, size: number) {
   await settingsReady()
-  return pageOfList(mainHome.getNotice(systemConfig.gdToken, page, size))
+  return readPageOfList(mainHome.getNotice(systemConfig.gdToken, page, size))
 }
 
 /** Reloads the lists of all open pages, after a change that they may show. */
 export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
 
 /** Converts the training back-end's response to a save to the outcome that a form expects. */
-export const saveOutcome = (reply: ApiResult | undefined): Outcome =>
+export const trainingOutcomeOf = (reply: ApiResult | undefined): Outcome =>
   reply && !reply.success ? refused(reply.msg) : outcomeOf(reply)

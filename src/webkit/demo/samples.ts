@@ -28,7 +28,7 @@ export function iClickFn(icon: Element) {
 }
 
 /** Prepares a page with two columns, one of them with a tree of links. */
-export function referencePage() {
+export function setUpReferencePage() {
   const resize = () => {
     for (const column of document.querySelectorAll<HTMLElement>('.col-md-3, .col-md-9'))
       column.style.height = `${innerHeight}px`

@@ -9,7 +9,7 @@ export type Ground = 'ISZLGC' | 'ISBQBR' | 'ISZRZT'
 
 const line = (kind: LineKind, label: string, field: string): FormLine => ({ kind, label, field })
 
-export const BASICS: FormLine[] = [
+export const BASIC_LINES: FormLine[] = [
   line('shown', '灾害点名称', 'DISASTERNAME'),
   line('text', '野外编号', 'OUTDOORCODE'),
   line('shown', '灾害类型', 'DISASTERTYPE'),
@@ -48,8 +48,8 @@ export const GROUNDS: { box: Ground; label: string; lines: FormLine[] }[] = [
   },
   { box: 'ISZRZT', label: '确认责任主体', lines: [line('text', '责任主体明确情况', 'ZRZTQK')] },
 ]
-export const OTHER: FormLine[] = [line('heading', '其他', ''), line('text', '灾害点现状', 'ZHDXZ')]
-export const OFFICER: FormLine[] = [
+export const OTHER_LINES: FormLine[] = [line('heading', '其他', ''), line('text', '灾害点现状', 'ZHDXZ')]
+export const OFFICER_LINES: FormLine[] = [
   line('text', '同意销号意见', 'BZ'),
   line('text', '填表单位', 'FILLTABLEUNIT'),
   line('text', '填表人', 'FILLTABLEPEOPLE'),

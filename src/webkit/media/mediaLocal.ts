@@ -1,6 +1,6 @@
 /* Reads and deletes the attached files of a record in the phone database, for web pages that work offline. */
 import { displayedName } from '@/components/m-video/fileKinds'
-import { host } from '../host'
+import { appBridge } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
 /** Pages set `isOnline` to false to make the components use the files on the phone instead of the media server. */
@@ -8,7 +8,7 @@ export const network = { isOnline: true }
 
 export const $mediaLocal = {
   async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
-    const found = await host().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
+    const found = await appBridge().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
     // A failed query means that the table does not exist yet, because no file was stored: return an empty list.
     const rows = found.ok ? found.rows : []
     done(
@@ -23,12 +23,12 @@ export const $mediaLocal = {
     )
   },
   async del({ FILEINFOGUID }: { FILEINFOGUID: string }, done: (gone: boolean) => void) {
-    const result = await host().db.run({ sql: 'delete from mediaTable where id = ?', values: [FILEINFOGUID] })
+    const result = await appBridge().db.run({ sql: 'delete from mediaTable where id = ?', values: [FILEINFOGUID] })
     done(result.ok && result.changes > 0)
   },
 }
 
-export async function recordItems(moduleId: string, key: string): Promise<MediaItem[] | undefined> {
+export async function readMediaItems(moduleId: string, key: string): Promise<MediaItem[] | undefined> {
   const items = await new Promise<MediaItem[] | undefined>((done) =>
     network.isOnline ? $mediaUpload.getMultimediaList(moduleId, key, done) : $mediaLocal.select('', key, '', done),
   )

@@ -57,7 +57,7 @@ export function treeDivisions(
 }
 
 /** Loads the divisions directly below `parent` from the region service. `undefined`: the request failed. */
-export async function areasBelow(parent: string): Promise<Division[] | undefined> {
+export async function readDivisionsBelow(parent: string): Promise<Division[] | undefined> {
   const reply = await sendRequest({
     url: regionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
     method: 'POST',
@@ -79,7 +79,7 @@ export function userDivisions(code: string, user: string): Divisions {
   return {
     async children(of) {
       const level = of ? levelOf(of) : 0
-      const all = await areasBelow(of || COUNTRY)
+      const all = await readDivisionsBelow(of || COUNTRY)
       return level < fixedLevels ? all?.filter((area) => area.code === userCodes[level]) : all
     },
   }

@@ -16,7 +16,7 @@ vi.mock('@/common/script/request', () => ({ endpoint: () => () => undefined, bod
 vi.mock('@/platform/messages', () => ({ messages: {} }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 
-const { memoryDatabase } = await import('@/platform/db.memory')
+const { openMemoryDatabase } = await import('@/platform/db.memory')
 const { db } = await import('./db')
 const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
@@ -32,7 +32,7 @@ const all = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
 }
 
 beforeEach(async () => {
-  testDatabase.current = await memoryDatabase()
+  testDatabase.current = await openMemoryDatabase()
   await localCommon.initDataTable()
 })
 

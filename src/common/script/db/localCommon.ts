@@ -4,7 +4,7 @@ import { messages } from '@/platform/messages'
 import type { Database } from '@/platform/types'
 import { db, makeDb } from './db'
 import { CREATE_LOCAL_EXTRA } from './localRecords'
-import { indexStatements, workTables } from './tableDefinitions'
+import { indexStatements, tablesExceptUser } from './tableDefinitions'
 
 /**
  * Messages that are open or waiting to be shown. The same message is not added twice, because on a full phone every
@@ -42,7 +42,7 @@ export const localCommon = {
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,
     })
     const tables = new Map(found.ok ? found.rows.map(({ name, columns }) => [name, columns.split(',')]) : [])
-    for (const { name, DTO } of workTables) {
+    for (const { name, DTO } of tablesExceptUser) {
       const existing = tables.get(name.toLowerCase())
       // Columns that the app has gained since this phone's tables were created.
       const missing = existing ? Object.keys(DTO).filter((column) => !existing.includes(column.toUpperCase())) : []

@@ -71,14 +71,14 @@ const listedChanges = (given: Row, before: Row): Row => changedIn(given, before,
  * Returns statements that move the drawn ranges of a hazard point to its new code. A range contains the code of its
  * point, in most cases in both columns.
  */
-export const rangeMoves = (before: string, code: string): Statement[] =>
+export const rangeMoveStatements = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
     sql: `update tbl_spatialinfo_history set ${column} = ? where ${column} = ?`,
     values: [code, before],
   }))
 
 /** Statements that save a record, and the key of its row. */
-export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
+export function saveStatements(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
   const rec: Row = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
@@ -93,9 +93,9 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
       const listed = listRowOf(listedChanges(given, loaded), kind, false)
       statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
-      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeMoves(loaded.UNIFIEDCODE, code))
+      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeMoveStatements(loaded.UNIFIEDCODE, code))
     }
-    return { guid, statements: [...statements, noteAuthor(guid), clearReason(guid)] }
+    return { guid, statements: [...statements, noteAuthorStatement(guid), clearReason(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
@@ -117,7 +117,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
       values: [...values!, code],
     })
   }
-  return { guid, statements: [...statements, noteAuthor(guid)] }
+  return { guid, statements: [...statements, noteAuthorStatement(guid)] }
 }
 
 /**
@@ -125,7 +125,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
  * later change by another user doesn't replace the name.
  */
 export const AUTHOR_MARK = 'author'
-export const noteAuthor = (guid: string): Statement => {
+export const noteAuthorStatement = (guid: string): Statement => {
   const { RealName, userName } = session.user()
   return {
     sql: 'insert or ignore into local_extra (tbl, guid, json) values (?, ?, ?)',
@@ -146,7 +146,7 @@ const clearReason = (guid: string): Statement => ({
 /**
  * Statements that replace a row by the server version. The user has changed nothing, so no author or time is stored.
  */
-export function planOverwrite(table: string, record: Row, before: Row): Statement[] {
+export function overwriteStatements(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
   const given = withoutNulls(util.diff(columns, record))
@@ -201,7 +201,7 @@ export function makeLocalRecords(base: Database): LocalRecords {
         // Keep the status that an upload may have set since the record was opened.
         const { ISUPLOAD, DATASTATUS } = existing ?? {}
         const merged = existing ? { ...existing, ...changedIn(rec, loaded!), ISUPLOAD, DATASTATUS } : rec
-        const { guid, statements } = planSave(table, merged, existing ?? undefined)
+        const { guid, statements } = saveStatements(table, merged, existing ?? undefined)
         return { ok: (await base.batch(statements)).ok, guid }
       }),
   }

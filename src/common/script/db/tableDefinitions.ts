@@ -258,7 +258,7 @@ export const tableDefinitions = Object.fromEntries(
 ) as Record<TableName, TableDefinition>
 
 /** All tables except `user`, which src/common/script/localUser.ts creates. */
-export const workTables = Object.values(tableDefinitions).filter(({ name }) => name !== 'user')
+export const tablesExceptUser = Object.values(tableDefinitions).filter(({ name }) => name !== 'user')
 
 /**
  * Finds the definition of a table. Like SQLite, this ignores the letter case of the name, because some callers spell it

@@ -1,5 +1,5 @@
 /* Views of the emergency documents of a hazard point, and of the projects that remove the danger. */
-import { digitOptions, type Option } from '@/core/options'
+import { optionsFromZero, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
 import { each, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
@@ -179,8 +179,8 @@ export const householdCardView: ViewTable = {
   ],
 }
 
-const settlements = digitOptions('- 集中安置 分散安置 购房安置 其他安置').slice(1)
-const yesNo: Option[] = digitOptions('否 是')
+const settlements = optionsFromZero('- 集中安置 分散安置 购房安置 其他安置').slice(1)
+const yesNo: Option[] = optionsFromZero('否 是')
 /** Old records contain the text of the option instead of its code. */
 const optionText = (label: string, field: string, from: Option[]): ViewRow =>
   named(label, field, from, { whole: true, unknown: 'itself' })

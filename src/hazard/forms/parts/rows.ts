@@ -46,24 +46,24 @@ const position = (zones: typeof lists.zones, systems: typeof lists.zones): FormR
 export const positionRowsByDigits = position(lists.zones, lists.coordinateSystems)
 export const positionRowsByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
-export const measureRows: FormRow[] = [
+export const countermeasureRows: FormRow[] = [
   many('群测群防', 'MASSMONITORING', lists.massMonitoring),
   many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
   many('搬迁避让', 'RELOCATION', lists.relocation),
   many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
 ]
 
-export const surfaceRows = group('控制面结构', 4, (n) => [
+export const controlSurfaceRows = group('控制面结构', 4, (n) => [
   pick(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
   attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
 /** Fields of the fourth surface. The local table has columns only for the first three surfaces. */
-export const fourthSurface = surfaceRows.rows(4).flatMap(fieldsOf)
+export const fourthSurfaceFields = controlSurfaceRows.rows(4).flatMap(fieldsOf)
 
 /** Fields that the survey forms of all kinds have, but the local tables don't. */
-export const withoutColumn = [
+export const fieldsWithoutColumn = [
   'F_PROJECTNAME',
   'FD',
   'ZBX',
@@ -72,18 +72,18 @@ export const withoutColumn = [
   'ZHDADDREASON',
 ]
 
-export const required = (field: string, message: string): Check => ({ field, message })
+export const requiredCheck = (field: string, message: string): Check => ({ field, message })
 /** Checks for the name and the position of the point. */
 export const placeChecks: Check[] = [
-  required('DISASTERUNITNAME', '请输入名称！'),
-  required('UNIFIEDCODE', '请输入统一编号！'),
-  { ...required('TOWNNAME', '请选择乡镇！'), onlineOnly: true },
-  required('LOCATION', '请输入地理位置！'),
-  required('LONGITUDE', '请输入经度！'),
-  required('LATITUDE', '请输入纬度！'),
+  requiredCheck('DISASTERUNITNAME', '请输入名称！'),
+  requiredCheck('UNIFIEDCODE', '请输入统一编号！'),
+  { ...requiredCheck('TOWNNAME', '请选择乡镇！'), onlineOnly: true },
+  requiredCheck('LOCATION', '请输入地理位置！'),
+  requiredCheck('LONGITUDE', '请输入经度！'),
+  requiredCheck('LATITUDE', '请输入纬度！'),
 ]
-export const levelCheck = required('DISASTERLEVEL', '请选择灾情等级！')
+export const levelCheck = requiredCheck('DISASTERLEVEL', '请选择灾情等级！')
 export const threatChecks: Check[] = [
-  required('THREATENPEOPLE', '请输入威胁人数！'),
-  required('THREATENASSETS', '请输入威胁资产！'),
+  requiredCheck('THREATENPEOPLE', '请输入威胁人数！'),
+  requiredCheck('THREATENASSETS', '请输入威胁资产！'),
 ]

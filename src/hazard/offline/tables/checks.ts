@@ -7,8 +7,8 @@ import { decisionText } from '@/core/review'
 import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
-import { readMetadata, UNCONFIRMED_SAVES } from '../rowMetadata'
-import { deletionHint, noResponseError, UploadError, refuseIfUnsaved, type UploadTable } from '../uploadTable'
+import { readMetadata, UNCONFIRMED_SAVES_MARK } from '../rowMetadata'
+import { deletionHint, noResponseError, UploadError, throwIfUnsavedInput, type UploadTable } from '../uploadTable'
 
 export default {
   table: 'tbl_hc',
@@ -26,10 +26,10 @@ export default {
     if (!reply?.Success) throw noResponseError()
     const rows = Object.values(reply.Result ?? {}).flat()
     if (rows.some((row) => [row.GUID, row.guid].includes(local.GUID))) {
-      await refuseIfUnsaved(sending, checkForm.name!, local.GUID, '核查')
+      await throwIfUnsavedInput(sending, checkForm.name!, local.GUID, '核查')
       return { key: local.GUID }
     }
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, local.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_MARK, local.GUID)) ?? []
     const sentResults = [...tried, baseVersion].filter((one) => one?.HCYJ) as Row[]
     if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT)) return { key: '' }
     const firstResult = sentResults[0]

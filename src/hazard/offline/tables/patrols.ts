@@ -8,7 +8,7 @@ import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { fieldLabelsOf } from '@/record/form/fieldLabels'
 import { formNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
-import { patrolToSend } from '../../review/patrolStore'
+import { preparePatrolToSend } from '../../review/patrolStore'
 import { runStatements, readRows } from '../rowMetadata'
 import { taskStatusAfter } from '../localCopies'
 import {
@@ -16,7 +16,7 @@ import {
   deletionHint,
   noResponseError,
   UploadError,
-  refuseIfUnsaved,
+  throwIfUnsavedInput,
   type PendingRow,
   type UploadTable,
 } from '../uploadTable'
@@ -50,7 +50,7 @@ export default {
     if (readOnlyBecause === undefined) throw noResponseError()
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
     if (!readOnlyBecause && !completesTask(serverVersion))
-      await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
+      await throwIfUnsavedInput(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
     // Suggest deleting the patrol only after it was approved. While the approval is running, it may still refuse the
     // patrol, which can then be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
@@ -66,8 +66,8 @@ export default {
 
   async save(key, merged, { addNotice }, serverVersion) {
     // The declaration belongs to the patrol's answer to the question whether the hazard point has changed.
-    // `patrolToSend` removes it if that answer is different now.
-    const record = await patrolToSend(merged, () => '', serverVersion)
+    // `preparePatrolToSend` removes it if that answer is different now.
+    const record = await preparePatrolToSend(merged, () => '', serverVersion)
     if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noResponseError()

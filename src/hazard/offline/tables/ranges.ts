@@ -1,6 +1,6 @@
 /* Uploads drawn ranges: one row for each layer of a point. */
 import { textOf } from '@/common/script/db/db'
-import { moveRanges } from '@/common/hazard/moveRanges'
+import { movePendingRanges } from '@/common/hazard/moveRanges'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
@@ -63,7 +63,7 @@ export default {
   async find({ local, baseVersion, wasOnServer }) {
     // The server may still have to move ranges to new point codes. Finish that first: a later move would overwrite the
     // range that is uploaded now.
-    await moveRanges()
+    await movePendingRanges()
     const { keyName } = await sourceOf(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''
     // A range without a known key is found by its shapes. These are the current shapes, or those of an earlier upload

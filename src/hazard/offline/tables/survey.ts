@@ -1,6 +1,6 @@
 /* Uploads surveys of all hazard kinds, with their files. */
 import { textOf } from '@/common/script/db/db'
-import { rangeMoves } from '@/common/script/db/localRecords'
+import { rangeMoveStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import type { Statement } from '@/platform/types'
@@ -11,7 +11,7 @@ import { hazardKinds, type HazardKind } from '../../kinds'
 import { familyOf, findSavedRecord, serverKeyOf, readServerRecord, saveOnServer } from '../../records'
 import { nextSerial, padSerial } from '../../unifiedCode'
 import { runStatements, readRows } from '../rowMetadata'
-import { surveyFieldNames } from '../surveyFieldNames'
+import { loadSurveyFieldNames } from '../surveyFieldNames'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,
@@ -56,7 +56,7 @@ async function renumber(kind: HazardKind, { local: record, ask, addNotice }: Pen
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatements(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoves(oldCode, newCode))
+  await runStatements(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoveStatements(oldCode, newCode))
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
 }
@@ -66,7 +66,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  fieldNames: () => surveyFieldNames(kind),
+  fieldNames: () => loadSurveyFieldNames(kind),
   fileOwnerOf: serverKeyOf,
 
   async whyReadOnly({ local, baseVersion, wasOnServer }) {

@@ -4,7 +4,7 @@ import { versionManager } from '@/common/script/version-manager'
 import { afterPaint } from '@/core/afterPaint'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
+import { isStorageFull, storage, STORAGE_FULL_MESSAGE } from '@/platform/storage'
 
 /** The input of the sign-in form that the phone remembers. The password is in the credential store. */
 export interface RememberedInput {
@@ -42,15 +42,15 @@ export async function fillInPassword(account: Ref<string>, password: Ref<string>
 /** Functions that both sign-in pages use: the version check, messages, and links to other pages. */
 export function useSignInPage() {
   const page = usePage()
-  const low = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
-  const middle = (text: string) => page.toast(text, { at: 'centre', ms: 2000 })
+  const toastAtBottom = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
+  const toastAtCentre = (text: string) => page.toast(text, { at: 'centre', ms: 2000 })
   /** Whether the last call got no response: the form then offers an offline sign-in. */
   const unanswered = ref(false)
-  page.expose({ FaceMessage: middle })
-  void afterPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
+  page.expose({ FaceMessage: toastAtCentre })
+  void afterPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => toastAtBottom(message ?? '') }))
   return {
-    low,
-    middle,
+    low: toastAtBottom,
+    middle: toastAtCentre,
     unanswered,
     /** Runs a sign-in with a loading indicator, which is removed in any case. */
     async runSignIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
@@ -59,8 +59,8 @@ export function useSignInPage() {
       try {
         return await attempt()
       } catch (error) {
-        if (!isStoreFull(error)) throw error
-        low(STORE_FULL)
+        if (!isStorageFull(error)) throw error
+        toastAtBottom(STORAGE_FULL_MESSAGE)
         return undefined
       } finally {
         done()
@@ -69,9 +69,9 @@ export function useSignInPage() {
     /** Asks for permission to use the camera before it opens a page that needs it. A refusal shows a message. */
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
-      if (!device) return low(NETWORK_ERROR)
+      if (!device) return toastAtBottom(NETWORK_ERROR)
       if ((await device.requestPermission('camera')) === 'granted') open()
-      else low('请先授权相机权限！')
+      else toastAtBottom('请先授权相机权限！')
     },
     toRegister: () => page.push('pages/register/register'),
     toPasswordReset: () => page.push('pages/login/common/Forget'),

@@ -1,6 +1,6 @@
 /* Profile form of a training sign-up: its fields, checks, derived values, and the request body. */
 import { ageOf, readIdentityNumber } from '@/common/training/identity'
-import { sameCode } from '@/common/script/sameCode'
+import { isSameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
@@ -69,7 +69,7 @@ export function toWholeYears(typed: unknown): unknown {
   return typed === '' || typed == null || Number.isNaN(years) ? typed : String(years)
 }
 
-const isEmpty = (code: unknown) => sameCode(code, '')
+const isEmpty = (code: unknown) => isSameCode(code, '')
 
 /** The profile as the form starts with it. */
 export function profileToEdit(profile: EditedProfile): EditedProfile {
@@ -90,7 +90,7 @@ export const signupProfileForm = (initial: boolean) =>
     derive: [
       {
         from: ['identity'],
-        apply: (r) => (sameCode(r.idType, 1) ? onlyKnown(readIdentityNumber(r.identity ?? '')) : {}),
+        apply: (r) => (isSameCode(r.idType, 1) ? onlyKnown(readIdentityNumber(r.identity ?? '')) : {}),
       },
       { from: ['birthday'], apply: (r) => onlyKnown({ age: ageOf(r.birthday) }) },
     ],

@@ -1,8 +1,8 @@
 /* The layers of the map page: for each one its server fields, labels, icons and filters. */
-import { orAll } from '@/record/list/table'
-import type { LayerKind } from '@/common/script/mapview'
+import { withAllOption } from '@/record/list/table'
+import type { LayerType } from '@/common/script/mapview'
 import type { FilterMenu } from '@/components/list/DropdownBar.vue'
-import { caseIcon, HAZARD_TYPES, positionOf, hazardMarker } from '@/core/mapSymbols'
+import { caseIcon, HAZARD_TYPES, readNonZeroPosition, hazardMarker } from '@/core/mapSymbols'
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
@@ -39,7 +39,7 @@ type Field = keyof LayerFilter
 const menu = (field: Field, title: string, options: FilterMenu['options']): FilterMenu => ({
   title,
   field,
-  options: orAll(options, title),
+  options: withAllOption(options, title),
 })
 const SIZES = ['小型', '中型', '大型', '特大型']
 const sizes = (codes: string): FilterMenu['options'] => SIZES.map((value, n) => ({ key: codes[n]!, value }))
@@ -63,7 +63,7 @@ const menus = {
 }
 
 export interface Layer {
-  kind: LayerKind
+  kind: LayerType
   label: string
   /** Icon of the layer, a file in `static/img/`. */
   picture: string
@@ -88,7 +88,7 @@ const picture = (name: string) => () => name
 const kindPicture = (name: unknown) =>
   (kindFacts.find((kind) => kind.name === name) ?? kindFacts[0]!).icon.replace(/^.*\//, '')
 
-export const layers: Record<LayerKind, Layer> = {
+export const layers: Record<LayerType, Layer> = {
   1: {
     kind: 1,
     label: '隐患点',
@@ -162,4 +162,4 @@ export function serverQuery(layer: Layer, filter: LayerFilter): Row {
   return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))
 }
 
-export const recordPosition = (r: Row | undefined) => positionOf(r?.LONGITUDE, r?.LATITUDE)
+export const recordPosition = (r: Row | undefined) => readNonZeroPosition(r?.LONGITUDE, r?.LATITUDE)

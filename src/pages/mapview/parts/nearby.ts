@@ -1,11 +1,11 @@
 /* The types of records that the user can search for around a disaster report. */
 import { dictionary } from '@/common/script/dictionary'
-import type { NearbyKind } from '@/common/script/mapview'
+import type { NearbyType } from '@/common/script/mapview'
 import type { CardLine } from '@/components/list/RowCard.vue'
 import type { Row } from '@/platform/types'
 
 export interface Nearby {
-  kind: NearbyKind
+  kind: NearbyType
   label: string
   /** Name of an icon of the UI library. */
   sign: string

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import type { LayerKind } from '@/common/script/mapview'
+import type { LayerType } from '@/common/script/mapview'
 import type { Marker } from '@/hazard/map/nativeMapTypes'
 import { dragDirection } from './drag'
 import { layers, emptyFilter, serverQuery, sortColumn } from './layers'
@@ -8,7 +8,7 @@ import { withHighlight, markersOf, outlinesFromWkt, trackPoints } from './marker
 vi.stubGlobal('localStorage', { getItem: () => null })
 
 const area = { PROVINCE: '510000', CITY: '', COUNTY: '' }
-it.each<[LayerKind, string, object]>([
+it.each<[LayerType, string, object]>([
   [1, 'SURVEYTIME', { txt_Key: '沟', DISASTERTYPE: '滑坡', DISASTERLEVEL: 'A', DANGERLEVEL: 'B', ...area }],
   [2, 'OCCURTIME', { keyword: '沟', DISASTRETYPE: '滑坡', ALARMLEVEL: 4, ...area }],
   [3, 'CREATETIME', { STATIONMH: '沟', LEVEL: '14', ...area }],

@@ -1,6 +1,6 @@
 /* The three types of clock-in (theory class, practical course, examiner): their data, checks and requests. */
 import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/training/assumedTraining'
-import { serverTime } from '@/core/dates'
+import { readServerTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
 import { addressOrCoordinates } from '@/common/script/addresses'
@@ -24,7 +24,7 @@ export interface ClockIn {
 /** Reason to refuse a clock-in before the phone is located. `undefined`: none. */
 export function refusalBeforeLocating({ site, steps }: ClockIn, now = new Date()): string | undefined {
   if (steps.every((step) => step.time)) return '您已签到，请勿重复签到'
-  const start = serverTime(site.startTime)
+  const start = readServerTime(site.startTime)
   return start && now < start ? '未到签到时间，请稍后再签到' : undefined
 }
 

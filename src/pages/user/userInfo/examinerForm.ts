@@ -1,6 +1,6 @@
 /* Profile form of an examiner. The fields about what they may examine are read-only. */
 import { mainHome } from '@/common/script/mainHome'
-import { sameCode } from '@/common/script/sameCode'
+import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NETWORK_ERROR } from '@/common/script/submit'
 import { user } from '@/common/script/user'
@@ -8,7 +8,7 @@ import type { kpyInfo } from '@/common/training/profileApi'
 import type { Worktype } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import { readTrainingRecord, type NoRecord } from '@/components/useRecord'
-import { digitOptions } from '@/core/options'
+import { optionsFromZero } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { SaveContext } from '@/record/form/store'
 import { code, multiline, phone, pick, region, readOnlyText, text } from '@/record/form/table'
@@ -61,7 +61,7 @@ export const examinerForm = profileTable(
       serverOptions('operType', () => mainHome.getCZDWList(credentials(), ''), named),
       { disabled },
     ),
-    pick('在岗状态', 'status', digitOptions('在岗 离职'), { disabled }),
+    pick('在岗状态', 'status', optionsFromZero('在岗 离职'), { disabled }),
     phone('手机号', 'phone', { star, maxlength: 11 }),
     text('电子邮箱', 'email'),
     text('所在单位', 'organ'),
@@ -106,7 +106,7 @@ export const examinerChecks = [
 export function examinerBody(record: kpyInfo, { options }: SaveContext): kpyInfo {
   const kept = { ...record }
   delete kept.regionText
-  const title = options(position).find((o) => sameCode(o.key, record.position))
+  const title = options(position).find((o) => isSameCode(o.key, record.position))
   return {
     ...kept,
     name: record.name?.trim(),

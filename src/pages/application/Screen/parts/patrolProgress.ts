@@ -14,13 +14,13 @@ import {
   forgetAnswers,
   confirmRestore,
   deleteStoredDraft,
-  draftsByPrefix,
+  findDraftsByPrefix,
   moveDrafts,
   photoPathsOf,
   type DraftSummary,
   type StoredDraft,
 } from '@/record/form/draft'
-import { isUnconfirmed, noProgress } from '@/record/form/saving'
+import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
 import type { PatrolProgress, SavableForm } from './savePatrol'
 
 export interface StoredProgress extends PatrolProgress {
@@ -47,7 +47,7 @@ export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSum
   return {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
-    unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? noProgress())),
+    unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? emptyProgress())),
     photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
   }
 }
@@ -58,7 +58,7 @@ export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSum
  * draft keys of new points. `undefined`: the page closed before the user answered.
  */
 export async function restoreNewPoint(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
-  const drafts = (await draftsByPrefix(prefix)).filter(({ saving }) => !saving)
+  const drafts = (await findDraftsByPrefix(prefix)).filter(({ saving }) => !saving)
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
@@ -85,7 +85,7 @@ export async function moveNewPointDrafts(draftKey: string, listed: Partial<Patro
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
     await moveDrafts(draftKey, left, ({ key, draft }) =>
       record && key.includes(`:${patrolForm.name}:`)
-        ? { ...draft, achieved: { ...noProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
+        ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
     )
     await kept.remove(patrolProgressKey(from))
@@ -102,18 +102,18 @@ export function trackProgress(
   storeDraft: (form: string, typed: Row) => Promise<unknown>,
 ) {
   const storageKey = patrolProgressKey(draftKey)
-  const filed = reactive(progressFromRecord(listed))
-  function reached(now: Partial<StoredProgress>): void {
-    Object.assign(filed, now)
-    void kept.set(storageKey, filed)
+  const storedParts = reactive(progressFromRecord(listed))
+  function noteStored(now: Partial<StoredProgress>): void {
+    Object.assign(storedParts, now)
+    void kept.set(storageKey, storedParts)
   }
   return {
-    filed,
-    reached,
+    filed: storedParts,
+    reached: noteStored,
     /** Continues from the progress of an earlier page, unless the task list already has the record. */
     async restore(): Promise<void> {
       const earlier = await kept.get<StoredProgress>(storageKey)
-      if (earlier && !listed.GUID) Object.assign(filed, earlier)
+      if (earlier && !listed.GUID) Object.assign(storedParts, earlier)
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
@@ -121,7 +121,7 @@ export function trackProgress(
      * Returns the key of the declaration for an answer (`ISYHDCHANGE`). '': the declaration was saved for another
      * answer.
      */
-    declarationFor: (answer: string) => (formOf(answer) === filed.by ? filed.DECLAREGUID : ''),
+    declarationFor: (answer: string) => (formOf(answer) === storedParts.by ? storedParts.DECLAREGUID : ''),
     /**
      * Takes over the keys of the server's record, if the task list did not show that record yet. If it refers to a
      * colleague's declaration, the user's own declaration becomes a draft for it. Returns whether the keys have
@@ -129,12 +129,12 @@ export function trackProgress(
      */
     async updateFromRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
-      if (filed.XC_RECORDGUID || !DECLAREGUID || filed.DECLAREGUID === DECLAREGUID) return false
-      if (filed.DECLAREGUID) {
-        await storeDraft(filed.by, filed.typed)
+      if (storedParts.XC_RECORDGUID || !DECLAREGUID || storedParts.DECLAREGUID === DECLAREGUID) return false
+      if (storedParts.DECLAREGUID) {
+        await storeDraft(storedParts.by, storedParts.typed)
         await kept.remove(storageKey)
       }
-      Object.assign(filed, progressFromRecord(record))
+      Object.assign(storedParts, progressFromRecord(record))
       return true
     },
     /**
@@ -142,11 +142,11 @@ export function trackProgress(
      * data.
      */
     declarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
-      isSaved: () => form.isSaved() && filed.by === by,
+      isSaved: () => form.isSaved() && storedParts.by === by,
       async Savedata(way) {
-        const typed = { ...filed.typed, ...form.changed() }
+        const typed = { ...storedParts.typed, ...form.changed() }
         const outcome = await form.Savedata(way)
-        if (outcome.ok) reached({ typed })
+        if (outcome.ok) noteStored({ typed })
         return outcome
       },
     }),

@@ -11,7 +11,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import {
   submitPatrol,
   submitPatrolByKey,
-  refusedDeclarations,
+  findRefusedDeclarations,
   retryPendingSubmissions,
 } from '@/common/hazard/submitPatrol'
 import { CHANGED, needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
@@ -405,7 +405,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
           submits: submits && declares(),
           filed,
           reached: (now) => progress.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
-          record: { ...partOf('record', record), against: () => findSaveBlocker(record) },
+          record: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
           declaration: declares() ? progress.declarationForm(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
           application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
@@ -552,7 +552,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
 
   // ---- the connection works again: the user restores the drafts and saves
   await act(undefined, async () => {
-    for (const { record, declaration } of await refusedDeclarations()) await submitPatrol(record, declaration)
+    for (const { record, declaration } of await findRefusedDeclarations()) await submitPatrol(record, declaration)
   })
   page = await open(false)
   if (isNew && world.isDone) return

@@ -34,7 +34,7 @@ export interface SavableForm {
 export interface PatrolForms {
   record: SavableForm & {
     /** Asks the server for a reason not to save the patrol, such as a running approval. `undefined`: there is none. */
-    against?(): Promise<Outcome | undefined>
+    findSaveBlocker?(): Promise<Outcome | undefined>
   }
   /** Declaration of a change or a write-off. `undefined`: the patrol declares nothing. */
   declaration?: SavableForm
@@ -133,7 +133,7 @@ export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
   // Ask now whether the patrol may be saved. The save of the record asks this too, but another part may be sent before
   // it.
   const first = parts.find(isUnsaved)
-  const reasonAgainst = first && first !== record && (await record.against?.())
+  const reasonAgainst = first && first !== record && (await record.findSaveBlocker?.())
   if (reasonAgainst) return reasonAgainst
   /** Saves the record of a new point under the key that the server gave it, always with the key of its declaration. */
   const withServerKeys = (own: SaveMethod): SaveMethod => ({

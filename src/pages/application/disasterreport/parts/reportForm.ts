@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { warnIfNoNumber } from '@/components/form/inputWarnings'
+import { warnIfNotNumber } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { letterOptions } from '@/core/options'
@@ -12,7 +12,7 @@ import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
-import { date, long, customRow, pick, region, readOnlyText, star, text } from '@/record/form/table'
+import { date, longText, customRow, pick, region, readOnlyText, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
 import { alarmSources } from './codes'
 
@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', warnAbout: warnIfNoNumber('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', warnAbout: warnIfNotNumber('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',
@@ -78,7 +78,7 @@ export const reportForm: FormTable = {
         amount('威胁财产(万元)', 'THREATENMONEY'),
         amount('伤亡人口(人)', 'DAETH'),
         amount('损失财产(万元)', 'CAICHANLOSS'),
-        long('报警摘要', 'ALARMDETAIL'),
+        longText('报警摘要', 'ALARMDETAIL'),
       ],
     },
     { title: '多媒体信息', rows: 'media' },

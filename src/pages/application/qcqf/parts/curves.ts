@@ -1,6 +1,6 @@
 /* Curves of crack widths and device readings over time. */
 import type { Row } from '@/platform/types'
-import { limitsOf, reading, type Curve } from '@/hazard/curves/curve'
+import { limitsOf, firstNumberIn, type Curve } from '@/hazard/curves/curve'
 
 export interface Crack extends Row {
   GUID: string
@@ -40,7 +40,7 @@ export function crackCurves(cracks: Crack[]): Curve {
     const data: (number | null)[] = categories.map(() => null)
     // If a crack has two widths for the same time, use the first of them in the list.
     for (const row of [...spot].reverse())
-      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
+      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = firstNumberIn(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }
   })
   const [, most = 1] = limitsOf(series) ?? []
@@ -50,7 +50,9 @@ export function crackCurves(cracks: Crack[]): Curve {
 /** Curve of the last eight readings of a device. */
 export function deviceCurve(rows: Row[]): Curve {
   const latest = [...rows].reverse().slice(0, 8)
-  const series = [{ name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => reading(monitordata)) }]
+  const series = [
+    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstNumberIn(monitordata)) },
+  ]
   const label = ({ monitortime }: Row) =>
     String(monitortime ?? '')
       .slice(5, 10)

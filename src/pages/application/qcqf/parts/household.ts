@@ -10,7 +10,7 @@ import {
   allRows,
   date,
   fieldsOf,
-  long,
+  longText,
   readOnlyText,
   star,
   text,
@@ -34,7 +34,7 @@ export const householdForm: FormTable = {
         text('户主姓名', 'HOUSEHOLDERNAME', { ...editable, ...star }),
         text('家庭人数', 'HOUSEHOLDSIZE', editable),
         text('房屋类型', 'HOUSINGTYPE', editable),
-        long('家庭住址', 'ADDRESS', editable),
+        longText('家庭住址', 'ADDRESS', editable),
       ],
     },
     { title: '家庭成员基本情况', rows: members },
@@ -48,9 +48,9 @@ export const householdForm: FormTable = {
         readOnlyText('省编号', 'PROVINCE'),
         text('规模等级', 'SCALELEVEL', editable),
         text('规模', 'SCALE', editable),
-        long('位置关系', 'POSITIONALRELATIONSHIP', editable),
+        longText('位置关系', 'POSITIONALRELATIONSHIP', editable),
         readOnlyText('诱发因素', 'TRIGGERFACTORS'),
-        long('本住户注意事项', 'HOUSEHOLDNOTES', editable),
+        longText('本住户注意事项', 'HOUSEHOLDNOTES', editable),
       ],
     },
     {
@@ -66,7 +66,7 @@ export const householdForm: FormTable = {
     {
       title: '撤离与安置',
       rows: [
-        long('撤离路线', 'LEAVEROUTES', editable),
+        longText('撤离路线', 'LEAVEROUTES', editable),
         readOnlyText('安置单位地点', 'RISKUNIT'),
         readOnlyText('安置单位负责人', 'RISKUNITANDHEADER'),
         readOnlyText('安置单位联系电话', 'RISKDUTYPHONE'),

@@ -1,6 +1,6 @@
 /* Parts that the reports about watched points share: position, photos, reporter, and the store. */
 import { session } from '@/common/script/session'
-import type { HazardAnswer } from '@/common/hazard/hazardCall'
+import type { HazardResponse } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { dayText } from '@/core/dates'
 import { device } from '@/platform/device'
@@ -36,7 +36,7 @@ interface Report {
   moduleId: string
   blank: () => Row
   /** `position`: `undefined` if the phone has not found it before the save. */
-  send: (record: Row, position: PositionFix | undefined) => Promise<HazardAnswer<SaveResult>>
+  send: (record: Row, position: PositionFix | undefined) => Promise<HazardResponse<SaveResult>>
   find: FindSent<Row>
   /** Fields that load after the form has opened. A save does not wait for them. */
   late?: () => Promise<Row | undefined>

@@ -1,5 +1,5 @@
-import { warnIfNoDegrees } from '@/components/form/inputWarnings'
-import { date, long, multiline, readOnlyText, text, type FormTable } from '@/record/form/table'
+import { warnIfNotDegrees } from '@/components/form/inputWarnings'
+import { date, longText, multiline, readOnlyText, text, type FormTable } from '@/record/form/table'
 
 const editable = { placeholder: '请输入' }
 
@@ -18,9 +18,9 @@ export const pointForm: FormTable = {
         readOnlyText('监测区域', 'AREANAME'),
         readOnlyText('联系人', 'CONTACTPEOPLENAME'),
         text('合作单位', 'CONTACTDEPTNAME', editable),
-        long('位置', 'LOCATION', editable),
-        text('经度', 'LONGITUDE', { ...editable, warnAbout: warnIfNoDegrees(180) }),
-        text('纬度', 'LATITUDE', { ...editable, warnAbout: warnIfNoDegrees(90) }),
+        longText('位置', 'LOCATION', editable),
+        text('经度', 'LONGITUDE', { ...editable, warnAbout: warnIfNotDegrees(180) }),
+        text('纬度', 'LATITUDE', { ...editable, warnAbout: warnIfNotDegrees(90) }),
         multiline('地质特性', 'GEOFEATURE', editable),
         date('上报时间', 'SETDATE', { placeholder: '请选择' }),
       ],

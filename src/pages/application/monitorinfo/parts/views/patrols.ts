@@ -1,14 +1,14 @@
 import { letterOptions } from '@/core/options'
 import { list, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 import { flowSigns } from '../signs'
-import { weatherLetters } from '../weather'
+import { weatherLetterOptions } from '../weather'
 
 const seen = (label: string, field: string): ViewRow =>
   named(label, field, letterOptions('是 否'), { unknown: 'itself' })
 const head = [
   plain('隐患点名称', 'DISASTERNAME'),
   plain('巡查时间', 'MONITORTIME'),
-  named('天气', 'WEATHER', weatherLetters, { unknown: 'itself' }),
+  named('天气', 'WEATHER', weatherLetterOptions, { unknown: 'itself' }),
 ]
 
 export const flowPatrolView: ViewTable = {
