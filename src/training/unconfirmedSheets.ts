@@ -79,7 +79,7 @@ export const checkSentSheets = (messages: Messages) =>
     const notify = createUserNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
-    for (const { place, query, typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
+    for (const { key, query, typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
@@ -110,15 +110,15 @@ export const checkSentSheets = (messages: Messages) =>
         // Delete the sheet only after the user has read the message. If the phone closes the app before that, the next
         // start shows the message again.
         shownToUser.add(query.id)
-        await kept.set(place, { ...typed, files: [] })
+        await kept.set(key, { ...typed, files: [] })
         void notify(differenceMessage, true).then(async (read) => {
-          if (read) await kept.remove(place)
+          if (read) await kept.remove(key)
           shownToUser.delete(query.id)
         })
         continue
       }
       if (!isOwn) void notify(`${last.of}的${SAVED_BY_COLLEAGUE}`)
-      await kept.remove(place)
+      await kept.remove(key)
     }
     return { settled, absent }
   })

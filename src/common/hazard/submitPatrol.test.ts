@@ -87,7 +87,7 @@ async function restartOnline() {
 }
 
 const UNCONFIRMED = { ok: false, noResponse: 'sent' }
-const SENT_LATER = { ok: true, left: expect.any(String) }
+const SENT_LATER = { ok: true, todo: expect.any(String) }
 test.each([
   ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],
   ['the user can resubmit a patrol that did not reach the server', ['submit', 'before'], UNCONFIRMED, 0],

@@ -31,7 +31,7 @@ interface PendingSubmission {
 }
 
 export type SubmitResult =
-  | { ok: true; /** Message to show after the success message. */ left?: string }
+  | { ok: true; /** Message to show after the success message. */ todo?: string }
   | {
       ok: false
       message: string
@@ -115,10 +115,10 @@ async function findStatus(
 
 async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
   const decided = await decisionsOn(pending.declaration, token)
-  if (decided === undefined) return { ok: true, left: SENT_LATER }
+  if (decided === undefined) return { ok: true, todo: SENT_LATER }
   await kept.set(storageKey, { ...pending, decided } satisfies PendingSubmission)
   const reply = await screenApi.CommitSH(token, pending.declaration)
-  if (!reply) return { ok: true, left: SENT_LATER }
+  if (!reply) return { ok: true, todo: SENT_LATER }
   if (isAccepted(reply)) {
     void screenApi.GetFormData(token, pending.declaration).then((found) => updateListedStatus(found?.Result))
     await kept.remove(storageKey)
@@ -178,7 +178,7 @@ const taskDoneStatement = (record: string): Statement => ({
 export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
   const outcome = await inTurn(() => submit(record, declaration))
   if (outcome.ok) void database.run(taskDoneStatement(record))
-  if (outcome.ok ? outcome.left : outcome.noResponse) void retrying.next()
+  if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.next()
   return outcome
 }
 
@@ -226,7 +226,7 @@ async function retry(storageKey: string): Promise<boolean> {
   if (state === 'taken') {
     const outcome = await sendDeclaration(storageKey, pending, token)
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
-    return outcome.ok && !!outcome.left
+    return outcome.ok && !!outcome.todo
   }
   if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
   // Stop retrying a patrol that has not reached the server within the time limit: the user can resubmit it.

@@ -24,12 +24,12 @@ const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:$
 /** Returns the unfinished input of the signed-in user on all pages with this route. */
 export async function findUnfinishedInput<T extends Row>(
   route: Route,
-): Promise<{ place: string; query: Row; typed: T }[]> {
+): Promise<{ key: string; query: Row; typed: T }[]> {
   const keys = await kept.keys(keyPrefixOf(route))
-  const found = keys.map(async (place) => ({
-    place,
-    query: parseRecord<Row>(place.slice(keyPrefixOf(route).length)) ?? {},
-    typed: { ...(await kept.get<T>(place)) } as T,
+  const found = keys.map(async (key) => ({
+    key,
+    query: parseRecord<Row>(key.slice(keyPrefixOf(route).length)) ?? {},
+    typed: { ...(await kept.get<T>(key)) } as T,
   }))
   return Promise.all(found)
 }

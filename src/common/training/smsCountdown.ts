@@ -13,7 +13,7 @@ export function useSmsCountdown() {
   onScopeDispose(stop)
   return {
     /** Seconds left; 60 while no countdown runs. */
-    left: secondsLeft,
+    secondsLeft,
     start() {
       stop()
       secondsLeft.value = FULL_TIME - 1

@@ -126,7 +126,7 @@ interface Drawing {
   decimals?: number
   /** Number of values that are visible at first. The user can zoom out. */
   inView?: number
-  words?: TooltipText
+  tooltipText?: TooltipText
 }
 
 /** Estimates the height of the legend above the curves on the narrowest phone. */
@@ -143,7 +143,7 @@ function legendHeight(names: string[]): number {
 /** Converts a curve to options for the charting library. */
 export function chartOptions(
   { categories, series, limits }: Curve,
-  { decimals = 2, inView: fixedCount, words: tooltipText = defaultText }: Drawing = {},
+  { decimals = 2, inView: fixedCount, tooltipText = defaultText }: Drawing = {},
 ): EChartsCoreOption {
   const isScrollable = categories.length > (fixedCount ?? MAX_VISIBLE)
   const visibleCount = isScrollable ? (fixedCount ?? categories.length / 2) : categories.length

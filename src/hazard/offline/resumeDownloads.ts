@@ -20,5 +20,5 @@ export async function offerToResumeDownloads(messages: Messages, open: (route: R
   const text = `上次的下载没有完成，还有 ${count} 项没有下载到手机上。`
   const answer = await messages.dialog({ title: '提示', text, ok: '继续下载', cancel: '不再下载' })
   if (answer === 'ok') open(DOWNLOADS)
-  else if (answer === 'cancel') await kept.remove(interrupted.place)
+  else if (answer === 'cancel') await kept.remove(interrupted.key)
 }

@@ -10,7 +10,7 @@ import { failureText } from '@/record/form/useFormPage'
 import { whyNotSubmittable } from './submitChecks'
 
 const textOf = (outcome: SubmitResult): string => {
-  if (outcome.ok) return `提交成功！${outcome.left ?? ''}`
+  if (outcome.ok) return `提交成功！${outcome.todo ?? ''}`
   return outcome.withoutPrefix ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
 }
 

@@ -20,12 +20,12 @@ const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请�
 export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
 /**
  * Drafts for a new point that are still on the phone. `name`: draft key of the patrol. `record`: the patrol's record as
- * it was sent. `left`: the drafts.
+ * it was sent. `drafts`: the drafts.
  */
 interface NewPointDrafts {
   name: string
   record?: Row
-  left: PageDraft[]
+  drafts: PageDraft[]
 }
 /**
  * Finds the drafts of new points that this patrol reports. Their save got no response but reached the server, which may
@@ -38,12 +38,12 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
       const name = storageKey.slice(patrolProgressKey('').length)
-      const left = (await findDraftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
+      const drafts = (await findDraftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID
-        : record?.GUID === patrol.GUID || left.some(({ draft }) => draft.achieved?.tries.some(isSent))
-      return isThis ? [{ name, record, left }] : []
+        : record?.GUID === patrol.GUID || drafts.some(({ draft }) => draft.achieved?.tries.some(isSent))
+      return isThis ? [{ name, record, drafts }] : []
     }),
   )
   return found.flat()

@@ -90,7 +90,7 @@ export function useLayer(
           result.areas && [{ geoJsonUrl: result.areas.url, geoJsonStyle: result.areas.style, failed }],
         )
       if (result.summary) xzqhWord.value = result.summary
-      newest.value = result.newest ?? ''
+      newest.value = result.autoFilledDay ?? ''
       return
     }
     keepSelection(from)
@@ -214,7 +214,7 @@ export function useLayer(
     xzqhWord,
     newest,
     list,
-    positionOfRow: positionOfRow,
+    positionOfRow,
     args,
     zoomEvent,
     getListData,

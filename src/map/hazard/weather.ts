@@ -24,7 +24,7 @@ export interface Forecast extends RowsPage {
   areas?: { url: string; style: StyleFunction }
   summary?: string
   /** The day that the forecast entered into the date filter; '' if the user chose a day. */
-  newest: string
+  autoFilledDay: string
 }
 
 const RESULTS: Record<Tab, { counts: string; list: string }> = {
@@ -119,7 +119,7 @@ export function forecastLoader({ getData, getPostData }: ReturnType<typeof webRe
     return {
       rows: reply.rows,
       total: Number(reply.records) || 0,
-      newest: autoFilledDay,
+      autoFilledDay,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { PUBLIC_GRID, fillTemplate, publicTileUrl, resolutions, storedTilePath, tileAt, tileServerUrl } from './address'
 
-const SERVER = { kind: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 } as const
+const SERVER = { origin: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 } as const
 const beijing: [number, number] = [116.4, 39.9]
 
 describe('tile addresses', () => {

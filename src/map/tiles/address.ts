@@ -3,7 +3,7 @@
 /** The GIS tile server counts rows from the south, the public service from the north. */
 export type TileGridOrigin = 'south-west' | 'north-west'
 export interface GridSpec {
-  kind: TileGridOrigin
+  origin: TileGridOrigin
   /** Edge of a tile in pixels. */
   tilesize: number
   /** Degrees that a tile of level 0 spans. */
@@ -19,7 +19,7 @@ export interface TileNumber {
 
 export const DEFAULT_LEVELS = 19
 export const PUBLIC_GRID: GridSpec = {
-  kind: 'north-west',
+  origin: 'north-west',
   tilesize: 256,
   zerolevelsize: 360,
   levels: DEFAULT_LEVELS,
@@ -31,7 +31,7 @@ export const resolutions = (grid: GridSpec): number[] =>
 
 export function tileAt(grid: GridSpec, z: number, [longitude, latitude]: [number, number]): TileNumber {
   const span = grid.zerolevelsize / 2 ** z
-  const degreesFromEdge = grid.kind === 'south-west' ? latitude + 90 : 90 - latitude
+  const degreesFromEdge = grid.origin === 'south-west' ? latitude + 90 : 90 - latitude
   return { z, x: Math.floor((longitude + 180) / span), y: Math.floor(degreesFromEdge / span) }
 }
 

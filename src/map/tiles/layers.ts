@@ -97,7 +97,7 @@ export function fallBackToStored(show: () => Promise<boolean>, layers: Layer[]):
 }
 
 function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
-  const fromSouth = grid.kind === 'south-west'
+  const fromSouth = grid.origin === 'south-west'
   const source = new TileImage({
     projection: 'EPSG:4326',
     // Don't fade in new tiles. Otherwise the library redraws the whole map for a quarter of a second after each tile.
@@ -150,7 +150,7 @@ function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
 }
 
 const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LEVELS): GridSpec => ({
-  kind: 'south-west',
+  origin: 'south-west',
   tilesize,
   zerolevelsize,
   levels,

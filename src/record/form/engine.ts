@@ -47,7 +47,7 @@ export interface SaveOptions {
    * Called when an earlier attempt has become a record of its own, separate from the current input. `key`: record key
    * of that record. `files`: names of the files that were sent with it.
    */
-  parted?: (key: string, files: string[]) => Promise<unknown>
+  onSeparated?: (key: string, files: string[]) => Promise<unknown>
   /** Replaces the form's own store, for a page that saves several records together. */
   way?: SaveMethod
 }
@@ -86,7 +86,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     }
     const saved = opened.value.isNew ? {} : { ...record }
     formRecord.take(found)
-    if (found.isNew) presetTime.comeAfter([saved])
+    if (found.isNew) presetTime.setLaterThan([saved])
     formRecord.openGroups(!!found.isNew)
     state.value = 'ready'
     return true
@@ -109,7 +109,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     state.value = 'ready'
     if (found.isNew) {
       formRecord.setBack(first, true)
-      formRecord.setBack(presetTime.in(first))
+      formRecord.setBack(presetTime.timesIn(first))
     }
     Object.assign(record, fields)
     return true
@@ -172,10 +172,10 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     triggerRef(opened)
     id = key
     presetTime.renew()
-    presetTime.comeAfter(progress.tries.map(({ data }) => data))
+    presetTime.setLaterThan(progress.tries.map(({ data }) => data))
   }
   function applyDay(ofToday: boolean): void {
-    if (!ofToday) return presetTime.stands()
+    if (!ofToday) return presetTime.keepEarlierTime()
     renew()
     for (const tried of progress.tries) tried.other = true
   }
@@ -184,7 +184,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     const { keep: write = async () => {}, another = async () => true, way = store } = callbacks
     const keep = () => withTimeout(STORAGE_TIMEOUT_MS, write())
     if (gone.value) return stopped(RECORD_GONE)
-    const startedAt = presetTime.begunEarlier()
+    const startedAt = presetTime.startedEarlier()
     if (startedAt && callbacks.isOfToday) {
       const ofToday = await callbacks.isOfToday(startedAt)
       if (ofToday === undefined) return stopped('')
@@ -222,7 +222,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     async function sendSecond(key: string, { other, files = [] }: SaveAttempt) {
       const isWanted = other || (await another())
       if (isWanted && !other) renew()
-      await callbacks.parted?.(key, files)
+      await callbacks.onSeparated?.(key, files)
       return isWanted && newRecord()
     }
     const reread = rereadOf(found)
@@ -231,7 +231,12 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
       : reread
         ? await saveChange(
             way,
-            { record: snapshot, came: formRecord.prepared(found.record), again: reread, together: fieldGroups },
+            {
+              record: snapshot,
+              baseVersion: formRecord.prepared(found.record),
+              readServerVersion: reread,
+              together: fieldGroups,
+            },
             savingOf(),
             progress,
             keep,

@@ -14,13 +14,13 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
 
   return {
     /** Returns the filled time fields of a record. */
-    in: (of: Row): Row =>
+    timesIn: (of: Row): Row =>
       Object.fromEntries(fields.flatMap((field) => (isBlank(of[field]) ? [] : [[field, of[field]]]))),
     /**
      * Makes the time later than that of the given records. Two records must not have the same second, because some
      * records are identified by their time.
      */
-    comeAfter(earlier: Row[]): void {
+    setLaterThan(earlier: Row[]): void {
       for (const field of fields) {
         const sets = isOwn(field)
         while (String(record[field]).length > 10 && earlier.some((one) => one[field] === record[field]))
@@ -38,12 +38,12 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
      * If a new record was started on an earlier day, returns that time, so that the user can say which day the record
      * belongs to.
      */
-    begunEarlier(): string | undefined {
+    startedEarlier(): string | undefined {
       const { time } = table
       const asks = time && opened.value.isNew && isOwn(time) && dayText(record[time]) !== dayText()
       return asks ? record[time] : undefined
     },
     /** Keeps the earlier time and counts it as input, so that the user is not asked about it again. */
-    stands: () => void (formRecord.base[table.time!] = ''),
+    keepEarlierTime: () => void (formRecord.base[table.time!] = ''),
   }
 }

@@ -249,7 +249,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
         declined = !another
         return another
       },
-      parted: async (key, names) => {
+      onSeparated: async (key, names) => {
         knownRecords.add(key)
         bind(key, names)
         form!.record.PHOTOS = form!.record.PHOTOS.filter(({ path }: Row) => !names.includes(path))

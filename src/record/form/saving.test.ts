@@ -210,9 +210,9 @@ test('photos can be added to a record that was already sent, without sending a s
   form.record.PHOTOS = ['1', '2']
   // If the user wants no second record, the first record keeps the photos that it was sent with.
   form.record.NAME = 'b'
-  const how = { another: vi.fn(async () => false), parted: vi.fn(async () => undefined) }
+  const how = { another: vi.fn(async () => false), onSeparated: vi.fn(async () => undefined) }
   await form.save(how)
-  expect(how.parted).toHaveBeenCalledWith('k0', ['1'])
+  expect(how.onSeparated).toHaveBeenCalledWith('k0', ['1'])
   form.record.NAME = 'a'
   expect(await form.save(how)).toMatchObject({ ok: true, keys: ['k0'] })
   expect(how.another).toHaveBeenCalledTimes(1)

@@ -135,9 +135,9 @@ export const RECORD_GONE = '服务器上已经没有这条记录，可能已被�
 /** An existing record and the user's changes to it. */
 export interface RecordChange {
   record: Row
-  came: Row
+  baseVersion: Row
   /** Reads the server version. `gone`: the record was deleted since it was opened. */
-  again(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
+  readServerVersion(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
   together: FieldGroups
 }
 
@@ -147,19 +147,19 @@ export interface RecordChange {
  */
 export async function saveChange(
   method: SaveMethod,
-  { record, came, again, together }: RecordChange,
+  { record, baseVersion, readServerVersion, together }: RecordChange,
   saving: SaveContext,
   progress: SaveProgress,
   keep: Keep,
 ): Promise<Outcome> {
-  const current = await again()
+  const current = await readServerVersion()
   if (!current) return notSent
   if (current.refused) return refused(current.refused)
   if (current.readOnlyBecause) return outdated(current.readOnlyBecause)
   if (current.gone) return stopped(RECORD_GONE)
   const earlier = progress.tries.map(fieldsChangedBy)
-  const merged = current.record ? mergeForSave(record, came, current.record, together, earlier) : record
-  const typed = withFieldGroups(Object.keys(changedFields(record, came)), record, came, together)
+  const merged = current.record ? mergeForSave(record, baseVersion, current.record, together, earlier) : record
+  const typed = withFieldGroups(Object.keys(changedFields(record, baseVersion)), record, baseVersion, together)
   const outcome = await sendNoted({ data: {}, typed, at: saving.at }, progress, keep, () => method.save(merged, saving))
   return savedAs(merged, outcome)
 }

@@ -33,7 +33,7 @@ export interface RecordFormHow extends FormOptions {
    */
   names?: () => string[]
   /** Called when a file of this record was added to the phone or deleted from it. */
-  photographed?: () => void
+  onPhoneFilesChanged?: () => void
 }
 
 /**
@@ -43,7 +43,7 @@ export interface RecordFormHow extends FormOptions {
 export function useRecordForm(
   table: FormTable,
   stores: FormStores,
-  { names, photographed, ...how }: RecordFormHow = {},
+  { names, onPhoneFilesChanged, ...how }: RecordFormHow = {},
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
@@ -165,7 +165,7 @@ export function useRecordForm(
       another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
       files: files.names,
-      parted: (key, names) => files.part(store.photoTarget, key, names),
+      onSeparated: (key, names) => files.part(store.photoTarget, key, names),
     })
     const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
     if (keys) {
@@ -252,7 +252,7 @@ export function useRecordForm(
     waitForPendingWork: () => Promise.all(pendingWork),
     filesChanged(...photos: Parameters<typeof draft.filesChanged>) {
       const noted = draft.filesChanged(...photos)
-      if (onPhone()) photographed?.()
+      if (onPhone()) onPhoneFilesChanged?.()
       return noted
     },
     /** Registers a list of files. The component that shows the list calls this. */

@@ -59,10 +59,10 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
 
   card?: (row: T) => Card
   tap?: (row: T) => unknown
-  /** Lets the user select rows. The button in the title bar passes them to `hand`. */
+  /** Lets the user select rows. The button in the title bar passes them to `onSelected`. */
   choose?: {
     key: (row: T) => unknown
-    hand: (rows: T[]) => unknown
+    onSelected: (rows: T[]) => unknown
     /** Only one row can be selected. */
     one?: boolean
     /** Keeps the selection after another search. Otherwise only visible rows can be selected. */

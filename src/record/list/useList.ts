@@ -42,7 +42,7 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
   function hand() {
     const keys = list.rows.map((row) => choose!.key(row))
     const inOrder = [...marked].sort(([a], [b]) => keys.indexOf(a) - keys.indexOf(b))
-    choose!.hand(inOrder.map(([, row]) => row))
+    choose!.onSelected(inOrder.map(([, row]) => row))
   }
   if (choose) page.onTitleButton(hand)
 

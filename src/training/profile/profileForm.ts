@@ -75,11 +75,11 @@ export interface ProfileCalls<R extends object> {
    * Checks that run one after the other before the record is sent. A check resolves with an error message if the record
    * is invalid.
    */
-  ask?: ((r: R) => Promise<string | undefined>)[]
+  checks?: ((r: R) => Promise<string | undefined>)[]
   /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */
   send(r: R, saving: SaveContext): Promise<string | false | undefined>
 }
-export const profileStore = <R extends object>({ load, ask = [], send }: ProfileCalls<R>): FormStore => ({
+export const profileStore = <R extends object>({ load, checks = [], send }: ProfileCalls<R>): FormStore => ({
   draftKey: '',
   async open() {
     const record = await load()
@@ -88,7 +88,7 @@ export const profileStore = <R extends object>({ load, ask = [], send }: Profile
   },
   async save(record, saving) {
     const r = record as R
-    for (const check of ask) {
+    for (const check of checks) {
       const error = await check(r)
       if (error) return refused(error)
     }

@@ -79,11 +79,11 @@ export async function restoreNewPoint(page: Page, draftKey: string, prefix: stri
  * point in the task list.
  */
 export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
-  for (const { name: from, record, left } of await findNewPointDrafts(listed, point)) {
-    if (left.some(({ saving }) => saving)) continue
+  for (const { name: from, record, drafts } of await findNewPointDrafts(listed, point)) {
+    if (drafts.some(({ saving }) => saving)) continue
     // The record was sent together with the declaration: store it in the draft of its own form as an unconfirmed save.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
-    await moveDrafts(draftKey, left, ({ key, draft }) =>
+    await moveDrafts(draftKey, drafts, ({ key, draft }) =>
       record && key.includes(`:${patrolForm.name}:`)
         ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,

@@ -318,7 +318,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
     await progress.restore()
-    const { filed } = progress
+    const { filed: storedParts } = progress
     async function withDraft(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], input: Row) => {
@@ -329,7 +329,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       if (draft) await form.restore(draft, choose)
       return form
     }
-    const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
+    const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrol: '' }
     const recordStore = patrolStore(
       { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: progress.declarationFor },
       true,
@@ -338,7 +338,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
     await progress.updateFromRecord(record.opened.value.record!)
-    const DECLAREID = filed.DECLAREGUID
+    const DECLAREID = storedParts.DECLAREGUID
     await withDraft('record', record)
 
     const stores = new Map<Form, FormStore>([[record, recordStore]])
@@ -364,7 +364,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
-        declarationStore(FORMS[tab]!, declaredPoint, '', () => filed.DECLAREGUID, reached),
+        declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, reached),
       ])
       // In the app, an event of the record's form sets this field.
       if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
@@ -372,8 +372,8 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
     const survey = () =>
       formOf('survey', () => {
-        const host = { ...point, origin: 'st', DECLAREID: filed.DECLAREGUID }
-        const keys = () => ({ ...host, ZhdGuid: filed.ZhdGuid, DECLAREID: filed.DECLAREGUID })
+        const host = { ...point, origin: 'st', DECLAREID: storedParts.DECLAREGUID }
+        const keys = () => ({ ...host, ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID })
         return [SURVEY, surveyStore(SURVEY, recordsForHost(host, true), true, keys)]
       })
 
@@ -403,8 +403,8 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const tab = tabOf(record.record.ISYHDCHANGE)
         const outcome = await savePatrol({
           submits: submits && declares(),
-          filed,
-          reached: (now) => progress.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
+          storedParts,
+          noteStored: (now) => progress.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
           declaration: declares() ? progress.declarationForm(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
@@ -517,7 +517,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         if (serverRecord && !addsPoint) {
           const outcome = await act(step.fault, () => submitPatrolByKey(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
-          if (outcome?.ok && !outcome.left && (isNew || needsDeclaration(ISYHDCHANGE)))
+          if (outcome?.ok && !outcome.todo && (isNew || needsDeclaration(ISYHDCHANGE)))
             expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
         }
         break

@@ -43,9 +43,9 @@ export interface PatrolForms {
   application?: { PROJECTGUID: string }
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
   submits: boolean
-  filed: PatrolProgress
-  /** Writes the keys of a stored part into `filed`. */
-  reached(now: Partial<PatrolProgress>): void
+  storedParts: PatrolProgress
+  /** Writes the keys of a stored part into `storedParts`. */
+  noteStored(now: Partial<PatrolProgress>): void
 }
 
 /** The task that the server created for a new point. `false`: there is none. `undefined`: no response. */
@@ -74,7 +74,7 @@ async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<bo
  * already created them, each form updates its own part.
  */
 const createBoth =
-  ({ record, application, filed, reached }: PatrolForms) =>
+  ({ record, application, storedParts, noteStored }: PatrolForms) =>
   (own: SaveMethod): SaveMethod => ({
     async find(sent) {
       const { data } = sent
@@ -87,9 +87,9 @@ const createBoth =
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (positionTextOf((found as Found).record) !== positionTextOf({ ...data, ...positionFromDegrees(data, true) }))
         return false
-      const isTheirs = await isColleagues(task, filed.record)
+      const isTheirs = await isColleagues(task, storedParts.record)
       if (isTheirs !== false) return isTheirs && false
-      reached({ XC_RECORDGUID: task.XCRECORDGUID })
+      noteStored({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },
     async save(declared, saving) {
@@ -114,7 +114,7 @@ const createBoth =
             ({ Result }) => {
               const { XC_RECORDGUID } = Result.resultdata
               DECLAREGUID = Result.resultdata.DECLAREGUID
-              reached({ XC_RECORDGUID, DECLAREGUID })
+              noteStored({ XC_RECORDGUID, DECLAREGUID })
               return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
             },
             isAccepted(reply),
@@ -127,7 +127,7 @@ const createBoth =
 
 /** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
 export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
-  const { record, declaration, survey, application, submits, filed, reached } = patrol
+  const { record, declaration, survey, application, submits, storedParts, noteStored } = patrol
   const parts = [declaration, record, survey]
   const isUnsaved = (part: SavableForm | undefined): part is SavableForm => !!part && !part.isSaved()
   // Ask now whether the patrol may be saved. The save of the record asks this too, but another part may be sent before
@@ -139,22 +139,22 @@ export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
   const withServerKeys = (own: SaveMethod): SaveMethod => ({
     ...own,
     async find({ data, at }) {
-      const found = await own.find!({ data: { ...data, GUID: filed.XC_RECORDGUID || data.GUID }, at })
+      const found = await own.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
       const { key, record } = (found || {}) as Found
       return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
     },
-    save: (toSave, saving) => own.save({ ...toSave, DECLAREGUID: filed.DECLAREGUID }, saving),
+    save: (toSave, saving) => own.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, saving),
   })
   for (const part of parts) {
     if (!isUnsaved(part)) continue
-    const isFirstSave = part === declaration && !filed.DECLAREGUID
+    const isFirstSave = part === declaration && !storedParts.DECLAREGUID
     const way = isFirstSave ? createBoth(patrol) : part === record ? withServerKeys : undefined
     const outcome = await part.Savedata(application && way)
     if (!outcome.ok) return outcome
-    if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
+    if (part === record && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.
-  const submitted = submits ? await submitPatrol(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
-  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.left }
+  const submitted = submits ? await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID) : undefined
+  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.todo }
 }
