@@ -8,14 +8,14 @@ test.each([
   ['昨天', true],
   ['12', true],
   ['2024-02-30', true],
-])('whether a date field warns about the text %j: %s', (text, doubted) => expect(!!warnIfNotDate(text)).toBe(doubted))
+])('a date field with the text %j shows a warning: %s', (text, doubted) => expect(!!warnIfNotDate(text)).toBe(doubted))
 
 test.each([
   ['12.5', false],
   [' ', false],
   ['30-40', true],
   ['12,5', true],
-])('whether a number field warns about the text %j: %s', (text, doubted) =>
+])('a number field with the text %j shows a warning: %s', (text, doubted) =>
   expect(!!warnIfNotNumber('')(text)).toBe(doubted),
 )
 
@@ -30,6 +30,6 @@ test.each([
   // Maps read 0 as "no coordinate".
   ['0', 180, true],
 ] as const)(
-  'whether a coordinate field warns about the text %j, with a limit of %d degrees: %s',
+  'a coordinate field with the text %j and a limit of %d degrees shows a warning: %s',
   (text, most, doubted) => expect(!!warnIfNotDegrees(most)(text)).toBe(doubted),
 )

@@ -1,5 +1,5 @@
-/* Warnings about typed values that are saved unchanged. This is a separate module, because the sign-in page should not
-   load the date functions that it needs. */
+/* Warnings about typed values. The form saves these values unchanged. The warnings are in a separate module, so that the
+   sign-in page does not load the date functions. */
 import { localDate } from '@/core/dates'
 import { readDegrees } from '@/core/degrees'
 
@@ -9,7 +9,7 @@ const warnUnless = (value: unknown, isValid: (text: string) => boolean, message:
 }
 export const warnIfNotDate = (value: unknown) =>
   warnUnless(value, (text) => /^\d{4}/.test(text) && !!localDate(text), '不是2024-03-05这样的日期，将按原样保存')
-/** `then`: the end of the message, which says what happens to the text. */
+/** `then`: the end of the message. It tells the user what happens to a text that is not a number. */
 export const warnIfNotNumber = (then: string) => (value: unknown) =>
   warnUnless(value, (text) => !Number.isNaN(Number(text)), `不是数字，${then}`)
 /**

@@ -71,7 +71,7 @@ it('a refresh of a list reloads all rows that it shows', async () => {
   ])
 })
 
-it('a refresh uses the filter of the last search, even if the user has typed another text since', async () => {
+it('if the user has typed a new search text but not searched, a refresh uses the filter of the last search', async () => {
   const all = [1, 2, 3, 4, 5]
   const { list, calls, last } = server(all)
   list.restart()
@@ -141,7 +141,7 @@ it('a list ignores a late response to an earlier search', async () => {
   expect(list.rows).toEqual([1, 2, 3])
 })
 
-it('a list ends at a short page, at the last page, or after the only response', async () => {
+it('a list is complete after a page that is not full, after the last page, or after a response with all rows', async () => {
   const short = createPagedList({ load: async () => ({ rows: [1], total: 99 }) }, {})
   await short.restart()
   expect(short.state).toBe('end')

@@ -6,8 +6,8 @@ export interface List<Q, T> extends PagedList<Q, T> {
   /** Number of restarts. The component that draws the list scrolls to its top when this changes. */
   readonly restartCount: number
   /**
-   * Reloads the listed rows, which stay visible until then. `gone`: a row that was deleted, and disappears from the
-   * list at once.
+   * Reloads the listed rows, which stay visible meanwhile. `gone`: a row that the user has deleted. It disappears
+   * before the reload.
    */
   refresh(gone?: T): Promise<void>
 }

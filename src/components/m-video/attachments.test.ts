@@ -13,9 +13,9 @@ const network = vi.hoisted(() => ({
 }))
 /** The phone's copies of files. `undefined`: the phone can't read any files at the moment. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
-/** The mocked server responds with the groups when the promise of this function resolves. */
+/** Delays the server's response with the file groups until the returned promise resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
-/** Shows a message; the test decides when the user has read it. */
+/** Mock that shows a message. Returns a promise for whether the user has read it. */
 const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
@@ -82,8 +82,8 @@ beforeEach(async () => {
   await kept.clear('')
 })
 
-test('photos that several saves could not upload are all uploaded when the app resumes the uploads', async () => {
-  // Files from `bindPendingAttachments` share one stored list for each record.
+test('if several saves could not upload their photos, the app uploads all of them when it resumes the uploads', async () => {
+  // A stored list as `bindPendingAttachments` writes it: one for each record, not one for each save.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')
@@ -110,7 +110,7 @@ test('if the user postpones the photos of one record, the app tries those of oth
     await Promise.all([resumeUploads(messages), resumeUploads(messages)])
     expect(network.asked).toBe(owners.length + starts)
   }
-  // A failure of the first record's photo doesn't block the photos of the other records.
+  // The server refuses the photo of the first record. The app still uploads the photos of the other records.
   network.refuses = 'a'
   network.isGood = true
   await resumeUploads(messages)
@@ -177,7 +177,7 @@ test('a file that the phone has lost is reported once, and does not block the up
     [expect.stringContaining('：1。')],
     [expect.stringContaining('：4。')],
   ])
-  // Both questions are about photo 3, which the server already has.
+  // Each of the two attempts asks the user about photo 3, which is on the server but not added to its record yet.
   expect(network.asked).toBe(2)
   network.isGood = true
   await resumeUploads(messages)
@@ -193,7 +193,7 @@ test('a video that is too large stays on the phone until its record is saved, an
   await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/video' }, { fileKey: '1' }]))
   expect(toast).toHaveBeenCalledWith(expect.stringContaining('video'), expect.anything())
   expect(phone.files).toContain('_doc/waiting/video')
-  // After the save, a message that the user has to confirm repeats the text of the toast.
+  // The save shows the text of the toast again, in a message that the user has to confirm.
   showAnywhere.mockResolvedValue(true)
   await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
   expect([network.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])

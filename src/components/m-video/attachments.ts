@@ -1,6 +1,6 @@
-/* Files of one record on the media server. A file is uploaded as soon as it is added. When the record is saved, the
-   file is bound to it, which adds the file to this record on the server. The page may be closed by then, so nothing
-   here depends on the component. */
+/* Files of one record on the media server. A file is uploaded as soon as the user adds it, but does not belong to the
+   record yet. After the record is saved, the app binds the file to it: this adds the file to the record on the server.
+   The user may have left the page by then, so nothing here depends on the component. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
@@ -177,7 +177,7 @@ export function bindPendingAttachments(
 
 /**
  * Loads, uploads and deletes the files of one record. `changed` is called when the pending files change, so that the
- * page can store them. If it is given, each new file is also copied into the app's storage and survives a restart.
+ * page can store them. With `changed`, each new file is also copied into the app's storage and survives a restart.
  */
 export function useAttachments(
   changed?: () => void,
