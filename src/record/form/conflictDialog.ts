@@ -1,5 +1,5 @@
-/* The conflict dialog for drafts. If a colleague has changed the same fields since, the user chooses which values to
-   keep. */
+/* The conflict dialog for drafts. If a colleague has changed fields that the draft contains, the user chooses which
+   values to keep. */
 import { shallowRef } from 'vue'
 import { conflictChoicesOf, type Choice, type Chosen } from '../choices'
 import type { ChooseValues } from './applyDraft'

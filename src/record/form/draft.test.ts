@@ -13,8 +13,8 @@ vi.mock('@/components/m-video/localMedia', () => ({
 }))
 beforeEach(() => kept.clear(''))
 
-// A patrol with a draft can't be submitted, so no empty draft must stay.
-test('a draft that contains only photos is deleted when the user has deleted the photos', async () => {
+// A patrol with a draft can't be submitted, so an empty draft would block it.
+test('if a draft contains only photos and the user deletes them, `addToDraft` deletes the draft', async () => {
   const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')
 
@@ -29,7 +29,7 @@ test('a draft that contains only photos is deleted when the user has deleted the
   expect(await isLeft()).toBe(false)
 })
 
-test('`addToDraft` returns false if the phone is full', async () => {
+test('if the phone is full, `addToDraft` returns false', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
   const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
   expect(await addToDraft('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)

@@ -24,7 +24,10 @@ export interface Draft extends DraftInput {
   files?: Waiting[]
   /** Paths of the draft's photos in the phone's media table. They stay valid when the record key changes. */
   here?: string[]
-  /** The part that was saved offline. It is restored without a question, and stays when the rest is discarded. */
+  /**
+   * The part of the draft that was saved offline. It is restored without a question. If the user discards the draft,
+   * this part is kept.
+   */
   saved?: OfflineSave
 }
 export interface OfflineSave extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
@@ -53,10 +56,10 @@ export async function deletePhotos({ files = [], here = [] }: Photos, saved?: Of
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
   await deleteMedia(await findUnsentFiles(here.filter(isDiscarded)))
 }
-/** Merges two drafts of one record. Where both have a field, `later` wins. */
+/** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
 export function mergeDrafts(first: Draft, later: Draft): Draft {
-  // `before` contains the values that the record had before the user typed. If both drafts have a field, the value in
-  // the earlier draft is right.
+  // `before` contains the values that the record had before the user typed. If both drafts contain a field, only the
+  // first draft has the original value.
   const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
   const [firstProgress, laterProgress] = [first.achieved ?? emptyProgress(), later.achieved ?? emptyProgress()]
   return {
@@ -87,7 +90,7 @@ export interface DraftSummary {
   /** Name of the record; '' if it has none yet. */
   name: string
   at?: string
-  /** Whether the draft was sent to the server and got no response. */
+  /** Whether the draft was sent, but the response was lost: the server may have saved it. */
   unconfirmed: boolean
   /** Whether the draft has photos on the phone. */
   photos: boolean
@@ -103,7 +106,8 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
     : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
-  // Ask again before deleting: the back key answers "cancel" too, and a deleted draft can't be recovered.
+  // Ask again before deleting the draft, because it can't be recovered. The user may have pressed the back key, which
+  // also counts as "cancel".
   const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
   const warning = unconfirmed
     ? `手机上保留的内容将被删除，无法找回。${onServer}`
@@ -112,7 +116,7 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
   const secondAnswer = await page.dialog(confirmation)
   return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
-/** For pages with several forms that ask a single question about all drafts: the summary that the question shows. */
+/** For pages with several forms: a summary of all drafts, which replaces the summary of a single draft. */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
 export const setDraftSummary = (page: Page, summary: DraftSummary) => void pageSummaries.set(page.ref, summary)
 interface Answer {
@@ -129,7 +133,10 @@ function ask(page: Page, summary: DraftSummary): Answer {
   }
   return answer
 }
-/** The user's answers, by page. The forms of a page share the answers, so that the user is asked only once. */
+/**
+ * For each page, the user's answers to the question whether to restore a draft. The forms of a page share the answers,
+ * so that the user is asked only once.
+ */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
  * Asks the user whether to restore a draft, only once for each page. `n`: number of the draft, if there are several.
@@ -143,16 +150,16 @@ export async function confirmRestore(page: Page, n: number, summary: DraftSummar
   return (answers[n] ??= ask(page, pageSummaries.get(page.ref) ?? summary)).restores
 }
 /**
- * Makes a page restore its drafts without a question. For a page that creates its form again while the user is working
- * in it.
+ * Makes a page restore its drafts without a question. For a page that replaces a form while the user is filling it in:
+ * the new form continues with the input of the old form.
  */
 export const restoreWithoutAsking = (page: Page) => {
   const restores = Promise.resolve(true)
   answersByPage.set(page.ref, [{ restores }, { restores }])
 }
 /**
- * Makes a page ask again about drafts. For a page that starts another record: earlier answers do not apply to its
- * drafts.
+ * Makes a page ask the user again whether to restore drafts. For a page that starts another record: the answers for the
+ * previous record do not apply to it.
  */
 export const forgetAnswers = (page: Page) => void answersByPage.delete(page.ref)
 
@@ -194,9 +201,9 @@ async function readOffers(keys: string[]): Promise<StoredDraft[]> {
   return (
     found
       .flatMap(({ key, draft }) => (draft ? [{ key, draft, saving: beingSaved.has(key) }] : []))
-      // Input that was typed into a new record after its save is restored as another new record, because the draft does
-      // not say which record the save created. So remove `before`, which would mark the draft as one of an existing
-      // record.
+      // After a new record is saved, the user may type more before the page closes. The draft does not say which record
+      // the save created, so restore this input as another new record: remove `before`, which only drafts of existing
+      // records have.
       .map(({ draft: { before, ...draft }, ...offer }) => ({
         ...offer,
         draft: draft.gone || draft.copied || !offer.key.includes(NEW) ? { ...draft, before } : draft,
@@ -242,7 +249,7 @@ export async function movePhotosToTable(
 export interface PageDraft extends StoredDraft {
   draftKey: string
 }
-/** Returns the drafts of all pages with several forms whose draft key begins with `begins`. */
+/** Returns the drafts whose draft key begins with `begins`, from all pages with several forms. */
 export async function findDraftsByPrefix(begins: string): Promise<PageDraft[]> {
   const indexIn = (key: string) => key.indexOf(`:${begins}`)
   const keys = (await kept.keys(ownPrefix())).filter((key) => indexIn(key) > 0)
@@ -287,8 +294,8 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
 
   return {
     /**
-     * Returns the drafts of this record, the newest last. Other records may have used the same `earlierDraftKeys`, so
-     * `isThis` checks whether input with such a key belongs to this record.
+     * Returns the drafts of this record, the newest last. Also searches for drafts under `earlierDraftKeys`. Other
+     * records may have used these keys, too, so `isThis` returns whether such a draft belongs to this record.
      */
     async storedDrafts(
       record: string,
@@ -304,8 +311,8 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     /** Returns the drafts of all new records, whatever their draft keys. */
     draftsOfNewRecords: async () => readOffers((await kept.keys(keyOf(''))).filter((key) => key.includes(NEW))),
     /**
-     * Starts to write the draft. `id`: record key of a new record. `from`: drafts that were restored and continue in
-     * this one.
+     * Starts to write the draft. `id`: record key of a new record. `from`: storage keys of the restored drafts, which
+     * the new draft replaces.
      */
     async start(record: string, id: string, from: string[] = []): Promise<void> {
       writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
@@ -334,8 +341,9 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
       await previous.writer.drop()
     },
     /**
-     * Adds input to the draft of another record. The user is asked about it when that record is opened, unless it
-     * counts as saved offline (`saved`). Returns `false` if the phone has no room for it.
+     * Adds input to the draft of another record. When that record is opened, the app asks the user whether to restore
+     * the draft. `saved`: the input counts as saved offline, and is restored without a question. Returns `false` if the
+     * phone has no room for the draft.
      */
     async addToDraft(record: string, more: Draft, saved = false): Promise<boolean> {
       const existing = await kept.get<Draft>(keyOf(record))

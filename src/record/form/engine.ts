@@ -64,7 +64,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   const refusal = ref('')
 
   // ---- opening
-  /** Record key of a new record, for fields that refer to it. */
+  /** Record key of a new record, for fields that contain this key. */
   let id = ''
   async function openIn(from: FormStore): Promise<OpenedForm | undefined> {
     const found = await from.open(id)
@@ -92,11 +92,11 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     return true
   }
 
-  /** Whether this is a new record that was started offline, with a copy of data from the phone. */
+  /** Whether this is a new record that was started offline as a copy of a record on the phone. */
   const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
   /**
-   * Switches the form to another store and keeps the input. `false`: that store does not have the record, and the form
-   * has not changed.
+   * Switches the form to another store and keeps the input. Returns `false` and changes nothing if the record can't be
+   * opened in that store.
    */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)
@@ -258,7 +258,10 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   }
 
   // ---- drafts
-  /** Returns the record keys in a form with several records. If a key is missing later, that record was deleted. */
+  /**
+   * For a form with several records: returns the fields that contain their record keys. If such a field is empty later,
+   * its record was deleted.
+   */
   const keysIn = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
   let draftRecordKeys: Row = {}
@@ -292,7 +295,10 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
       ...(gone.value && { gone: true }),
     }
   }
-  /** Merges a draft into the open record. `undefined`: the record is new, so there is nothing to merge with. */
+  /**
+   * Merges a draft into the open record. `undefined`: there is nothing to merge the draft with, for example because the
+   * record is new.
+   */
   function mergeDraft(typed: DraftInput) {
     // A draft of a new record has no `before`. If the record has been saved since, compare with the values that the
     // form had set itself.
@@ -300,9 +306,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     return opened.value.isNew || !baseValues ? undefined : applyDraft(typed, record, fieldGroups)
   }
   /**
-   * Restores a draft into the opened record. If a colleague has changed the same fields since, `choose` asks the user,
-   * and returns the fields that keep the user's input. Returns `false` if the user has not chosen; then nothing
-   * changes.
+   * Restores a draft into the opened record. If a colleague has changed fields that the draft contains, `choose` asks
+   * the user which values to keep. Returns `false` and restores nothing if the user has not chosen.
    */
   async function restore(typed: DraftInput, choose?: ChooseValues): Promise<boolean> {
     const { fields, before, first = {} } = typed
@@ -318,8 +323,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
       if (!chosen) return false
       restored = changedFields({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
-      // Replace the values that the form has just set itself by those in the draft, such as the time of the first
-      // opening.
+      // The form has just set some values itself, such as the current time. Replace them with the values that it set
+      // when the user started the draft.
       const { copied = {} } = opened.value
       const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
       formRecord.setBack(Object.fromEntries(ownValues))
@@ -329,8 +334,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     beforeCopy = before
     // Count restored fields as input even if the phone's copy has the same values, because that copy may be outdated.
     if (isCopy()) for (const field in restored) delete formRecord.base[field]
-    // Remove fields that were not restored from the earlier attempts: the server has their values already, or the user
-    // changed them back.
+    // If a field was not restored, remove it from the attempts to save, too: the server has its value already, or the
+    // user changed it back.
     if (!opened.value.isNew)
       for (const { typed } of progress.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
     formRecord.count()
@@ -352,7 +357,9 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     /** Saves that got no response. */
     tries: () => progress.tries,
     unanswered: () => isUnconfirmed(progress),
-    /** Notes that the outcome of the last attempt is known: the server refused it because the session had expired. */
+    /**
+     * Marks the outcome of the last attempt to save as known: the server refused it because the session had expired.
+     */
     noteRefusal(): void {
       const last = progress.tries.at(-1)
       if (last) last.told = true

@@ -1,4 +1,4 @@
-/* How a store checks whether a request without a response has arrived. */
+/* After a lost response, a store uses these functions to find out whether the server has saved the record. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import { isSameTime, readServerTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
@@ -16,8 +16,8 @@ interface Where<T> {
 }
 
 /**
- * Reads a list page by page, and returns the key of the first row that passes. `false`: no row passes. `undefined`: a
- * page got no response.
+ * Reads a list page by page, and returns the key of the first row for which `passes` returns `true`. `false`: there is
+ * no such row. `undefined`: a page got no response.
  */
 export async function findKeyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
@@ -25,7 +25,7 @@ export async function findKeyInPages<T extends Row>(
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
 ): Promise<string | false | undefined> {
   const sentAt = readServerTime(sent ?? '')
-  // Allow a difference of one minute, because some servers store no seconds.
+  // Count a row as older only if it is at least one minute older, because some servers store no seconds.
   const isOlder = (last: Date) => !!sentAt && +last + 60_000 <= +sentAt
   for (let page = 1, seen = 0; ; page++) {
     const reply = await read(page, SIZE)

@@ -64,7 +64,7 @@ it('`fieldsOf` returns the fields of all rows, including repeated and folded row
   expect(countFilledBlocks(cracks, { NAME1: '' })).toBe(0)
 })
 
-it('a save sends unchanged fields as they were read', async () => {
+it('if the user has not changed a field, a save sends the value that the store has read', async () => {
   const opened = { NAME: '后山', BIRTH: '1990-02-03', OWN: [1], GAP: null, LENGTH2: '3', KIND: 'A' }
   const save = vi.fn(storeOf({}).save)
   const form = await open(opened, { save })
@@ -89,7 +89,7 @@ it.each<[Row, boolean, string | undefined]>([
   expect((await open(record, {}, online)).missing()?.message).toBe(message),
 )
 
-it('a save with several steps does not repeat a finished step, even after a restart of the app', async () => {
+it('if a save with several steps fails, the next save skips finished steps, even after a restart', async () => {
   const ran: string[] = []
   let refuse = true
   const save: FormStore['save'] = async (record, { step }) => {
@@ -107,14 +107,15 @@ it('a save with several steps does not repeat a finished step, even after a rest
   const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
   await again.restore(kept)
   await again.save()
-  // The data of the step has changed: it has to change its earlier result, not to create a second one.
+  // The data of the step has changed, so the step runs again. It must change its earlier result (c1), and not create a
+  // second one.
   again.record.NAME1 = 'y'
   refuse = false
   expect((await again.save()).ok).toBe(true)
   expect(ran).toEqual(['make', 'record with c1', 'record with c1', 'change c1', 'record with c1'])
 })
 
-it('a record that did not load can be opened again', async () => {
+it('if a record did not load, the form can load it again', async () => {
   const open = vi.fn<FormStore['open']>(async () => undefined)
   const form = createForm(table, storeOf({}, { open }))
   await form.load('id')
@@ -134,7 +135,7 @@ it('a record that did not load can be opened again', async () => {
   expect(form.state.value).toBe('ready')
 })
 
-it('a list of options that got no response can be loaded again', async () => {
+it('if a list of options did not load, the form can request it again', async () => {
   const answers = [undefined, undefined, []]
   const from = { list: 'units', ask: async () => answers.shift() }
   const form = createForm({ sections: [{ title: '', rows: [pick('单位', 'UNIT', from)] }], checks: [] }, storeOf({}))
@@ -146,7 +147,7 @@ it('a list of options that got no response can be loaded again', async () => {
   expect(form.options(from)).toEqual([])
 })
 
-it('a new record keeps the time of its first opening when the form changes its store', async () => {
+it('if the form switches to another store, a new record keeps the time at which it was first opened', async () => {
   vi.useFakeTimers({ now: Date.parse('2026-03-16T08:00:00+08:00'), toFake: ['Date'] })
   const rows = [date('时间', 'TIME', { stamp: 'now' }), text('名称', 'NAME')]
   const createStore = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
@@ -161,7 +162,7 @@ it('a new record keeps the time of its first opening when the form changes its s
   vi.useRealTimers()
 })
 
-it('several records can be combined for one form, and separated again', () => {
+it('`combineRecords` combines several records into one, and `extractRecord` returns one of them', () => {
   const all = combineRecords({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
   expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })
   expect(extractRecord(all, 'card')).toEqual({ A: 1, B: '' })
@@ -176,7 +177,7 @@ it.each<[Row, Row, Row]>([
   expect(changedFields(now, opened)).toEqual(changed),
 )
 
-it('the files of a record on the phone are stored under its record key', async () => {
+it('if a record is stored on the phone, its record key is also the key of its files', async () => {
   const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }
   expect((await open({}, { ...isNew, onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'id' })
   expect((await open({ GUID: 'g' }, { onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'g' })

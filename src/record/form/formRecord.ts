@@ -66,7 +66,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
     const found = await ask()
     if (found) lists[list] = found
   }
-  /** Returns the function that requests a list again, if the list got no response. `undefined`: the list is loaded. */
+  /** If a list of options did not load, returns a function that requests it again. `undefined`: the list has loaded. */
   const lost = (from: Source) =>
     typeof from === 'object' && 'ask' in from && !lists[from.list] ? () => ask(from) : undefined
   const options = (from: Source): Option[] =>
@@ -85,8 +85,8 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
   // ---- checks
   const doubts = new Map<string, string>()
   /**
-   * Returns the first check that fails; `asItStands` skips the checks. If none fails, returns the warnings about
-   * doubtful values, which are shown once.
+   * Returns the first check that fails. If none fails, returns the warnings about doubtful values, or `undefined`.
+   * `asItStands`: skips the checks, and returns only the warnings.
    */
   function missing(asItStands = false): Check | undefined {
     // Report a deleted record before anything else, so that the user does not fill in the remaining fields for nothing.

@@ -1,5 +1,4 @@
-/* Sets the time fields of a new record that the user need not fill in. They contain the time at which the user started
-   the record. */
+/* Fills in some time fields of a new record, so that the user need not: with the time when they started the record. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'
