@@ -32,8 +32,8 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
  * `save`: the source that it would be saved to. Returns `false` if the form can't continue offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
-  // Refuse a form that reads one record and saves to another. A later upload can't do that: it changes the record that
-  // was read.
+  // Refuse a form that was read from one source and would be saved to another. An upload can't do that: it always
+  // changes the record that was read.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = createRowWriter(async () => false)

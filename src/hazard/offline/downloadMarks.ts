@@ -52,8 +52,8 @@ export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row):
 
 export type TableLinks = Pick<UploadTable, 'table' | 'listTable' | 'groupColumn'>
 /**
- * Sets the upload status of a row, and of the point or task that the row belongs to. '2': same as on the server; '3':
- * changed since.
+ * Returns statements that set the upload status of a row, and of the point or task that the row belongs to. '2': same
+ * as on the server; '3': changed on the phone.
  */
 export const uploadStatusStatements = (
   { table, listTable, groupColumn }: TableLinks,

@@ -63,7 +63,7 @@ it('each downloaded set is stored in its table, including fields that have no co
   expect(await rows('select COUNTY from tbl_hazardbasicinfo_history')).toEqual([{ COUNTY: '510181' }])
 })
 
-it('the queue fetches the last entry first, and continues after an entry that failed', async () => {
+it('the queue fetches the last added entry first, and continues if an entry fails', async () => {
   const { add, start, list, fetched } = manager({ a: {}, c: {} })
   add(['a', 'b', 'c'].map(item))
   await settled()
@@ -114,7 +114,7 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
-it('a download does not ask the user about a time that only has another format', async () => {
+it('if a downloaded time differs from the local time only in its format, the user is not asked about it', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
   const { add, questions } = manager({ before: { 任务下达: [task] }, now: { 任务下达: [now] } })
@@ -125,7 +125,7 @@ it('a download does not ask the user about a time that only has another format',
   expect(questions).toEqual([])
 })
 
-it('a question about a record without a name uses the name of its task', async () => {
+it('if a record has no name, the question about overwriting it shows the title of the download', async () => {
   await localRecords.save('tbl_xc_record', { GUID: 'x1', XCPEOPLE: '何敏' })
   const { add, questions } = manager({ 青龙嘴: { 巡查记录表: [{ GUID: 'x1', XCPEOPLE: '陈志强' }] } })
   add([item('青龙嘴')])
@@ -133,7 +133,7 @@ it('a question about a record without a name uses the name of its task', async (
   expect(questions).toMatchObject([{ name: '青龙嘴', loses: true }])
 })
 
-it('fields without a column are stored and compared like other fields', async () => {
+it('downloaded fields that the local table has no column for are stored and compared like other fields', async () => {
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
   await localRecords.save(table, own)
@@ -145,7 +145,8 @@ it('fields without a column are stored and compared like other fields', async ()
   const { add, questions } = manager(sets)
   add([item('c1')])
   await settled()
-  // Overwrites the listed row of the point, which has the same GUID on the phone as its survey.
+  // The user agrees to overwrite the row of the point in the list table. The survey of the point has the same GUID, but
+  // must stay as it is.
   await questions[0].answer(true)
   expect(await localRecords.find(table, 'UNIFIEDCODE', 'c1')).toMatchObject(own)
   expect(await rows("select guid from local_extra where tbl = 'author'")).toEqual([{ guid: 'own' }])
@@ -191,7 +192,7 @@ it('new tasks are listed before the tasks of earlier months', async () => {
   expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
 })
 
-it('a full phone stops the whole queue, including downloads in progress and open questions', async () => {
+it('if the phone is full, the whole queue stops, including downloads in progress and open questions', async () => {
   const sets: Record<string, Row[]> = {
     asks: ['there1', 'there2'].map((guid) => ({ guid })),
     full: ['big1', 'big2'].map((guid) => ({ guid })),

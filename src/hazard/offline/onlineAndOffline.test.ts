@@ -269,7 +269,8 @@ edits['a range with an added shape, after the code of its point has changed'] = 
     await survey(landslip, { UNIFIEDCODE: 'new' }).edit(online)
     if (online) await movePendingRanges()
     await draw(online, '[1,2]', 'new')
-    // Delay the server's move of the range to the new code, so that the upload could overtake it.
+    // Delay the server calls that move the range to the new code. The upload must not send the range before they have
+    // ended.
     if (!online) server.fail('sjlyid=new', { times: 1, delay: 300 })
     if (!online) server.fail('SaveFormSH', { times: 1, delay: 900 })
   },

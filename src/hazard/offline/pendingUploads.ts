@@ -89,8 +89,8 @@ export async function countUploadItems(): Promise<number> {
 
 /**
  * Whether the current user has saved changes of this point, task or check on the phone that are not uploaded yet. Until
- * the upload the record has to be edited on the phone, also online: a second save on the server would conflict with the
- * first.
+ * the upload, the user has to edit the record on the phone, even when online. A change on the server would conflict
+ * with the upload.
  */
 export async function hasPendingUpload(table: string, owner = ''): Promise<boolean> {
   if (!owner) return false

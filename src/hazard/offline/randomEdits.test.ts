@@ -234,7 +234,7 @@ vi.mock('@/platform/pages', async (original) => ({
 vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/sessionExpired', () => ({
   isSessionExpired: () => false,
-  // After the app was closed, the user can no longer answer a dialog.
+  // A closed app can't show a message. The function returns whether it has shown the message.
   createUserNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))
 
@@ -266,7 +266,7 @@ interface RecordType {
   set: string
   key: string
   fields: string[]
-  /** Column and value by which the record is found on the phone. The record has this value from the beginning. */
+  /** Column and value that identify the record on the phone, even before it has a key from the server. */
   of: [column: string, value: string]
   store(online: boolean, isNew: boolean): FormStore
   copyToPhone?(record: Row): Promise<boolean>
@@ -667,7 +667,7 @@ const Files = {
   },
 }
 
-/** Number of photos so far, for a different path each time. */
+/** Number of photos that were taken in all cases. It gives each photo another name. */
 let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
@@ -752,8 +752,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    // Skip this check after the user has deleted a photo: the save repeats the deletion on the server, and may ask
-    // about it.
+    // Skip this check after the user has deleted a photo: the next save repeats the deletion on the server, and may
+    // show a question about it.
     if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
   }
 
@@ -855,7 +855,7 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'phone', field: 0, value: 'b' },
     ],
   ],
-  // A form that was opened before an upload can still be saved, although its record has another key by then.
+  // A form that was opened before an upload can still be saved, although the server has given its record another key.
   [
     true,
     false,
@@ -866,7 +866,8 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'phone', field: 0, value: 'b' },
     ],
   ],
-  // A new record that arrived without a response keeps what colleagues have written into it.
+  // The server has saved a new record, but the response was lost. The next save must keep what colleagues have written
+  // into the record.
   [
     false,
     false,
@@ -915,7 +916,8 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // A new record arrived without a response, and a photo that is added offline is stored under its local key.
+  // The server has saved a new record, but the response was lost. A photo that the user then adds offline belongs to
+  // the local key of the record.
   [
     false,
     false,
@@ -925,7 +927,8 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'photographs' },
     ],
   ],
-  // A new record arrived without a response, and the phone has then downloaded it under the server's key.
+  // The server has saved a new record, but the response was lost. The phone then downloads the record under the
+  // server's key.
   [
     true,
     false,
@@ -972,7 +975,8 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // The phone is full, so the draft can't note that its photo was moved.
+  // The phone is full when the form continues offline. So the draft can't note that the form's photo is now stored in
+  // the phone database.
   [
     false,
     false,

@@ -26,9 +26,9 @@ export const saveMetadataStatement = (what: string, guid: string, about: unknown
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
 })
-/** Base version: the record as the phone last read it from the server, or last sent it. */
+/** Metadata type for the base version: the record as the phone last read it from the server, or last sent it. */
 export const BASE_VERSION_MARK = 'came'
-/** The changed fields of each save that got no response. */
+/** Metadata type for the changed fields of each save that got no response. */
 export const UNCONFIRMED_SAVES_MARK = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */

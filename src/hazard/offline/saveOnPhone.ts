@@ -1,6 +1,6 @@
 /*
- * Saves a form on the phone, where the upload finds it. Changes that were sent online without a response are stored
- * with the row. Otherwise the upload would take them for changes of a colleague and report a conflict.
+ * Saves a form on the phone, where the upload finds it. Also stores the changes that were sent online and got no
+ * response. Otherwise the upload would take them for changes of a colleague and report a conflict.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
@@ -10,8 +10,8 @@ import { saveMetadataStatement, readMetadata, UNCONFIRMED_SAVES_MARK } from './r
 export const SAVED_ON_PHONE_MESSAGE = '已保存在手机上，有网络后请上传！'
 
 /**
- * Returns the row as it is stored. `undefined`: it could not be written. `loaded`: the existing row that is changed.
- * `tried`: the changes that got no response, by table column.
+ * Saves a record in a local table. Returns the stored row, or `undefined` if the phone database fails. `loaded`: the
+ * existing row that is changed. `tried`: the changed columns of each online save that got no response.
  */
 export async function saveOnPhone(
   table: string,

@@ -9,7 +9,7 @@ import { runStatements, readRows } from './rowMetadata'
 import { shrinkUploadedPhotos } from './shrinkPhotos'
 import { IncompleteUpload, noResponseError } from './uploadTable'
 
-/** Returns a function that finds the server's media group for a category of the phone. */
+/** Returns a function that finds the key of the media server's group for a category of files on the phone. */
 async function readNodes(): Promise<(category: string) => string> {
   const query = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
   const nodes = (await constructionentry.getMediaNodelist(credentials(), query))?.fileNodeDTOs
@@ -18,8 +18,8 @@ async function readNodes(): Promise<(category: string) => string> {
 }
 
 /**
- * Uploads the pending files of a row and binds them to each of its records on the server. A file that fails does not
- * stop the others; the error at the end names all that failed.
+ * Uploads the pending files of a row and binds them to each of its records on the server. If a file fails, the other
+ * files are still uploaded. The error at the end lists all files that failed.
  */
 export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   const pending = await readRows('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])

@@ -13,8 +13,8 @@ import { localRangeMoveStatements } from './drawnRanges'
 import type { StoreRow, StoreResult } from './downloads'
 
 /**
- * Fields that the user does not fill in. Rows that differ only in these fields count as equal: a record that was saved
- * online has the phone's own times there.
+ * Fields that the user does not fill in. Rows that differ only in these fields count as equal. For example, the local
+ * copy of a record that was saved online contains times that the phone has set.
  */
 const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 /**
@@ -31,7 +31,10 @@ const toFront: Statement = {
   sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
 }
 
-/** Returns the local row with the same key or for the same point. `null`: the phone database can't be read. */
+/**
+ * Returns the local row with the same key or for the same point. `undefined`: there is no such row. `null`: the phone
+ * database can't be read.
+ */
 async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
   // In tables with one row for each point, look for the point, too. Tables of tasks, patrols, checks and ranges may

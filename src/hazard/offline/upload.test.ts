@@ -188,7 +188,7 @@ it.each([
   },
 )
 
-it('there is no conflict if a colleague has saved the same answer together with a declaration', async () => {
+it('if a colleague has chosen the same answer as the user and added a declaration, there is no conflict', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
   server.patrol = { GUID: 'colleague', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
   expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
@@ -199,7 +199,7 @@ it.each([
   ['通过', { sent: 1, troubles: [] }],
   ['不通过', { sent: 0, troubles: [expect.stringMatching(/“通过”（属实）已经送达.*“核查”中删除。$/)] }],
 ])(
-  'the upload of a check result (%s) finds the result that the same user has sent before without a response',
+  'if the response to a check result was lost, a later upload (%s) does not replace that result',
   async (ISTG, end) => {
     const storeAt = (online: boolean) =>
       checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
@@ -261,7 +261,7 @@ it.each([
   },
 )
 
-it('an upload for a colleague leaves out a patrol and a check for which the colleague has unsaved input', async () => {
+it("if a colleague has unsaved input for a patrol or a check, another user's upload leaves that record out", async () => {
   Object.assign(currentUser, { id: '77', name: '周伟' })
   await localRecords.save(PATROLS, { ...unchangedPatrol, GUID: 'x' })
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
@@ -408,7 +408,7 @@ it('a range whose upload got no response is stored on the server only once', asy
   server.lost = true
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
   server.lost = false
-  // The user may have continued drawing since.
+  // The user may have continued drawing after the first upload.
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,1]'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(server.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1,1]', SUBCODE: 'c' }])
@@ -453,7 +453,7 @@ it('`findPendingSurvey` finds a survey that exists only on the phone, and its au
   Object.assign(currentUser, { id: '77', name: '周伟' })
   expect(await findPendingSurvey(point)).toEqual({ author: '何敏' })
 
-  // Once the survey is on the server, only changes of a colleague count.
+  // When the survey is on the server, `findPendingSurvey` finds it only if a colleague has changed it on this phone.
   await database.batch([markDownloadedStatement(table, 'u'), { sql: 'delete from local_extra' }])
   expect(await findPendingSurvey(point)).toBeUndefined()
   await localRecords.save(table, { ...point, TEAM: '1' }, point)
@@ -512,7 +512,7 @@ it('a new survey whose save returned no key stays pending until an upload finds 
   expect(made).toHaveLength(1)
 })
 
-it('photos that are added in a form that was opened before the upload get the new key of the record', async () => {
+it('if a form was opened before the upload, photos that are added to it get the new key of the record', async () => {
   server.patrol = { GUID: 'colleague', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()
@@ -551,7 +551,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
   expect((await findPendingUploads()).size).toBe(0)
 })
 
-it("a photo that can't be read stays pending only while the phone can't read any files", async () => {
+it("if the phone can't read any files, a photo that seems to be missing stays pending", async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await database.run(
@@ -572,7 +572,7 @@ it("a photo that can't be read stays pending only while the phone can't read any
   expect(await upload()).toMatchObject({ troubles: [] })
 })
 
-it('a photo that the server has refused is sent with the next upload, even if an approval has started since', async () => {
+it('if the server has refused a photo, the next upload sends it again, even if an approval has started since', async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   for (const name of ['1', '2'])
@@ -588,7 +588,7 @@ it('a photo that the server has refused is sent with the next upload, even if an
   expect(server.files).toEqual(['2 of x', '1 of x'])
 })
 
-it('a change to a patrol under approval stays on the phone, but the photo of the earlier save is uploaded', async () => {
+it('if a patrol is under approval, a new change stays on the phone, but the photo of the earlier save is uploaded', async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   await database.run(

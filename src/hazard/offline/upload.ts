@@ -2,8 +2,8 @@
  * Uploads the work that was saved offline, row by row. Each file in `tables/` describes how the rows of a table are
  * sent; a new table needs only a new file there.
  *
- * The phone notes each step as soon as the server has confirmed it, and asks the server for a record before it sends it
- * again. So an upload can stop at any point, and the next upload continues from there.
+ * The phone notes each step as soon as the server has confirmed it. Before the phone sends a record, it looks for that
+ * record on the server. So an upload can stop at any point, and the next upload continues from there.
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
@@ -90,7 +90,7 @@ export type Question =
   | {
       title: string
       choices: Choice[]
-      /** Answers from an earlier upload. */
+      /** Answers that the user has given to these conflicts in an earlier upload. */
       chosen: Chosen
       keep(chosen: Chosen): void
       answer(stays: Stays[] | undefined): void
@@ -147,7 +147,7 @@ export interface UploadState {
  */
 let latestUpload: { now: UploadState; ended: Promise<void> }
 
-/** Creates an upload for one page. `now` is its state for display. */
+/** Creates an upload for one page. `now`: the state that the page shows. */
 export function createUpload() {
   const now = reactive<UploadState>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
 
@@ -200,7 +200,7 @@ export function createUpload() {
         for (const field of fields) record[field] = from[field]
       })
     }
-    // Store the answers before the save, so that the user is not asked again if it fails.
+    // Store the user's answers before the save, so that the user is not asked again if the save fails.
     const guid = local.GUID
     await overwriteRow(from.table, { ...record, GUID: guid }, local, labels, () => [
       ...localRangeMoveStatements(local, record),
@@ -241,14 +241,14 @@ export function createUpload() {
       if (!onServer.record) await runStatements(saveMetadataStatement(BASE_VERSION_MARK, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
-            // Upload the remaining files of the earlier save, which is on the server. The new changes stay on the
-            // phone.
+            // The record is read-only by now, so the new changes stay on the phone. But still upload the remaining
+            // files of the earlier save.
             if (refusal && hadPendingFiles) await sendRow({ ...item, changed: false })
             throw error
           })
         : { record: localRecord, differs: true }
-      // Whether to save the record again although the server has it: only the response to a save contains the keys that
-      // the files need.
+      // Whether to save the record even if the server has the same values: only the response to a save contains the
+      // keys that the pending files need.
       const needsKeys = async () =>
         !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
       const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))

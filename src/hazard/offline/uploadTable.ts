@@ -100,8 +100,8 @@ export interface UploadTable {
   /** Why the record is read-only on the server. `undefined`: it can be changed. */
   whyReadOnly?(row: PendingRow): Promise<string | undefined>
   /**
-   * Looks for the record on the server before anything is sent. This includes new rows, because an earlier save may
-   * have arrived without a response.
+   * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
+   * them although the response was lost.
    */
   find(row: PendingRow): Promise<ServerRecord>
   /**

@@ -17,8 +17,8 @@ export default {
   ownList: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /**
-   * Looks for the check in the server's list, which contains only open checks. Key '': the server already has this
-   * result, from an earlier save that got no response.
+   * Looks for the check in the server's list, which contains only open checks. Returns the key '' if the server already
+   * has this result from an earlier save that got no response.
    */
   async find(sending) {
     const { local, baseVersion } = sending

@@ -36,7 +36,10 @@ function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   }
 }
 
-/** Returns the shapes on this phone, and the shapes that a colleague has added on the server. */
+/**
+ * Returns the shapes on this phone, and the shapes that a colleague has added on the server. `undefined`: a text is
+ * damaged.
+ */
 function mergeShapes(own: unknown, serverVersion: unknown, baseVersion: unknown): string | undefined {
   const [local, server, base = []] = [own, serverVersion, baseVersion].map(shapesIn)
   if (!local || !server) return undefined
@@ -66,11 +69,11 @@ export default {
     await movePendingRanges()
     const { keyName } = await sourceOf(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''
-    // A range without a known key is found by its shapes. These are the current shapes, or those of an earlier upload
-    // that got no response.
+    // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
+    // upload that got no response.
     const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
     const onServer = await layerOf(local)
-    // After a change of the point's code the server may still have the range under the old one.
+    // If the code of the point has changed, the server may still have the range under the old code.
     if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
       onServer.push(...(await layerOf({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
     const record =

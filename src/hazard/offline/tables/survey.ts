@@ -85,7 +85,8 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     let sjly = textOf(local.SJLY)
     let key = serverKeyOf(baseVersion ?? local)
     if (!wasOnServer) {
-      // Look for the earlier code of the point first: a save with that code may have arrived without a response.
+      // Look for the earlier code of the point first: the server may have saved the point under that code, although the
+      // response was lost.
       const earlier =
         baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findSavedRecord(kind, baseVersion))
       const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, local)
