@@ -26,12 +26,12 @@ export function readServerTime(value: unknown): Date | undefined {
   return localText ? new Date(`${localText.replace(' ', 'T')}+08:00`) : undefined
 }
 
-/** Matches a text only if all of it is a date: a remark may begin with a date, too. */
+/** Matches only if the whole text is a date, because a remark that begins with a date must not match. */
 const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
 const WITHOUT_SECONDS = /^[^:]+:\d{1,2}$/
 /**
- * Whether a time that the server returned is the time that was sent to it. Each server has its own format, some without
- * seconds.
+ * Whether a time from the server equals the time that was sent to it. The two may differ in their format. If the server
+ * returns no seconds, seconds are ignored.
  */
 export function isSameTime(received: unknown, sent: unknown): boolean {
   const [a, b] = [received, sent].map((value) => String(value ?? '').trim()) as [string, string]

@@ -1,5 +1,5 @@
-/* The seven kinds of geological hazard, with all their differences except their forms. No other module may depend
-   on a single kind. */
+/* The seven kinds of geological hazard. This file holds all their differences except their forms, so no other module
+   contains code for a single kind. */
 export type KindFolder =
   | 'landSlipForm'
   | 'avalancheForm'
@@ -8,7 +8,10 @@ export type KindFolder =
   | 'landSettlementForm'
   | 'landCrackForm'
   | 'slopeForm'
-/** Routes of the pages that one folder of `pages/application/` has for each kind, with the type of their query. */
+/**
+ * The page routes of all seven kinds within one folder of `pages/application/`. `Query`: the query that these pages
+ * take.
+ */
 export type KindPages<Side extends string, Query = unknown> = {
   [F in KindFolder as `pages/application/${Side}/common/${F}/${F}`]: Query
 }
@@ -18,7 +21,7 @@ export interface KindFacts {
   name: string
   /** Characters 7 and 8 of a hazard point's `UNIFIEDCODE`. */
   typeCode: string
-  /** The name of the kind within the server's table names. */
+  /** The part of the server's table names that stands for the kind. */
   tableCode: string
   /** The folder of the kind's pages. */
   directory: KindFolder

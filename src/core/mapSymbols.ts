@@ -36,7 +36,7 @@ export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
 export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
   const name = String(DISASTERTYPE ?? '')
   const kind = kindFacts.find((k) => name.startsWith(k.name))
-  // The type "滑坡隐患", a slope that may slide, has another icon than "滑坡", one that has slid.
+  // "滑坡隐患" (a slope that may slide) and "滑坡" (one that has slid) have different icons.
   return kind && `${kind.mapIcon}16_${name.endsWith('隐患') ? 1 : 2}.png`
 }
 

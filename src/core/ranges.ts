@@ -1,5 +1,5 @@
-/* Map layers for the ranges of a hazard point (areas and routes that users draw), and the interfaces between the
-   drawing map and its host page. */
+/* Ranges are areas and routes that users draw for a hazard point. This file defines their map layers, and the functions
+   that the range map and its host page offer each other. */
 import type { Row } from '@/platform/types'
 
 export interface RangeLayer {
@@ -7,7 +7,7 @@ export interface RangeLayer {
   LAYERID: string
   colour: string
 }
-/** In the order of the legend. The first layer is visible at the start. */
+/** The layers in the order of the legend. Only the first layer is visible when the map opens. */
 export const rangeLayers: RangeLayer[] = [
   { SPATIALNAME: '灾害体范围', LAYERID: '1bdad8b0-a2d8-46f7-afb8-1c732f91194c', colour: 'rgba(255,0,0,0.8)' },
   { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b', colour: 'rgba(255,193,0,0.8)' },
@@ -21,11 +21,13 @@ export interface RangeHost {
   isOffline(): boolean
   /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
-  /** Asks the user whether to continue offline. After `true`, ranges are saved on the phone. */
+  /**
+   * Asks the user whether to continue offline. If this returns `true`, the map continues with the ranges on the phone.
+   */
   continueOffline(): Promise<boolean>
-  /** Saves ranges of the server on the phone. `false`: saving failed. */
+  /** Copies ranges from the server to the phone. `false`: the phone database failed. */
   saveOnPhone(ranges: Row[]): Promise<boolean>
-  /** Updates the local copy with the server's ranges of one layer. */
+  /** Updates the ranges that the phone already has. `ranges`: all ranges of one layer, as the server has them now. */
   updateLocalCopy(ranges: Row[]): Promise<void>
 }
 

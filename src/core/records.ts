@@ -1,10 +1,13 @@
 /*
- * Record types that forms, lists, maps, the phone database and the back-ends exchange. They name only the fields that
- * link records; other fields are passed on unchanged.
+ * Records that forms, lists, maps, the phone database and the back-ends exchange. These types contain only the fields
+ * that the app itself uses. All other fields are passed on unchanged.
  */
 import type { Row } from '@/platform/types'
 
-/** Fields that name the source of a record: `SJLY` is a code for its type, and `SJLYID` is its key. */
+/**
+ * Fields that link a record to the record from which it was made. `SJLY` is a code for the type of that other record,
+ * and `SJLYID` is its key.
+ */
 interface Sourced {
   SJLY: string
   SJLYID: string

@@ -11,22 +11,22 @@ export const patrolAnswers = optionsFromOne('无变化 变更隐患点信息 核
 export const UNCHANGED = '1'
 export const CHANGED = '2'
 export const WRITTEN_OFF = '3'
-/** Whether the patrol's result needs a declaration, which has its own form. */
+/** Whether a patrol with this result needs a declaration. */
 export const needsDeclaration = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
 /**
- * Whether the task is complete when this patrol is saved: the patrol found no change, and has no declaration. A patrol
- * of a new point always has a declaration.
+ * Whether saving this patrol completes its task. This is so if the patrol found no change and has no declaration. A
+ * patrol of a new point always has a declaration.
  */
 export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID
 export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
-/** The decision of an approval with its opinion, as messages quote it. */
+/** Formats the decision of an approval and the reason for it, for use in a message. */
 export const decisionText = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
 
 /**
- * `SHJB`: level of an approval, with the person who decides at this level. The server sends this code as a number, and
- * all other codes as text.
+ * `SHJB`: the level of an approval, with the person who decides at this level. Unlike all other codes, the server sends
+ * this one as a number. Text is no valid level.
  */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''

@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('durations and addresses are formatted', () => {
+it('durations are formatted with hours, minutes and seconds, and addresses without their province', () => {
   expect([59_999, 60_000, 3_599_000, 3_600_000].map(elapsedTimeText)).toEqual([
     '00:00:59',
     '00:01:00',
@@ -74,7 +74,7 @@ it('a running track gets each new position and stays with the hazard point for w
   expect(track.points).toHaveLength(2)
 })
 
-it('the recorder reports for how long it got no position', async () => {
+it('if the recorder gets no position for some minutes, it reports the length of this gap', async () => {
   moveTo(30)
   const r = recorder()
   r.start()
@@ -84,7 +84,7 @@ it('the recorder reports for how long it got no position', async () => {
   expect(onGap).toHaveBeenCalledWith(305_000)
 })
 
-it('a track is kept when the app is closed, until it is uploaded', async () => {
+it('if the app is closed while it records a track, the track stays on the phone until it is uploaded', async () => {
   moveTo(30)
   recorder().start('P1')
   await vi.advanceTimersByTimeAsync(5000)

@@ -39,7 +39,7 @@ export interface TrackState {
 export interface TrackOptions {
   /** Part of the storage key, which keeps the tracks of different pages apart. */
   name: string
-  /** Id of the user. Stored tracks are offered only to their own user. */
+  /** Id of the user. A stored track is only offered to the user who recorded it. */
   userId: string
   device: Pick<Device, 'locate' | 'addressOf' | 'awake'>
   /** Called with each recorded position, in WGS-84. */

@@ -5,7 +5,7 @@ function party(opener?: BusClient) {
   return { alive: true, opener }
 }
 
-test('only the newest exclusive listener whose page is still open gets an event', () => {
+test('if several exclusive listeners wait for an event, only the newest one gets it, unless its page is closed', () => {
   const hub = createEventHub()
   const received: string[] = []
   const [first, second] = [party(), party()]

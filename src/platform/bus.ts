@@ -1,6 +1,6 @@
 import type { Bus } from './types'
 
-/** A page that sends or receives events. Services have none. */
+/** The page that sends an event or listens to it. Services send and listen without a page. */
 export interface BusClient {
   readonly alive: boolean
   readonly opener?: BusClient
@@ -52,7 +52,10 @@ export function createEventHub(): EventHub {
   }
 }
 
-/** The bus as one page sees it. `registerCleanup` gets a function to call when the listening component is unmounted. */
+/**
+ * Returns a bus for one page. `registerCleanup` gets a function that removes the listener. Call this function when the
+ * component is unmounted.
+ */
 export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: () => void) => void = () => {}): Bus {
   const listen = (event: string, l: Listener) => {
     const off = hub.listen(event, { ...l, party })

@@ -120,7 +120,8 @@ export class SqliteEngine {
     let at = Number(this.block)
     for (let i = 0; i < values.length; i++) {
       const v = values[i]
-      // An empty text at address 0 would be read as null.
+      // Bind an empty text separately: if the memory block is not allocated yet, its address is 0, and SQLite would
+      // store null.
       if (typeof v !== 'string' || !v) {
         statement.bind(i + 1, v as SqlValue)
         // `bind` may have enlarged the memory, which makes the old view invalid.
@@ -186,8 +187,8 @@ export function isIntact(db: Connection, complete: string, deep = false): boolea
 }
 
 /**
- * Builds a new database from the shipped file and every readable row of the broken one. Tables that have rows in the
- * shipped file are taken only from there.
+ * Builds a new database from the shipped file and every readable row of the broken file. If the shipped file has rows
+ * for a table, the table's rows in the broken file are ignored.
  */
 export function rebuildDatabase(
   sqlite3: Sqlite3Static,

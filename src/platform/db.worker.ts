@@ -18,7 +18,7 @@ export interface OpenOrder {
   /** Absolute address of the shipped file. */
   shipped: string
   complete: string
-  /** Check every page of the file. */
+  /** Whether to check every page of the file. */
   deep: boolean
 }
 export type Question =

@@ -1,4 +1,5 @@
-/* Position, camera, microphone and other services of the phone. No function but `snap` rejects. */
+/* Position, camera, microphone and other services of the phone. Only `snap` can reject; all other functions report a
+   failure in their result. */
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, PositionFix } from './types'
@@ -38,8 +39,8 @@ async function openStream(constraints: MediaStreamConstraints) {
 const stopTracks = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
 
 /**
- * How long to wait for the first picture. Some phones open a camera that another app is using, and its picture stays
- * black.
+ * How long to wait for the first picture before the camera counts as unusable. Some phones open a camera that another
+ * app is using, but then send no picture.
  */
 const FIRST_PICTURE_TIMEOUT_MS = 15_000
 

@@ -89,7 +89,7 @@ const storeByWorker = (order: WriteOrder) =>
       }),
   )
 
-/** Writes a file. `createWritable` replaces the old file only when all is written; the worker writes in place. */
+/** Writes a file. If this fails, `createWritable` keeps the old file, but the worker has already overwritten it. */
 async function store(folder: string[], name: string, data: Blob): Promise<void> {
   let handle: FileSystemFileHandle | undefined
   let out: FileSystemWritableFileStream | undefined
@@ -134,7 +134,8 @@ async function url(path: string, as?: string): Promise<string> {
   if (existingUrl) return existingUrl
   const file = await read(path)
   if (!file) return ''
-  // Check again, because a second call may have stored its URL meanwhile. This URL would then never be revoked.
+  // Check `objectUrls` again: a second call for the same file may have stored a URL while this call was reading. If
+  // this call replaced that URL, nobody would revoke it.
   if (!objectUrls.has(key)) objectUrls.set(key, URL.createObjectURL(as ? new Blob([file], { type: as }) : file))
   return objectUrls.get(key)!
 }
@@ -154,7 +155,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** Uses XMLHttpRequest, because `fetch` reports no upload progress. */
+/** Sends a form with files. Uses XMLHttpRequest, because `fetch` reports no upload progress. */
 function postForm(
   address: string,
   body: FormData,
@@ -327,7 +328,7 @@ export const files: Files = {
   open(f) {
     const type = f.type || typeOf(f.ext)
     const shown = viewableType(type)
-    // The browser downloads a type that it can't show, and the phone opens the file with a suitable app.
+    // If the browser can't show the file, save it as a download. The phone can then open it with a suitable app.
     const canShow = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, canShow ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')

@@ -52,7 +52,8 @@ function parseJson(text: string): unknown {
 /** Whether a proxy reports that the server behind it does not respond. The app treats this like being offline. */
 export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504
 /**
- * Returns 503 for an HTML page in place of data: such a page comes from a firewall, or from the server's maintenance.
+ * Returns the status of a response. An HTML page with status 200 gets status 503, because it comes from a firewall or
+ * from the server's maintenance and contains no data.
  */
 export const effectiveStatus = (status: number, text: string): number =>
   status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status

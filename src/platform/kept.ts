@@ -28,8 +28,8 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
 }
 
 /**
- * Key of the fallback for short values when IndexedDB is full: `storage` has a little space of its own. If both contain
- * a key, the value in IndexedDB is used.
+ * The entry of `storage` that holds short values while IndexedDB is full. `storage` has a little space of its own. If
+ * IndexedDB has the same key, its value is used.
  */
 const SPARE = 'spare'
 const readSpare = () => storage.get<Record<string, string>>(SPARE) || {}
@@ -62,7 +62,7 @@ export const kept = {
     } catch {
       return false
     }
-    // Delete the older value in IndexedDB, which would be used in place of this one.
+    // Delete the older value in IndexedDB. Otherwise `get` would return it in place of the new value.
     void write((store) => store.delete(key))
     return true
   },
@@ -116,7 +116,7 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
   return {
     /** Schedules a write after a change. */
     changed: () => void (timer ??= setTimeout(now, WRITE_DELAY_MS)),
-    /** Writes at once, because the app may be closed at any time. Resolves when the value is on the disk. */
+    /** Writes immediately, because the app may be closed at any time. Resolves when the value is on the disk. */
     now,
     /** Whether the latest write has failed, usually because the phone is full. */
     isRefused: () => isLastWriteFailed,

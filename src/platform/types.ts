@@ -70,8 +70,8 @@ export interface Page extends PageActions {
    */
   onUnload(f: (byAddress: boolean) => void): void
   /**
-   * Return `true` if the back press is handled and the page stays open. The handler that was registered last is called
-   * first.
+   * `f` returns `true` if it has handled the back press. The page then stays open. The handler that was registered last
+   * is called first.
    */
   onBack(f: (by: 'key' | 'bar') => boolean): void
   onTitleButton(f: (b: { index: number; text: string }) => void): void

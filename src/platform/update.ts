@@ -17,9 +17,9 @@ function waitForInstall(worker: ServiceWorker): Promise<boolean> {
 }
 
 /**
- * Works around a fault of Chromium, which can delay the change to a new service worker: a request that arrives while
- * the old worker stops restarts the old worker. Chromium tries the change again whenever a page opens, and an image in
- * a frame counts as a page.
+ * Returns a hidden frame that works around a fault of Chromium. While the old service worker stops, a request can start
+ * it again, and the new one has to wait. Chromium tries the change again whenever a page opens, and an image in a frame
+ * is a page for it.
  */
 function makeWakeUpFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe')
@@ -94,8 +94,8 @@ async function isBuildReplaced(): Promise<boolean> {
 
 const RELOADED_KEY = 'app-reloaded'
 /**
- * Reloads the app if a file is missing because the server has a new build. A second reload is possible only after a
- * page has loaded.
+ * Reloads the app if a file is missing because the server has a newer build. Returns whether the app reloads. It does
+ * so only once until a page has loaded, so that it can't reload forever.
  */
 export async function reloadIfReplaced(): Promise<boolean> {
   if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false

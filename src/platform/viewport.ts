@@ -24,7 +24,7 @@ function measure() {
   // On a wide screen the app takes only a column of the window.
   const width = document.body.clientWidth
   tallestByWidth.set(width, Math.max(height, tallestByWidth.get(width) ?? 0))
-  // A device with a mouse has a real keyboard: a lower window then means that it was resized or zoomed.
+  // A device with a mouse has a real keyboard. If its window becomes lower, the user has resized or zoomed the window.
   const hasSoftKeyboard = !matchMedia('(pointer: fine)').matches
   const keyboardOpen = hasSoftKeyboard && isTyping() && height < tallestByWidth.get(width)! - 120
   if (height === info.height && width === info.width && keyboardOpen === info.keyboardOpen) return

@@ -6,8 +6,8 @@ export function stopPickerWheels({ currentTarget, target, isPrimary }: PointerEv
   for (const wheel of (currentTarget as Element).querySelectorAll('.van-picker-column__wrapper')) {
     const column = wheel.parentElement!
     if (column.contains(target as Node)) continue
-    // A turning wheel already has the value of the row where it would stop. A simulated touch makes it take the current
-    // row instead. Don't simulate it for a second finger, because the first finger may be holding the wheel.
+    // While a wheel turns, its value is already the row where it would stop. A simulated touch stops it at the row that
+    // is visible now. Simulate no touch for a second finger, because the first finger may be holding the wheel.
     for (const type of isPrimary ? ['touchstart', 'touchend'] : [])
       column.dispatchEvent(Object.assign(new Event(type), { touches: [{ clientX: 0, clientY: 0 }] }))
     wheel.dispatchEvent(new Event('transitionend'))

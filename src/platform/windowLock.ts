@@ -43,8 +43,8 @@ export function createWindowLock(name: string, onRequested: () => void): WindowL
               taken()
               return untilReleased
             })
-            // `requestLock` has cancelled this request and made a new one, so that the window that asked for the lock
-            // gets it first.
+            // An aborted request is no error. When another window asks for the lock, `requestLock` aborts the waiting
+            // request of this window and makes a new one. The other window's request is then first in the queue.
             .catch(() => undefined)
         }
         requestLock()

@@ -6,7 +6,7 @@ import { watch } from 'vue'
 import { question } from '../messages'
 import { pressBack } from '../stack/stack'
 
-/** Whether the focus is in a text field, also in that of a framed web page. */
+/** Whether the focus is in a text field of the app or of a framed web page. */
 function isWriting({ activeElement: element }: Document): boolean {
   const framed = (element as HTMLIFrameElement | null)?.contentDocument
   return framed ? isWriting(framed) : !!element?.matches(':read-write')

@@ -31,11 +31,14 @@ export type PageTable = readonly (readonly [route: string, title: string, style?
 export interface StartOptions {
   /** The first row is the entry page. */
   table: PageTable
-  /** Returns the component itself if it is already loaded, so that the page appears at once. */
+  /**
+   * Returns the component of a route. If the component is already loaded, returns it without a promise, so that the
+   * page appears immediately.
+   */
   load: (route: string) => Component | Promise<Component>
   /** Whether a page may open. If not, the entry page opens instead. */
   isAllowed?: (route: string) => boolean
-  /** A page is created only after this promise has settled, even if it is rejected. */
+  /** Can delay a page: it is created after the returned promise has ended, with or without an error. */
   beforeOpen?: (route: string) => Promise<unknown> | undefined
   /** Called on a fresh start, before the first page is chosen. */
   onFreshStart?: () => void
@@ -67,7 +70,7 @@ export interface PageEntry extends PageRef {
   readonly failed: Ref<boolean>
   /** Whether the page's components are mounted and its `load` hooks were called. */
   up: boolean
-  /** Set while the page's code is loading, and after it has loaded. */
+  /** The loading of the page's code. `undefined`: loading has not started. */
   opening?: Promise<void>
   readonly hooks: Hook[]
   readonly local: EventHub
@@ -89,8 +92,8 @@ export const openPages = (): readonly PageRef[] => stack
 export const layers = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
 /**
- * Increases with each page change, opened overlay and the like. Each change blocks a second tap at the same place for a
- * moment.
+ * Increases whenever the content of the screen changes, for example when a page or an overlay opens. After each change,
+ * a second tap at the same place is blocked for a moment.
  */
 export const contentChanges = ref(0)
 const closeListeners: ((page: PageEntry) => void)[] = []
@@ -271,7 +274,7 @@ function resolveTarget(url: string, query?: object): [route: string, query: Quer
   return undefined
 }
 
-/** Converts a computed address to the type of a route. An unknown route is refused when it is opened. */
+/** Makes TypeScript accept a computed address as a route. An unknown route is refused when it is opened. */
 export const asRoute = <R extends Route>(address: string) => address as R
 
 export const pages: Pages = {

@@ -9,8 +9,8 @@ export interface BuildFile {
 }
 
 /**
- * Returns the cache key of a file. The key contains the checksum, so each content has its own key. Earlier versions of
- * the app stored unchecked files under "revision".
+ * Returns the cache key of a file. The key contains the checksum, so each content has its own key. Don't rename `sum`
+ * to `revision`: earlier versions of the app stored unchecked files under that name.
  */
 export function cacheKeyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
@@ -31,8 +31,8 @@ export function findBuildFile(address: string, root: string, files: BuildFile[])
 }
 
 /**
- * Whether a page belongs to this build. Such a page refers to files in `assets/`, and all of them are from this build.
- * A checksum would not work, because firewalls insert scripts into pages.
+ * Whether an HTML page belongs to this build: it refers to files in `assets/`, and this build has all of them. The
+ * page's checksum can't be used, because firewalls insert scripts into pages.
  */
 export function isPageOfBuild(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
   const named = [...text.matchAll(/(?:src|href)=["']?([^"'\s>]*\bassets\/[^"'\s>?]+)/g)]
