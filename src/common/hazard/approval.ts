@@ -23,8 +23,8 @@ export const APPROVED_MESSAGE = '申请表已经审批通过，这次巡查只�
  */
 export async function whyReadOnly(token: string, declaration: Row | null | undefined): Promise<string | undefined> {
   if (!declaration || isEditable(declaration)) return ''
-  // Don't trust the status alone. A declaration that was filled from a survey can have the status of that survey,
-  // although it was never sent to an approval.
+  // Ask the server whether the declaration was ever sent to an approval. Its status alone doesn't prove that: a
+  // declaration that was filled from a survey can have the status of that survey.
   const reply = await hazardApi.getBuzinesGuid(token, { SJLYID: declaration.GUID, SJLY: '2', AUDITSTATUS: '' })
   if (typeof reply?.Success !== 'boolean') return undefined
   if (!isAccepted(reply)) return ''

@@ -27,7 +27,7 @@ export class dutyApi {
     keyValue,
   }))
   static saveZBRZ = hazardAdd('/api/TBL_YJZS_DUTYRECORDApi/SaveEntity')
-  /** The total number of rows is in `counts`. */
+  /** Lists people. `counts` in the result: the number of people on all pages. */
   static getdutypeople = list('/api/TBL_YJZS_PEOPLEApi/GetPageListJson', 'MODIFYTIME')
   static getdutyxzqh = hazardPost<[parent: string], Row[]>(
     '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',

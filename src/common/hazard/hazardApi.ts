@@ -151,7 +151,7 @@ export class hazardApi extends hazardCalls {
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
     body,
   )
-  /** Returns the levels of an approval in `resultdata`. */
+  /** `resultdata`: the administrative levels that decide in an approval. */
   static GetAuditoByLC = hazardGet<[item: Partial<ReviewItem>], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),

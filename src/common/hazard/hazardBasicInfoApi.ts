@@ -2,11 +2,11 @@ import type { Row } from '@/platform/types'
 import { hazardFormApi } from './hazardFormApi'
 import { hazardList, hazardPost } from './hazardCall'
 
-/** Sends the whole query as the filter. Its field `sidx` is also the sort column. */
+/** Sends the whole query as the filter, and sorts the list by the column that `query.sidx` names. */
 const sortedByQuery = (query: Row) =>
   ({ sidx: query.sidx, sord: query.sidx === 'MODIFYTIME' ? 'desc' : 'asc', queryJson: JSON.stringify(query) }) as const
 
-/** Lists of hazard points. */
+/** Calls that list, find and delete hazard points. */
 export class hazardBasicInfoApi {
   /** Lists only the points of survey projects. */
   static GetPageListJson = hazardList<[query: Row]>('/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson', sortedByQuery)

@@ -90,8 +90,8 @@ export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardR
 ) => hazardPaged<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
 
 /**
- * Result of a call for callers that need an object even if there is no response. `success`: whether the status was 200.
- * `data`: the body.
+ * Return value of calls that return an object even if there was no response. `success`: whether the HTTP status was
+ * 200. `data`: the body of the response.
  */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
 export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {

@@ -5,8 +5,8 @@ import type { Row } from '@/platform/types'
 import { movePendingRanges, saveAndMoveRanges } from './moveRanges'
 
 /**
- * `failsAt`: number of the call at which the network fails. `arrives`: whether that call still reaches the server, so
- * that only its response is lost.
+ * `failsAt`: index of the call at which the network fails; the first call has index 0. `arrives`: whether that call
+ * still reaches the server, so that only its response is lost.
  */
 const network = { calls: 0, failsAt: -1, arrives: false, isDown: false }
 const server = { codes: ['old'], ranges: [] as Row[] }
@@ -79,7 +79,7 @@ const expectedCodes = (code: string) => [
   [code, undefined],
 ]
 
-test('drawn ranges get the new code of their point, even if the network fails during any of the calls', async () => {
+test('if a point gets a new code, its drawn ranges get it, too, even if the network fails during any call', async () => {
   for (const arrives of [true, false])
     // Call 0 saves the survey. If that call doesn't reach the server, the point keeps its code, and no range has to
     // change.
@@ -97,7 +97,7 @@ test('drawn ranges get the new code of their point, even if the network fails du
     }
 })
 
-test('drawn ranges get the newest code of their point if the code changes twice', async () => {
+test('if the code of a point changes twice, its drawn ranges get the newest code', async () => {
   Object.assign(network, { failsAt: 0, arrives: true })
   await changeCode('old', 'new')
   await movePendingRanges()
@@ -107,7 +107,7 @@ test('drawn ranges get the newest code of their point if the code changes twice'
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
-test('drawn ranges keep their code if the server refuses the new code or another point has it', async () => {
+test('if the server refuses the new code of a point or another point has it, the drawn ranges keep the old code', async () => {
   await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
   await movePendingRanges()
   expect(codes()).toEqual(expectedCodes('old'))

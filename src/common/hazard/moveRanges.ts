@@ -1,7 +1,7 @@
 /*
  * Updates the drawn ranges of a point when the point gets a new code. Each range is stored with the code of its point,
- * and only some servers update it. So the phone stores a note about each code change that is saved online, and retries
- * until the server has responded.
+ * and only some servers change the code in the ranges, too. So the phone stores a note about each code change that is
+ * saved online, and the app tries to update the ranges until the server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
@@ -21,14 +21,14 @@ interface CodeChange {
   /** Whether the server has confirmed the survey with the new code. */
   stored?: true
 }
-/** A survey whose save got no response can still reach the server within this time. */
+/** If the save of a survey got no response, the survey can still reach the server within this time. */
 const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
 
 /** Stores a note that a point gets another code. Call this before the survey is sent. */
 async function noteCodeChange(from: string, to: string): Promise<void> {
-  // If the ranges of an earlier code change are not updated yet, they get the newest code directly.
+  // An earlier code change of the same point may still be pending. Then the ranges get the newest code directly.
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
     const earlier = await kept.get<CodeChange>(storageKey)
     if (earlier?.to === from) await kept.set(storageKey, { ...earlier, to })
@@ -91,8 +91,8 @@ async function retry(storageKey: string): Promise<boolean> {
   )
   if (!oldCode?.Success || !newCode?.Success) return true
   const point: Row | undefined = newCode.Result?.resultdata
-  // The point has its new code if the server knows only the new code. If the server still knows the old code, the save
-  // has not arrived, and a point with the new code is a different point.
+  // If the server knows only the new code, it has saved the code change. If it knows both codes, it has not saved the
+  // change, and the new code belongs to a different point.
   const hasNewCode = point && !oldCode.Result?.resultdata
   if (hasNewCode && !(await moveRangesOf(change, point))) return true
   const isOver = hasNewCode || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
@@ -106,5 +106,5 @@ const retrying = createRetrier(async () => {
   for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
-/** Tries once to update the ranges for each stored code change, and then resolves. */
+/** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
 export const movePendingRanges = retrying.next

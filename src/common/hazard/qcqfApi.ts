@@ -16,8 +16,9 @@ const filteredList = (path: string, sidx: string) =>
   hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
 /**
- * Builds a call that reads the records of one point. `data` of its result is the page, the server's response if it
- * refused, or the client's error message.
+ * Builds a call that lists the records of one point. The call returns an object whose `data` is one of three things:
+ * the page of records; the server's response, if the server refused the request; an error message, if the request
+ * failed.
  */
 const pointList = (path: string) =>
   hazardPaged(
@@ -49,8 +50,8 @@ export class qcqfApi extends qcqfCalls {
     (person) => person,
   )
   /**
-   * Saves the prevention plan and the card of a point. `resultdata.a`: key of the plan. `resultdata.b`: key of the
-   * card.
+   * Saves the prevention plan and the work card (工作明白卡) of a point. `resultdata.a`: key of the plan. `resultdata.b`:
+   * key of the card.
    */
   static QCQFSaveForm = hazardPost<[plan: Row, card: Row]>(
     `${BASIC}/QCQFSaveForm`,
@@ -86,8 +87,8 @@ export class qcqfApi extends qcqfCalls {
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
   /**
-   * Lists the macro patrols of the point with this name. A macro patrol (宏观巡查) is a walk over the whole point. Its
-   * field names are in lower case.
+   * Lists the macro patrols of the point with this name. A macro patrol (宏观巡查) is a walk over the whole point. The
+   * field names of the returned patrols are in lower case.
    */
   static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',

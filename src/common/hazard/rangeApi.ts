@@ -3,7 +3,10 @@ import type { RangeRecord } from '@/core/records'
 import { hazardGet, type HazardResponse } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
-/** Builds a call that reads the ranges of one source record on one map layer. */
+/**
+ * Builds a call that reads ranges on one map layer. `sjlyid`: the code of the point, or the key of the report or patrol
+ * for which the ranges were drawn.
+ */
 const layer = (table: string) =>
   hazardGet<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
     `/api/${table}Api/GetDataLayer`,

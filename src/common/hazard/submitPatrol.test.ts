@@ -79,7 +79,7 @@ beforeEach(async () => {
   await kept.clear('')
 })
 afterEach(() => void vi.useRealTimers())
-/** Simulates that the app restarts and then goes online. It retries pending submissions both times. */
+/** Simulates that the app restarts and then goes online. Both times, the app retries the pending submissions. */
 async function restartOnline() {
   await retryPendingSubmissions()
   isDown = false
@@ -90,16 +90,16 @@ const UNCONFIRMED = { ok: false, noResponse: 'sent' }
 const SENT_LATER = { ok: true, todo: expect.any(String) }
 test.each([
   ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],
-  ['the user can resubmit a patrol that did not reach the server', ['submit', 'before'], UNCONFIRMED, 0],
+  ['if a patrol did not reach the server, the user can submit it again', ['submit', 'before'], UNCONFIRMED, 0],
   [
-    'the declaration is sent later if the server received the patrol but its response was lost',
+    'if the server received the patrol but the response was lost, the app sends the declaration later',
     ['submit', 'after'],
     UNCONFIRMED,
     1,
   ],
-  ['a declaration that did not reach the server is sent later', ['commit', 'before'], SENT_LATER, 1],
+  ['if a declaration did not reach the server, the app sends it later', ['commit', 'before'], SENT_LATER, 1],
   [
-    'a declaration that reached the server is not sent twice, even if the response was lost',
+    'if a declaration reached the server but the response was lost, the app does not send it again',
     ['commit', 'after'],
     SENT_LATER,
     1,
@@ -115,10 +115,25 @@ test.each([
 })
 
 test.each([
-  ['a pending declaration that was approved meanwhile is not sent again', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
-  ['a pending declaration is not sent if its patrol no longer has a declaration', { DECLAREGUID: '' }, 'a', 0],
-  ['a pending declaration is not sent while another user is signed in', {}, 'b', 0],
-  ['a pending declaration is sent even if an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
+  [
+    'if a pending declaration was approved meanwhile, the app does not send it again',
+    { AUDITSTATUS: '1', approvals: 1 },
+    'a',
+    1,
+  ],
+  [
+    'if a patrol no longer has a declaration, the app does not send the earlier declaration',
+    { DECLAREGUID: '' },
+    'a',
+    0,
+  ],
+  ['if another user is signed in, the app does not send the pending declaration', {}, 'b', 0],
+  [
+    'if an earlier approval refused a pending declaration, the app still sends it',
+    { AUDITSTATUS: '2', approvals: 1 },
+    'a',
+    2,
+  ],
 ])('%s', async (_, change, nextUser, approvals) => {
   failure = ['commit', 'before']
   await submitPatrol('r', 'd')
@@ -129,18 +144,18 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('an unconfirmed declaration is not sent again after its approval has refused it', async () => {
+test('if the approval has refused an unconfirmed declaration, the app does not send the declaration again', async () => {
   failure = ['commit', 'after']
   await submitPatrol('r', 'd')
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
   await restartOnline()
   expect(server.approvals).toBe(1)
-  // The user can still resubmit the patrol: by now they know that the approval refused it.
+  // The app has told the user about the refusal. If they submit the patrol again, the declaration is sent again, too.
   expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(2)
 })
 
-test("a declaration that did not reach the server is sent later, even if earlier decisions can't be read", async () => {
+test("if a declaration did not reach the server, the app sends it later, even if the decisions on it can't be read", async () => {
   Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
   vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
   failure = ['commit', 'before']
@@ -149,13 +164,13 @@ test("a declaration that did not reach the server is sent later, even if earlier
   expect(server.approvals).toBe(2)
 })
 
-test('a patrol whose declaration is already approved is not submitted again', async () => {
+test('if the declaration of a patrol is already approved, the app does not submit the patrol', async () => {
   Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
   expect(await submitPatrolByKey('r')).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
 })
 
-test('a declaration that the server refused is sent again only when the user resubmits the patrol', async () => {
+test('if the server refused a declaration, the app sends it again only when the user resubmits the patrol', async () => {
   server.refuses = '没有审批人'
   expect(await submitPatrol('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
   server.refuses = ''
@@ -169,12 +184,24 @@ test('a declaration that the server refused is sent again only when the user res
 })
 
 test.each([
-  ['a patrol that found a change is submitted with its declaration', '2', 'd', true, 1],
-  ['a patrol of a new point is submitted with its declaration, even if the user chose no result', '0', 'd', true, 1],
-  ['a patrol that found no change is submitted without its earlier declaration', '1', 'd', true, 0],
-  ['a patrol that found no change can be submitted without a declaration', '1', '', true, 0],
-  ['a patrol that found a change is not submitted before the change is declared', '2', '', false, 0],
-  ['a patrol that writes off its point is not submitted with the declaration of a change', '3', 'd', false, 0],
+  ['if a patrol found a change, it is submitted with its declaration', '2', 'd', true, 1],
+  [
+    'if a patrol reports a new point, it is submitted with its declaration, even if the user chose no result',
+    '0',
+    'd',
+    true,
+    1,
+  ],
+  ['if a patrol found no change, it is submitted without its earlier declaration', '1', 'd', true, 0],
+  ['if a patrol found no change, it can be submitted without a declaration', '1', '', true, 0],
+  ['if a patrol found a change but has no declaration, it is not submitted', '2', '', false, 0],
+  [
+    'if a patrol writes off its point but its declaration asks for a change, the patrol is not submitted',
+    '3',
+    'd',
+    false,
+    0,
+  ],
 ])('%s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await submitPatrolByKey('r')).toMatchObject({ ok })
@@ -182,15 +209,15 @@ test.each([
 })
 
 test.each([
-  ['a patrol that found no change is submitted with the declaration of a new point', {}, null, 1],
+  ['if a patrol found no change but its declaration reports a new point, the declaration is sent', {}, null, 1],
   [
-    'a patrol that found no change does not declare a known point again, even if its name is different',
+    'if a patrol of a known point found no change, its declaration is not sent, even if the name is different',
     {},
     { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
     0,
   ],
   [
-    'a patrol that found no change is submitted without an earlier declaration of a write-off',
+    'if a patrol found no change but its declaration asks for a write-off, the declaration is not sent',
     { STATETYPE: 'D' },
     null,
     0,
@@ -203,7 +230,7 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('a patrol is not submitted if the additional check returns a message', async () => {
+test('if the additional check returns a message, the patrol is not submitted', async () => {
   const additionalCheck = async ({ ISYHDCHANGE }: Row, declared?: Row | null) =>
     `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
   expect(await submitPatrolByKey('r', additionalCheck)).toMatchObject({ ok: false, message: '2 滑坡' })

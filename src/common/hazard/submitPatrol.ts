@@ -1,7 +1,7 @@
 /*
  * Submits a patrol and then sends its declaration (申请表) to the approval. A declaration asks to add, change or write off
- * a point. Once the patrol is submitted, the user can't send the declaration any more. So the phone stores a note about
- * the submission before it begins, and retries until the server has responded.
+ * a point. After the patrol is submitted, the user can no longer send the declaration. So the phone stores a note
+ * before it submits the patrol, and the app tries to send the declaration until the server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
@@ -24,7 +24,7 @@ interface PendingSubmission {
   record: string
   declaration: string
   at: number
-  /** All decisions on the declaration at the time when it was last sent, as text from `decisionsOn`. */
+  /** All decisions on the declaration from before it was last sent, as text from `decisionsOn`. */
   decided?: string
   /** Reason why the server refused the declaration. The app asks the user before it sends the declaration again. */
   refused?: string
@@ -36,7 +36,7 @@ export type SubmitResult =
       ok: false
       message: string
       noResponse?: 'unsent' | 'sent'
-      /** Show `message` alone, without a text that the submission failed. */ withoutPrefix?: true
+      /** Show only `message`, without "提交失败！" in front of it. */ withoutPrefix?: true
     }
 
 const SENT_LATER = '申请表会在有网络时自动送审。'
@@ -46,7 +46,7 @@ const UNSENT: SubmitResult = { ok: false, message: '', noResponse: 'unsent' }
 const UNCONFIRMED: SubmitResult = { ok: false, message: '', noResponse: 'sent' }
 /** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
 const REFUSED_STATUSES = ['2', '6']
-/** A patrol whose submission got no response can still reach the server within this time. */
+/** If the submission of a patrol got no response, the request can still reach the server within this time. */
 const ARRIVAL_LIMIT_MS = 10 * 60_000
 
 const storageKeyOf = (record: string) => `owed:${session.userId()}:${record}`
@@ -57,8 +57,8 @@ const inTurn = makeQueue()
 interface SubmissionStatus {
   /**
    * 'open': the patrol is not submitted. 'taken': the patrol is submitted, but its declaration is not sent yet. 'over':
-   * nothing has to be sent any more. 'returned': the declaration reached the server although it got no response, and
-   * its approval has refused it since then.
+   * nothing has to be sent any more. 'returned': the server has received the declaration, although the response was
+   * lost, and the approval has refused the declaration since then.
    */
   state: 'open' | 'taken' | 'over' | 'returned'
   /** Name of the point in the declaration. */
@@ -92,7 +92,8 @@ async function findStatus(
 ): Promise<SubmissionStatus | undefined> {
   const patrol = await user.GetDetail(token, record)
   if (!patrol?.Success) return undefined
-  // Don't send this declaration: the patrol was edited after it was sent, and now has another declaration or none.
+  // Don't send this declaration if the patrol now has another declaration or none. The user has edited the patrol
+  // meanwhile.
   if (patrol.Result?.DECLAREGUID !== declaration) return { state: 'over' }
   const [tasks, declared, flow] = await Promise.all([
     user.getTaskDataSet(token, patrol.Result.TASKGUID),
@@ -100,14 +101,15 @@ async function findStatus(
     hazardApi.getBuzinesGuid(token, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
   ])
   if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
-  // An open task means that the patrol is not submitted. Some servers return finished tasks, too.
+  // If the task is still open, the patrol is not submitted. Some servers also return finished tasks, so look at the
+  // status.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { state: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
   if (!isAccepted(flow)) return { state: 'taken', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
-  // The refusal may come from an earlier approval, before the declaration was last sent. The declaration was refused
-  // again only if there are new decisions since then.
+  // The refusal may be older than the last attempt to send the declaration. If there are no new decisions since that
+  // attempt, the declaration did not reach the server and has to be sent again.
   const decisions = decided && (await decisionsOn(declaration, token))
   if (decided && !decisions) return undefined
   return { state: decisions === decided ? 'taken' : 'returned', name }
@@ -194,7 +196,7 @@ export async function submitPatrolByKey(
   if (!patrol) return UNSENT
   if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
-  // The patrol of a new point has a declaration, whatever result the user chose.
+  // Read the declaration whatever result the user chose, because the patrol of a new point always has one.
   const declaration = String(DECLAREGUID ?? '')
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
@@ -208,8 +210,8 @@ export async function submitPatrolByKey(
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
   }
-  // The patrol and its declaration contradict each other if the user changed the result and saved only one of the two
-  // records after that.
+  // Don't submit a patrol that contradicts its declaration. That happens if the user changes the result of the patrol
+  // and then saves only one of the two records.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
     return { ok: false, message: MISMATCH, withoutPrefix: true }

@@ -1,14 +1,14 @@
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
-/** Calls that find a hazard point by the record that it was created from, and the write-off of a point. */
+/** Finds a point that was written off (`GetList`), and reads its write-off (`GetEntityByCode`). */
 export class zhRelationApi {
   static GetList = hazardPost<[query: Row], Row[] | null>(
     '/api/TBL_ZHRELATION/GetList',
     (query) => ({ queryJson: JSON.stringify(query) }),
     (query) => query,
   )
-  /** `queryJson`: JSON text. */
+  /** `queryJson`: JSON text with `UNIFIEDCODE` and `DCXM_GUID`. */
   static GetEntityByCode = hazardGet<[queryJson: string], Row | null>(
     '/api/TBL_XIAOHAOApi/GetEntityByCode',
     (queryJson) => ({ queryJson }),

@@ -19,8 +19,8 @@ const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请�
  */
 export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
 /**
- * Drafts for a new point that are still on the phone. `name`: draft key of the patrol. `record`: the patrol's record as
- * it was sent. `drafts`: the drafts.
+ * The drafts for a new point that are still on the phone. `name`: draft key of the patrol that reports the point.
+ * `record`: the patrol's record as it was sent.
  */
 interface NewPointDrafts {
   name: string
