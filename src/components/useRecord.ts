@@ -17,7 +17,7 @@ export function readTrainingRecord<T>(reply: ApiResult<T> | undefined): Found<T>
 export function readHazardRecord<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   return reply && (((reply.Success ?? true) && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
 }
-/** Turns a refused list into a `NoRecord`, so that `useRecord` can show a page of a list as a record. */
+/** Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecord`. */
 export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
   const result = await page
   return result?.refused === undefined ? result : new NoRecord(result.refused || LOAD_FAILED)

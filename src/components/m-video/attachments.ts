@@ -331,9 +331,9 @@ export function useAttachments(
   }
 
   /**
-   * Binds the added files, or only those that `only` accepts, to a saved record, and sends the user's deletions again.
-   * Until the server has confirmed both, the phone stores the files under `key`. `canAsk`: whether the user is asked to
-   * retry after a failure.
+   * Binds the added files to a saved record, or only the files that `only` accepts. Also repeats the user's deletions.
+   * The phone stores the list of files under `key` until the server has confirmed everything. `canAsk`: whether the
+   * user is asked to retry after a failure.
    */
   async function bind(
     owner: string,
@@ -343,13 +343,13 @@ export function useAttachments(
   ): Promise<boolean> {
     let batch = added.filter((file) => !takenBySave.has(file) && only(file))
     if (!batch.length && !removed.length) return true
-    // Mark the files as taken only after the other calls of the same save: one save can create several records, and
-    // binds the same files to each of them.
+    // One save can create several records. It then calls `bind` for each of them, with the same files. So mark the
+    // files as taken only after all of these calls.
     queueMicrotask(() => {
       const refused = batch.filter((file) => file.state === 'refused' && !takenBySave.has(file))
       batch.forEach((file) => takenBySave.add(file))
-      // Until now only a toast has mentioned that these files are too large. The record was saved without them, so show
-      // a message that the user has to confirm.
+      // These files are too large, and the record was saved without them. So far only a toast has said so: now show a
+      // message that the user has to confirm.
       refused.forEach(showTooLarge)
     })
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)

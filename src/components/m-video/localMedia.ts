@@ -16,8 +16,9 @@ export const MEDIA_CATEGORIES = [
 
 /**
  * Creates the table if it doesn't exist. Column `fileKey`: the media server's key of the file, once it is uploaded.
- * Column `sent`: empty until the file is bound to its record; 'small' after the phone's copy was also shrunk; 'refused'
- * if the file can never be uploaded: the server refuses its size, or the phone no longer has it.
+ * Column `sent`: empty until the file is bound to its record on the server, then '1'; 'small' after the app has also
+ * shrunk the phone's copy; 'refused' if the file can never be uploaded, because it is too large or missing on the
+ * phone.
  */
 export const ensureMediaTable = () =>
   database.run({
@@ -87,8 +88,8 @@ export async function readLocalMedia(owner: string): Promise<Row[]> {
 }
 
 /**
- * Returns the table rows of those files that are not on the server yet. `locations`: as `fileLocation` returns them.
- * Without locations it returns at once and doesn't wait for the database.
+ * Returns the table rows of the files at these locations (see `fileLocation`) that are not on the server yet. Without
+ * locations it returns immediately and doesn't wait for the database.
  */
 export async function findUnsentFiles(locations: string[] = []): Promise<Row[]> {
   if (!locations.length) return []

@@ -35,7 +35,7 @@ test('a registration needs the type of the identity document, unless the server 
   expect(form.missing()).toBeUndefined()
 })
 
-test('after a registration that succeeded without a response, the retry says that the user is registered', async () => {
+test('if the response to a successful registration was lost, the retry says that the user is registered', async () => {
   const messageFor = (identityNumber: string) => serverChecks[1]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
   await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })

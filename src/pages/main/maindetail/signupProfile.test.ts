@@ -46,7 +46,7 @@ it('the sign-up form derives gender, birthday and age from the number of an iden
   vi.useRealTimers()
 })
 
-it('a sign-up sends back unchanged the fields that the form does not know', async () => {
+it('if the profile has fields that the form does not know, a sign-up sends them back unchanged', async () => {
   const { record } = await edit({ positionYears: '150' })
   expect(signupBody(record)).toMatchObject({
     unknownToTheForm: { kept: true },

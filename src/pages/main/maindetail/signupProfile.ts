@@ -20,8 +20,8 @@ export const certificateFields = (c: NationalCertificate): Partial<EditedProfile
 })
 
 /**
- * Rows of the form. `disabled`: whether the user can't choose a certificate, as in an initial training, which renews
- * none.
+ * Rows of the form. `disabled`: whether the user can't choose a certificate. This is so in an initial training, where
+ * there is no certificate to renew.
  */
 const rows = (disabled: boolean) =>
   [

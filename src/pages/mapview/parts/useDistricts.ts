@@ -8,9 +8,9 @@ const NONE = '行政区划'
 const EMPTY_CODES = ['', '', '']
 
 /**
- * Region filter of the list: province, city and county. The picker starts at the user's own region without filtering by
- * it. Once the user turns a column, the filter is what the picker shows. `failed` is called when a level could not be
- * loaded.
+ * Region filter of the list: province, city and county. The picker starts at the user's own region, but the list is not
+ * filtered yet. As soon as the user turns a column, the list is filtered by the region that the picker shows. `failed`
+ * is called when a level could not be loaded.
  */
 export function useDistricts(xzqhcode: string, failed: () => void) {
   const source: Divisions = {

@@ -62,7 +62,8 @@ export async function restoreNewPoint(page: Page, draftKey: string, prefix: stri
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
-  // The forms of the page ask the same question, and reuse this answer.
+  // Ask about this point, too, even if the user has already answered for another one. The forms of the page reuse the
+  // latest answer.
   forgetAnswers(page)
   const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
@@ -118,14 +119,14 @@ export function trackProgress(
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
     /**
-     * Returns the key of the declaration for an answer (`ISYHDCHANGE`). '': the declaration was saved for another
-     * answer.
+     * Returns the key of the saved declaration if it fits the answer (`ISYHDCHANGE`). '': the declaration was saved for
+     * another answer.
      */
     declarationFor: (answer: string) => (formOf(answer) === storedParts.by ? storedParts.DECLAREGUID : ''),
     /**
-     * Takes over the keys of the server's record, if the task list did not show that record yet. If it refers to a
-     * colleague's declaration, the user's own declaration becomes a draft for it. Returns whether the keys have
-     * changed.
+     * If the server has a record that the task list did not show yet, takes over the keys of this record. If the record
+     * refers to a colleague's declaration, the user's own input becomes a draft for that declaration. Returns whether
+     * the keys have changed.
      */
     async updateFromRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
@@ -138,8 +139,8 @@ export function trackProgress(
       return true
     },
     /**
-     * Wraps a declaration form for `savePatrol`: it counts as unsaved if the other declaration form has overwritten its
-     * data.
+     * Wraps a declaration form for `savePatrol`. A patrol has two declaration forms, which save to the same
+     * declaration. So a form also counts as unsaved if the other form was saved after it.
      */
     declarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
       isSaved: () => form.isSaved() && storedParts.by === by,

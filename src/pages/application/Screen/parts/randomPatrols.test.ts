@@ -95,7 +95,7 @@ function saveRecord(key: string, sent: Row): string {
   )
   const { XCPEOPLE = sent.XCPEOPLE, DECLAREGUID } = findByKey(world.records, key || sent.GUID) ?? {}
   expect(sent.XCPEOPLE, "a colleague's record is not overwritten by mistake").toBe(XCPEOPLE)
-  // A record with another declaration has to be submitted again.
+  // If the record now refers to a different declaration, it has to be submitted again.
   const anew = sent.DECLAREGUID !== DECLAREGUID && { ISSUBMIT: '0' }
   const GUID = upsert(world.records, key, structuredClone({ ...sent, ...anew }))
   expect(world.records, 'a task has one record').toHaveLength(1)
@@ -236,7 +236,8 @@ type Where = 'record' | 'answer' | 'declaration' | 'survey'
 type Step =
   | { does: 'says'; where: Where; what: string }
   /**
-   * `then`: what the user changes after a failure, before they save again. 'answer': they restore the earlier answer.
+   * `then`: what the user changes after a failure, before they save again. 'answer': they change the answer back to the
+   * one with which the record was opened.
    */
   | { does: 'files'; submits: boolean; fault?: Fault; then: Where | 'nothing' }
   | { does: 'submits from the list'; fault?: Fault }
@@ -513,7 +514,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         break
       }
       case 'submits from the list':
-        // The user can do this even if the task list does not show the record yet.
+        // The user can submit as soon as the server has the record, even if the open page does not know it yet.
         if (serverRecord && !addsPoint) {
           const outcome = await act(step.fault, () => submitPatrolByKey(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
@@ -583,8 +584,8 @@ beforeAll(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTim
 afterAll(() => void vi.useRealTimers())
 
 const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
-  // The declaration was overwritten by the other form, the record still has the old answer, and the list submits the
-  // patrol.
+  // The user submits the patrol from the list after the other form has overwritten its declaration. The record still
+  // has the old answer.
   [
     false,
     false,
@@ -597,8 +598,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'submits from the list' },
     ],
   ],
-  // The user saved a declaration before a colleague saved the record of the task. The user's input is then restored in
-  // the colleague's declaration.
+  // The user saves a declaration. Then a colleague saves the record of the task with a declaration of their own. The
+  // user's input is restored in the colleague's declaration.
   [
     false,
     false,
@@ -668,7 +669,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'says', where: 'declaration', what: '1' },
     ],
   ],
-  // The answer for a new point was changed twice: the declaration that the server has in the record is the user's own.
+  // The user changes the answer for a new point twice. The server's record then refers to the user's own declaration,
+  // not to a colleague's.
   [
     true,
     false,

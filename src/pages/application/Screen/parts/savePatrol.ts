@@ -1,6 +1,6 @@
 /*
  * Saves all parts of a patrol in the order in which they depend on each other: the declaration, the record that refers
- * to it, the survey of the point. Each stored part is noted at once, so that a retry continues with the next part.
+ * to it, the survey of the point. The progress is stored after each part, so that a retry continues with the next part.
  */
 import { submitPatrol } from '@/common/hazard/submitPatrol'
 import { isAccepted } from '@/common/script/request'
@@ -59,8 +59,8 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
   return typeof found === 'string' ? task : found
 }
 /**
- * Whether a colleague has saved the patrol of this task. Two users at one landslide may give it the same code and name,
- * and also the same initial position if neither of them has typed one. `undefined`: no response.
+ * Whether a colleague has saved the patrol of this task. Code, name and position don't tell: two users at one landslide
+ * may save the same ones. `undefined`: no response.
  */
 async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
@@ -130,8 +130,8 @@ export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
   const { record, declaration, survey, application, submits, storedParts, noteStored } = patrol
   const parts = [declaration, record, survey]
   const isUnsaved = (part: SavableForm | undefined): part is SavableForm => !!part && !part.isSaved()
-  // Ask now whether the patrol may be saved. The save of the record asks this too, but another part may be sent before
-  // it.
+  // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
+  // another part may be saved before the record.
   const first = parts.find(isUnsaved)
   const reasonAgainst = first && first !== record && (await record.findSaveBlocker?.())
   if (reasonAgainst) return reasonAgainst

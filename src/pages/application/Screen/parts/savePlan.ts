@@ -10,7 +10,7 @@ export interface SaveFacts {
   isNewPoint: boolean
   /** Whether the patrol can be saved on the server now. Otherwise it is saved on the phone. */
   toServer: boolean
-  /** Whether there is a declaration on the server, or input in a form other than the record. */
+  /** Whether the patrol has more than its record: a declaration on the server, or unsaved input in another form. */
   hasMore: boolean
   /** Whether the survey form has a survey to edit. Offline, the phone may have no copy of it. */
   hasSurvey: boolean
@@ -20,7 +20,7 @@ export interface SaveFacts {
 
 export interface SavePlan {
   toServer: boolean
-  /** Whether the patrol declares something about its point: now, or after the upload. */
+  /** Whether the patrol needs a declaration. If it is saved on the phone, the user declares after the upload. */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
   declarationForm?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB

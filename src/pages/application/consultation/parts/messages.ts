@@ -40,8 +40,8 @@ export function muteChange({ payload }: ImMessage, me: string): boolean | undefi
 }
 
 /**
- * Merges the newest page into the known messages. `gap`: there may be unknown messages between the two. The list then
- * restarts with this page, and older messages are loaded again.
+ * Merges the newest page into the known messages. `gap`: whether there may be unknown messages between the known ones
+ * and this page. The list then restarts with this page, and older messages are loaded again.
  */
 export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
   const inPage = new Set(page.map(({ ID }) => ID))

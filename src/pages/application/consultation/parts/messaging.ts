@@ -12,7 +12,7 @@ export async function callMessaging<T>(ask: (client: ImClient) => Promise<Done<T
   return client ? ask(client) : noResponse
 }
 
-/** Runs a call that changes a group. Signs in to the messaging service again first, with the account's name. */
+/** Runs a call that changes a group. Before it, signs in to the messaging service again and sends the user's name. */
 export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
   callMessaging(async (client) => {
     const { userId, userName = '' } = session.user()

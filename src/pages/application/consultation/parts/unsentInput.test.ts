@@ -46,7 +46,7 @@ test.each([
   async (sent, then, meanwhile, left) => expect(await inputAfterArrival(sent, then, meanwhile)).toBe(left),
 )
 
-test('a text that is sent again counts as a retry until its message has arrived and the input has changed', async () => {
+test('if a sent text got no response, the same text typed and sent again counts as a retry', async () => {
   const unsent = unsentInputOf('again')
   await unsent.storeNow()
   const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
@@ -64,7 +64,7 @@ test('a text that is sent again counts as a retry until its message has arrived 
   expect(unsent.messageKeyFor('好', 7)).not.toBe(key)
 })
 
-test('a text that is typed again is a new message if the first message arrived during the typing', async () => {
+test('if a message arrives while the user is typing the same text again, this text becomes a new message', async () => {
   const unsent = unsentInputOf('composed')
   await unsent.storeNow()
   unsent.text.value = '好'

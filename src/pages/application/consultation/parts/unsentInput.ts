@@ -12,8 +12,8 @@ import { kept, createAutosave } from '@/platform/kept'
 interface KeyedMessage {
   key: string
   /**
-   * Time of the first attempt, by the clock of the service. If the service has the message, its time in the list is the
-   * same or later.
+   * Time of the first attempt to send the message, by the clock of the service. If the service has received the
+   * message, it lists the message with this time or a later one.
    */
   at?: number
 }
@@ -24,7 +24,7 @@ interface SentText extends KeyedMessage {
   text: string
   /** Whether the attempt got no response. */
   lost?: boolean
-  /** Whether the input has changed since: if it has the same text again, the user typed it again. */
+  /** Whether the user has changed the input since this attempt. If it has the same text now, they typed it again. */
   anew?: boolean
 }
 interface StoredInput {
@@ -89,7 +89,7 @@ function open(storageKey: string): UnsentInput {
   })
   function noteChange(now: string) {
     if (!tried || now.startsWith(tried.text)) return
-    // Forget the attempt only if its message has arrived: until then, the same text sent again is a retry.
+    // Forget the attempt only if its message has arrived. Otherwise the user may send the same text again, as a retry.
     tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
   }
 
@@ -107,8 +107,8 @@ function open(storageKey: string): UnsentInput {
     const { text: sent, lost, anew } = tried
     if (anew ? text.value === sent : composing) return
     tried = undefined
-    // Remove the sent text from the input, but keep what the user has typed after it meanwhile. If the message got no
-    // response, a longer text may be a correction of it: keep all of it.
+    // Remove the sent text from the input, but keep what the user has typed behind it meanwhile. After a lost response,
+    // a longer text may be a correction of the sent text: then keep the whole input.
     if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
       text.value = text.value.slice(sent.length)
   }

@@ -60,8 +60,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     const since = await unsent.oldestUncertain()
     if (since === undefined || complete || (messages[0]?.time ?? 0) < since) return
     if (next === nextPage) return loadEarlier()
-    // The list already has older messages than this page, but perhaps not the user's own: the service pushes only
-    // messages of other members. Read the next page and merge it into the list.
+    // The list already has older messages than this page. But the user's own messages may be missing among them,
+    // because the service pushes only those of other members. So read the next page and merge it into the list.
     const older = await callMessaging((client) => client.messages(group, next))
     if (!older.ok) return
     list.value = mergeOlder(list.value, older.data.list)
@@ -107,8 +107,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   void load()
   void leaveUnlessMember()
   /**
-   * Called when the user leaves. Ends a composition in any case, because not every keyboard reports the end of its
-   * input method.
+   * Called when the user leaves the chat. Treats the input method as finished, because not every keyboard reports when
+   * it is.
    */
   function leave() {
     unsent.setComposing(false)

@@ -130,7 +130,7 @@ export const reportStore = (data?: string): FormStore => {
       const reply = await hazardApi.saveDisaster(hazardToken(), reportBody(record, at))
       return outcomeOf(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
-    /** Searches among the reports with the same title. */
+    /** Looks for the sent report among the reports with the same title. */
     find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
       return findKeyInPages(

@@ -21,7 +21,7 @@ const chosen = (label: string, field: string, route: Route, name: string, more: 
 const person = (label: string, field: string, more?: (rows: Row[]) => Row) =>
   chosen(label, field, 'pages/application/dutylog/dutyPeople', 'NAME', more)
 
-/** The number of the last chosen person who has a telephone. */
+/** The telephone number for the log: that of the last chosen person who has one. */
 const telephone = (rows: Row[]): Row => {
   const last = rows.findLast(({ TEL }) => TEL)
   return last ? { DUTYTEL: last.TEL } : {}

@@ -58,7 +58,7 @@ beforeEach(() => {
   isOwn.mockClear()
 })
 
-test('a new crack whose save got no response keeps the code with which the server has stored it', async () => {
+test('if the save of a new crack got no response, a retry keeps the code that the server has stored', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })

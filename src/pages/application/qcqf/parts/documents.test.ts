@@ -40,7 +40,7 @@ async function opened(code: string, typed: Row = {}) {
 }
 const ofPoint = { 'basic.UNIFIEDCODE': '5101', 'plan.UNIFIEDCODE': '5101', 'work.PROVINCE': '510000' }
 
-test('a retry after a save without a response keeps what a colleague has added to the plan meanwhile', async () => {
+test('if a save got no response, the retry keeps what a colleague has added to the plan meanwhile', async () => {
   const form = await opened('', { ...ofPoint, 'plan.ALARMSIGNAL': '长锣', 'plan.DISASTERTIME': '2024-05-06' })
   connection.lost = true
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'sent' })
@@ -65,7 +65,7 @@ test.each([
   expect(save).toHaveBeenCalledTimes(1)
 })
 
-test('a save does not create documents again that a colleague has deleted', async () => {
+test('if a colleague has deleted the documents of a point, a save does not create them again', async () => {
   const newForm = await opened('5101', { 'plan.ALARMSIGNAL': '长锣' })
   expect(await newForm.save()).toMatchObject({ ok: true })
   const form = await opened('5101', { 'plan.ALARMSIGNAL': '哨' })

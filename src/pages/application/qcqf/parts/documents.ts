@@ -281,7 +281,7 @@ export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormS
       if (!found || 'refused' in found) return undefined
       if (!found.plan && !found.work) return false
       const [record, sent] = [inForm(found), writtenIn(data)]
-      // If the user had filled in nothing, the documents on the server are their own only if they are empty, too.
+      // If the user had filled in nothing, only empty documents on the server can come from their save.
       const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(writtenIn(record)).length
       return isOwn && { key: String(found.plan?.GUID ?? found.work?.GUID), record }
     },

@@ -57,7 +57,7 @@ async function opened(query: Query) {
   return form
 }
 
-test('after a save without a response, the retry updates the new household card instead of adding a second one', async () => {
+test('if the save of a new household card got no response, the retry updates this card instead of adding a second one', async () => {
   stored.push({ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' })
   const first = await opened({ JBData, type: 'news' })
   Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })
@@ -75,7 +75,7 @@ test('after a save without a response, the retry updates the new household card 
   expect(stored[1]).not.toHaveProperty('cardsBefore')
 })
 
-test("a save of a household card keeps a colleague's date, and does not create a deleted card again", async () => {
+test("a save of a household card does not undo a colleague's new date or deletion", async () => {
   const card = { GUID: 'g', UNIFIEDCODE: '510181010001', HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
   stored.push({ ...card, UPDATETIME: '2025-01-02' })
   const form = await opened({ JBData, type: 'edit', data: JSON.stringify(card) })

@@ -131,8 +131,8 @@ export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { ca
 }
 
 /**
- * Field that is never sent to the server: the keys of all cards that the point had when the user started a new card.
- * After a save without a response, only a card with another key can be the new one.
+ * Field with the keys of all cards that the point had when the user started a new card. It is never sent to the server.
+ * After a save without a response, only a card whose key is not in this field can be the new card.
  */
 const BEFORE = 'cardsBefore'
 const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
