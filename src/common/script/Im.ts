@@ -19,13 +19,13 @@ export const connection = ref<'there' | 'lost' | 'ended'>('there')
 export function end(): void {
   currentSession?.client.logout()
   currentSession = undefined
-  // Drop a start that is still in progress, too: it belongs to the same user.
+  // Don't reuse a start that is still in progress: the next user needs their own session.
   pendingStart = undefined
 }
 
 let pendingStart: Promise<ImClient | undefined> | undefined
 
-/** Starts a session with the messaging service for the signed-in user, and ends an earlier one. */
+/** Starts a session with the messaging service for the signed-in user, and ends an earlier session. */
 export default function Im(): Promise<ImClient | undefined> {
   if (pendingStart) return pendingStart
   const attempt = start().finally(() => {
@@ -85,8 +85,8 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
 }
 
 /**
- * Resolves with the messaging client of the signed-in user, which it starts if necessary. `undefined`: the user is
- * offline or has no hazard account.
+ * Resolves with the messaging client of the signed-in user. Starts a session if there is none. `undefined`: the user is
+ * offline, has no hazard account, or could not sign in to the service.
  */
 export async function imClient(): Promise<ImClient | undefined> {
   if (currentSession && currentSession.userID === String(session.user().userId))

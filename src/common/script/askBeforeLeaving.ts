@@ -12,7 +12,7 @@ export async function askToLeave(page: Page, photos: boolean): Promise<boolean> 
 /**
  * Asks the user before a back press discards unsaved input. `drop` deletes the draft and its photos. While a save runs
  * (`saving`), the first back press only shows a message, and the second back press leaves the page. Returns a function
- * that leaves the page in the same way, for the page's own buttons.
+ * for the page's own buttons: it does the same as a back press.
  */
 export function askBeforeLeaving(
   unsaved: () => boolean,
@@ -33,7 +33,7 @@ export function askBeforeLeaving(
     if (save) {
       if (announcedSave === save) return false
       announcedSave = save
-      // This message covers the loading indicator of the save.
+      // Until the save ends, show this message in place of the save's own loading indicator.
       void save.finally(page.loading(STILL_SAVING))
       return true
     }

@@ -10,7 +10,7 @@ interface StoredReply {
   Result?: Dictionaries
 }
 let cached: StoredReply | undefined
-/** Reads the storage only once, because the text is long and lists ask for a name in every row. */
+/** Reads the dictionaries from the storage only once: the text is long, and lists look up a name for every row. */
 const storedReply = (): StoredReply => (cached ??= storage.get(KEY) || {})
 const storedDictionaries = (): Dictionaries => storedReply().Result ?? {}
 
@@ -25,7 +25,7 @@ export const dictionary: Dictionary = {
       .join(','),
 }
 
-/** Whether any dictionary has an entry. A refusal contains texts in place of dictionaries. */
+/** Whether any dictionary has an entry. `false` for a refusal, which contains texts and no dictionaries. */
 const hasEntries = (lists: Dictionaries) =>
   Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
 
@@ -33,10 +33,10 @@ export const hasDictionaries = () => hasEntries(storedDictionaries())
 /** Whether the phone has the server's dictionaries, not only those of the shipped database. */
 export const hasServerDictionaries = () => hasDictionaries() && Boolean(storedReply().Success)
 
-/** Stores the server's dictionaries. `false`: the reply contains none. */
+/** Stores the dictionaries from a response. `false`: the response has no `Result`. */
 export function storeDictionaries(reply: StoredReply | undefined): boolean {
   if (typeof reply?.Result !== 'object' || !reply.Result) return false
-  // Keep the stored dictionaries if the reply has no entry.
+  // If all dictionaries in the response are empty, keep the stored ones.
   if (!hasEntries(reply.Result)) return true
   cached = reply
   try {
@@ -47,7 +47,7 @@ export function storeDictionaries(reply: StoredReply | undefined): boolean {
   return true
 }
 
-/** Loads the dictionaries of the shipped database, for a phone that has none from the server yet. */
+/** Loads the dictionaries of the shipped database, for a phone that has received none from the server yet. */
 export async function loadShippedDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({

@@ -3,8 +3,8 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 
 import { util } from './util'
 
-/** Lower-case hexadecimal MD5 of a text. The back-ends expect passwords in this form. */
+/** Returns the MD5 hash of a text as lower-case hexadecimal digits. */
 export const md5 = (text: string): string => bytesToHex(hash(utf8ToBytes(text)))
 
-/** Returns a password in the form that the back-ends expect. Spaces before and after the password are ignored. */
+/** Returns a password as the back-ends expect it: without spaces at its ends, hashed, then encrypted. */
 export const encryptPassword = (password: string): string => util.encrypt(md5(password.trim()))

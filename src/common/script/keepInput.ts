@@ -49,8 +49,8 @@ interface Keeping {
   /** Whether the input stays stored when the user leaves the page. */
   stays?: () => boolean
   /**
-   * `true` for short input that is never saved to the server. Such input is stored even on a full phone, so the user
-   * gets no warning.
+   * `true` for short input that is never saved to the server. On a full phone, `kept.setSpare` stores such input, so
+   * the user gets no warning.
    */
   isNote?: boolean
 }
@@ -75,8 +75,8 @@ export function keepInput(
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
   const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
-  // Restore the stored copy, too. It may be newer than the copy in the page's query, which is written only when the
-  // user switches to another app.
+  // Also restore the copy in `kept`, which is stored while the user types. The copy in the page's query may be older,
+  // because it is written only when the user switches to another app.
   const initialValues = JSON.stringify(values())
   let isReady = false
   const restored = kept.get<Row>(key).then((stored) => {
@@ -87,10 +87,10 @@ export function keepInput(
   })
   watch(values, () => isReady && writer.changed(), { deep: true })
   onAppHidden(() => isReady && writer.now())
-  // A sign-out in another window clears the stored input and reloads this window. Pass the input on to the reloaded
-  // page.
+  // If the user signs out in another window, the stored input is cleared and this window reloads. Pass the input on to
+  // the reloaded page.
   page.bus.on('changedHands', () => void (isReady && keepForReload(key, values())))
-  // Signing in again closes the open pages, but their input must stay for the next page with the same route.
+  // When the user signs in again, the open pages close. Keep their input for the next page with the same route.
   // `isSigningIn` is still `true` in `onUnload`, because this watch runs later.
   let isSigningIn = false
   watch(isSignInOpen, (isOpen) => (isSigningIn = isOpen), { immediate: true })
@@ -99,7 +99,7 @@ export function keepInput(
   return {
     /** Resolves when the stored input has been restored. */
     taken: restored,
-    /** Stores the input at once. Resolves when it is written. */
+    /** Stores the input immediately. Resolves when it is written. */
     now: writer.now,
     drop: writer.drop,
   }

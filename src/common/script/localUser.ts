@@ -45,7 +45,10 @@ async function usersInTable(): Promise<StoredUser[] | undefined> {
   return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseRecord(more) ?? {} })) : undefined
 }
 
-/** Converts a recent sign-in to the form of the table, and adds what the table already contains about this user. */
+/**
+ * Converts a recent sign-in to a row of the local table. `before`: rows that the table already has for this user; their
+ * names and hazard fields are kept.
+ */
 function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser[] = []): StoredUser {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
   const more = { ...pickFields(before[0]?.more ?? {}, HAZARD_FIELDS), ...user, names: [...names] } as StoredUser['more']
@@ -64,7 +67,7 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
 }
 
 /**
- * Returns the hazard fields of a user from an earlier sign-in. A new sign-in uses them while the hazard side is down.
+ * Returns the hazard fields that the phone has stored for a user. A new sign-in uses them if the hazard side is down.
  */
 export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
   return pickFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_FIELDS)
@@ -79,8 +82,8 @@ export async function hasStoredPassword(user_id?: unknown): Promise<boolean | un
 }
 
 /**
- * Moves recent sign-ins into the local table. An entry stays in `recentSignIns` until the hazard side has identified
- * the user, because more fields will follow.
+ * Copies recent sign-ins into the local table. An entry is deleted from `recentSignIns` only when it has the fields
+ * from the hazard side, which may arrive later.
  */
 export async function storeRecentSignIns(): Promise<void> {
   for (const signIn of await recentSignIns.all()) {
@@ -118,7 +121,7 @@ export async function findLocalUser(typed: string, password: string): Promise<Us
   const all = allUsers()
   const found = await withTimeout(TABLE_TIMEOUT_MS, all)
   if (found) return match(found, typed, password)
-  // Search the recent sign-ins first, because the local table may still be downloading.
+  // Search the recent sign-ins first: the phone database may still be downloading, so the table can't be read yet.
   const recent = (await recentSignIns.all()).map((signIn) => toStoredUser(signIn))
   return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
 }

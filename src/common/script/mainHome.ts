@@ -100,7 +100,10 @@ export class mainHome extends homeCalls {
     reply: body,
   })
   static TheoryTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
-  /** The class id is passed as `operReserveId`, as for a practical class, and sent as `id`. */
+  /**
+   * Records that the user attends a theory class. As for practical classes, the caller passes the class id as
+   * `operReserveId`, but the server expects it as `id`.
+   */
   static clockInTheoryTrain = endpoint<
     [as: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
     ApiReply<unknown>

@@ -37,7 +37,7 @@ beforeEach(async () => {
 })
 
 describe('work tables', () => {
-  it('the set-up of the phone database creates all columns, and can run again', async () => {
+  it('if the set-up of the phone database runs twice, each table has all its columns once', async () => {
     await localCommon.initDataTable()
     for (const { name, DTO } of Object.values(tableDefinitions).filter((t) => t.name !== 'user')) {
       const columns = (await all('select name from pragma_table_info(?)', [name])).map((c) => c.name)
@@ -65,7 +65,7 @@ describe('work tables', () => {
 })
 
 describe('db', () => {
-  it('every value is stored as text, and a page of rows begins with the newest row', async () => {
+  it('if rows are sorted by a column, a page of rows begins with the highest value', async () => {
     await resultOf((done) => db.initTable('t', { n: '', name: '' }, done, true))
     for (let n = 100; n < 165; n++)
       expect(await resultOf((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
@@ -80,7 +80,7 @@ describe('db', () => {
     expect(first.data).toHaveLength(10)
   })
 
-  it('a failed statement or a forbidden column name is reported to the callback', async () => {
+  it('if a statement fails or a column name is forbidden, the callback receives `false`', async () => {
     expect(await resultOf((done) => db.queryPaging('none', '', [], {}, '', done))).toMatchObject([false, { count: 0 }])
     expect(await resultOf((done) => db.add('tbl_hc', { 'GUID) values (1); --': 1 }, done))).toEqual([
       false,
@@ -118,7 +118,7 @@ describe('localRecords', () => {
     ])
   })
 
-  it('a new code of a hazard point is also saved in the list of hazard points and in its drawn ranges', async () => {
+  it('if the code of a hazard point changes, it also changes in the list of hazard points and in the drawn ranges', async () => {
     await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
     await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
     await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept', MODIFYTYPE = 'U'")
@@ -143,14 +143,14 @@ describe('localRecords', () => {
     ])
   })
 
-  it('a save writes both of its tables or neither of them', async () => {
+  it('if a save fails for the list of hazard points, the survey is not stored either', async () => {
     expect(await localRecords.save(table, record, { GUID: 'gone' })).toMatchObject({ ok: false })
     await all('drop table tbl_hazardbasicinfo_history')
     expect(await localRecords.save(table, record)).toMatchObject({ ok: false })
     expect(await all('select * from tbl_landslip_history')).toEqual([])
   })
 
-  it('the first survey of a downloaded hazard point adds no second row to the list of hazard points', async () => {
+  it('if a hazard point is already in the list, saving its first survey adds no second row to the list', async () => {
     await all("insert into tbl_hazardbasicinfo_history (UNIFIEDCODE, PROJECTNAME) values ('510181010001', 'p')")
     await localRecords.save(table, record)
     expect(await all('select PROJECTNAME, GUID from tbl_hazardbasicinfo_history')).toEqual([
@@ -160,7 +160,7 @@ describe('localRecords', () => {
 })
 
 describe('uploaded and downloaded records', () => {
-  it('a changed range marks its hazard point as changed, and is not stored twice', async () => {
+  it('if the user changes a drawn range, its hazard point is marked as changed, too', async () => {
     await all('create table tbl_hazardbasicinfo (GUID, UNIFIEDCODE, ISUPLOAD)')
     await all("insert into tbl_hazardbasicinfo values ('p', '510181010001', '2')")
     await localCommon.saveSpatial({ SPATIALID: 's', SUBCODE: '510181010001', BOUNDARY: '[]' })
@@ -173,7 +173,7 @@ describe('uploaded and downloaded records', () => {
     expect(await all('select ISUPLOAD from tbl_hazardbasicinfo')).toEqual([{ ISUPLOAD: '3' }])
   })
 
-  it('a downloaded record is stored as unchanged, in a new table if necessary', async () => {
+  it('if the table of a downloaded record does not exist, the app creates the table and stores the record', async () => {
     await localCommon.creat('tbl_xiaohao', localCommon.objcl({ GUID: 'a', NOTE: ' 已 核 ', N: 0, M: 'null' }))
     await localCommon.creat('tbl_xiaohao', { GUID: 'b', LATER: 1 })
     expect(await all('select GUID, NOTE, N, M, ISUPLOAD, DATASTATUS from tbl_xiaohao')).toEqual([

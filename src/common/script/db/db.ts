@@ -93,8 +93,8 @@ export function makeDb(base: Database) {
     isOpen: (done?: (ok: boolean) => void) => done?.(connection.isOpen()),
     close: (done?: (answer: { ok: boolean }) => void) => void connection.close().then(() => done?.({ ok: true })),
     /**
-     * Always reports a failure. All pages share one connection, so a transaction of one page would include the
-     * statements of the others.
+     * Always reports a failure: use `database.batch` instead. All pages share one connection, so a transaction of one
+     * page would include the statements of other pages.
      */
     transaction: (
       operation: 'begin' | 'commit' | 'rollback',
@@ -115,8 +115,8 @@ export function makeDb(base: Database) {
       }, done)
     },
     /**
-     * Adds the two columns for the upload status, and calls `done` for each. A column that already exists counts as a
-     * failure.
+     * Adds the two columns for the upload status, and calls `done` once for each column. If a column already exists,
+     * `done` reports a failure.
      */
     statusTable(table: string, done?: Done): void {
       for (const column of ['ISUPLOAD', 'DATASTATUS'])
@@ -140,7 +140,7 @@ export function makeDb(base: Database) {
         done,
       )
     },
-    /** Returns one page of the result of the caller's own query. `count` is a query for the number of all its rows. */
+    /** Runs the caller's own query and reports one page of its rows. `count` is a query for the number of all rows. */
     queryPagingOwn(query: Statement, count: Statement, paging?: Paging, order?: string, done?: Done<PagedRows>): void {
       void page(
         () => count,

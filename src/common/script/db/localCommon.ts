@@ -7,8 +7,8 @@ import { CREATE_LOCAL_EXTRA } from './localRecords'
 import { indexStatements, tablesExceptUser } from './tableDefinitions'
 
 /**
- * Messages that are open or waiting to be shown. The same message is not added twice, because on a full phone every
- * statement fails.
+ * Messages that are open or waiting to be shown. On a full phone every statement fails, so the same message is not
+ * added again while it is in this set.
  */
 const openMessages = new Set<string>()
 async function report(text: string): Promise<void> {
@@ -35,8 +35,8 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const localDb = makeDb(base)
-    // Find out with one query which tables and columns are missing. At nearly every start there are none, and hundreds
-    // of statements are saved.
+    // Find out with one query which tables and columns are missing. At nearly every start nothing is missing, so this
+    // query replaces hundreds of statements.
     const found = await base.run({
       sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,

@@ -33,7 +33,7 @@ export function listRowOf(record: Row, type: string, whole: boolean): Row {
   const fields: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) fields.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) fields.COUNTY = record.COUNTYCODE ?? ''
-  // The lists of hazard points show these times and are sorted by them.
+  // The lists of hazard points show `CREATETIME` and `MODIFYTIME`, and are sorted by them.
   if (record.CREATORTIME) fields.CREATETIME = record.CREATORTIME
   if (record.UPDATETIME || record.CREATORTIME) fields.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
   return whole ? util.diff(HAZARD_LIST.DTO, fields) : pickColumns(HAZARD_LIST.DTO, fields)
@@ -62,14 +62,14 @@ const changedIn = (record: Row, before: Row, always = /^$/): Row =>
     ),
   )
 /**
- * Returns the fields to change in a hazard point's row of the list. The row holds more than the survey record, so empty
- * fields of the record must not clear it.
+ * Returns the changed fields of a survey record, with which the hazard point's row in the list is updated. Unchanged
+ * empty fields are left out, because the row may have values for them.
  */
 const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
 /**
- * Returns statements that move the drawn ranges of a hazard point to its new code. A range contains the code of its
- * point, in most cases in both columns.
+ * Returns statements that replace a hazard point's old code (`before`) by its new code in its drawn ranges. Most ranges
+ * contain the code in both columns.
  */
 export const rangeMoveStatements = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
@@ -77,7 +77,7 @@ export const rangeMoveStatements = (before: string, code: string): Statement[] =
     values: [code, before],
   }))
 
-/** Statements that save a record, and the key of its row. */
+/** Returns the statements that save a record, and the key of its row. `loaded`: the row to update, if it exists. */
 export function saveStatements(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
@@ -103,8 +103,8 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [insertStatement(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
   if (kind) {
-    // Update the point's row in the list if there is one: the point may have been downloaded without its survey record.
-    // Otherwise insert a row.
+    // A point that was downloaded without its survey record already has a row in the list: update this row. Otherwise
+    // insert a row.
     const code = textOf(given.UNIFIEDCODE)
     const { sql, values } = insertStatement(HAZARD_LIST.name, listRowOf(given, kind, true))
     if (code)
@@ -121,8 +121,8 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
 }
 
 /**
- * Marks rows of `local_extra` that name the user who made a pending change, since another user may start the upload. A
- * later change by another user doesn't replace the name.
+ * Value of `tbl` for rows of `local_extra` that contain the author of a pending change, because another user may start
+ * the upload. If another user changes the record later, the first author stays.
  */
 export const AUTHOR_MARK = 'author'
 export const noteAuthorStatement = (guid: string): Statement => {
@@ -134,8 +134,8 @@ export const noteAuthorStatement = (guid: string): Statement => {
 }
 
 /**
- * Marks rows of `local_extra` that hold the reason why an upload failed. The next change of the record deletes the
- * reason.
+ * Value of `tbl` for rows of `local_extra` that contain the reason why an upload failed. The next change of the record
+ * deletes this row.
  */
 export const FAILURE_MARK = 'reason'
 const clearReason = (guid: string): Statement => ({
@@ -144,7 +144,8 @@ const clearReason = (guid: string): Statement => ({
 })
 
 /**
- * Statements that replace a row by the server version. The user has changed nothing, so no author or time is stored.
+ * Returns statements that replace a row by the server version. They store no author or time, because the user has
+ * changed nothing.
  */
 export function overwriteStatements(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
@@ -173,7 +174,10 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
 export const withoutNulls = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
-/** Queue for all code that reads a row and writes it back, so that no change in between is lost. */
+/**
+ * Queue for code that reads a row, changes it and writes it back. Without the queue, two such changes at the same time
+ * could overwrite each other.
+ */
 export const inWriteQueue = makeQueue()
 
 export function makeLocalRecords(base: Database): LocalRecords {
@@ -188,7 +192,8 @@ export function makeLocalRecords(base: Database): LocalRecords {
       if (!found.rows[0]) return undefined
       const { local_extra, ...row } = found.rows[0]
       const extra: Row = local_extra ? JSON.parse(local_extra) : {}
-      // Use the value in `local_extra` for a column that was added to the table later and is still empty.
+      // If a column was added to the table after this row was stored, its value is still in `local_extra`. Use that
+      // value.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
       return { ...extra, ...withoutNulls(row) } as T
     },

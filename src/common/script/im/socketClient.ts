@@ -1,5 +1,4 @@
-/* Implements `ImClient` over one WebSocket. Each call has a number, and its response has the same number. Events
-   have no number. */
+/* Implements `ImClient` over one WebSocket. A call and its response have the same id. Events have no id. */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
 import { body200, endpoint, headersFor, parseRecord } from '../request'
@@ -12,7 +11,7 @@ export interface Addresses {
   signatureUrl: string
   /** Address to which pictures are uploaded. The response contains the picture's path in the object store. */
   uploadUrl: string
-  /** Credentials for signatures and for uploads, read at each call. */
+  /** `as` returns the credentials for the signature service, `uploadAs` those for uploading pictures. */
   as: () => Credentials
   uploadAs: () => Credentials
 }
@@ -24,7 +23,7 @@ const NO_RESPONSE: Refusal = { ok: false, message: '网络异常，请稍后重�
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
 const RESPONSE_TIMEOUT_MS = 15_000
 /**
- * How often the app checks the connection. After a phone has changed its network, the connection can fail without any
+ * How often the app checks the connection. When a phone changes to another network, the connection can break without an
  * event.
  */
 const CHECK_INTERVAL_MS = 25_000
@@ -96,7 +95,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     }
   }
 
-  /** Closes a connection. Calls on it end without a response. */
+  /** Closes a connection and tries again later. Calls that still wait for a response end with `NO_RESPONSE`. */
   function closeConnection(closing: WebSocket | undefined) {
     if (!closing || socket !== closing) return
     socket = undefined
@@ -150,7 +149,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
-        // Use the service's clock, because the phone's clock may be wrong by minutes.
+        // Begin with the service's time, because the phone's clock may be wrong by minutes.
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
         connectionListeners.forEach((f) => f(true))
       } else if (since && !answer.noResponse) {
@@ -163,7 +162,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     })().finally(() => (signingIn = undefined)))
   }
 
-  /** Runs an operation. After a lost connection it signs in again first. */
+  /** Sends an operation to the service. If the connection is lost, this connects and signs in again first. */
   async function call<T>(name: string, args: object): Promise<ImResult<T>> {
     if (ended || !identity) return { ok: false, message: '会商服务未登录' }
     if (socket?.readyState !== WebSocket.OPEN || signingIn) {
@@ -173,7 +172,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     return ask<T>(name, args)
   }
 
-  /** Checks whether the connection still works, and reconnects at once if it is lost. */
+  /** Checks whether the connection still works. If it is lost, this reconnects immediately. */
   function checkConnection() {
     if (ended || !identity || signingIn || document.hidden) return
     if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, PING_TIMEOUT_MS)

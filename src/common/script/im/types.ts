@@ -30,7 +30,7 @@ export interface ImMessage {
 export interface MessagePage {
   /** Messages of this page, oldest first. */
   list: ImMessage[]
-  /** The `mark` with which to request the next older page. */
+  /** Pass this value as `mark` to request the next older page. */
   next: string
   complete: boolean
 }
@@ -44,7 +44,7 @@ export interface ImProfile {
   avatar: string
   gender: 'male' | 'female'
   motto: string
-  /** Users who may add this user as a friend. 'any': all users. */
+  /** Who may add this user as a friend. 'any': all users, without a confirmation. */
   friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {
@@ -60,7 +60,7 @@ export interface ImClient {
   /** Requests the signature that proves the signed-in user's identity. The server refuses to sign for another user. */
   genTestUserSig(userID: string): Promise<Signature | undefined>
   login(userID: string, userSig: string): Promise<ImResult>
-  /** Ends the session and the delivery of messages. */
+  /** Ends the session. No more messages are delivered. */
   logout(): void
   setProfile(profile: ImProfile): Promise<ImResult>
   /** Asks the server to create the account of a user who has never signed in. */
@@ -75,8 +75,8 @@ export interface ImClient {
   addMembers(groupID: string, userIDs: string[]): Promise<ImResult>
   removeMembers(groupID: string, userIDs: string[], reason: string): Promise<ImResult>
   /**
-   * Returns one page of a group's messages. `mark`: '' for the newest page, and for an older page the `next` of the
-   * page that follows it.
+   * Returns one page of a group's messages. `mark`: '' for the newest page. For each older page, pass the `next` of the
+   * page that was loaded before.
    */
   messages(groupID: string, mark?: string, count?: number): Promise<ImResult<MessagePage>>
   /** Sends a message, and resolves with the message as the service has stored it. */
