@@ -16,7 +16,7 @@ export interface Attributes {
   name: string
   longitude: string
   latitude: string
-  /** Address of a point's icon. */
+  /** URL of a point's icon. */
   icon: string
   lineType: 'solid' | 'dash'
   /** "#rrggbb" */

@@ -176,7 +176,7 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/** Removes the layers of GeoJSON files: all of them without `name`, else each layer whose name occurs in `name`. */
+/** Removes the layers with the given names. Without `name`, removes all layers that show GeoJSON files. */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {

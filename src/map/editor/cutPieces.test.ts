@@ -15,7 +15,7 @@ it.each<[string, string, string[] | 'whole']>([
   ['a point inside the bound stays whole', 'POINT(3 3)', 'whole'],
 ])('cutting shapes at a bound: %s', (_, shape, wanted) => expect(cutPieces(bound, shape)).toEqual(wanted))
 
-it('an area that lies across the bound is cut along the bound', () => {
+it('if an area is partly outside the bound, only the part inside is left after the cut', () => {
   const [piece, ...more] = cutPieces(bound, 'POLYGON((8 1,12 1,12 3,8 3,8 1))')
   expect(more).toEqual([])
   expect(piece).toContain('10 3')

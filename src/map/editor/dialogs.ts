@@ -56,7 +56,7 @@ function open(e: EditorState, rows: DialogRows, start: Attributes, at: { x: numb
   }
 }
 
-/** Opens the dialog for the shape whose edit box is open. Without an edit box it opens for the first selected shape. */
+/** Opens the dialog for the shape whose edit box is open. If no edit box is open, uses the first selected shape. */
 export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return

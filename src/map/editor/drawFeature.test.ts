@@ -54,12 +54,12 @@ describe('stored shapes', () => {
   )
 
   it.each(['', 'POLYGON((1 2', 'POINT EMPTY', undefined])(
-    'a stored shape with the coordinates "%s" is unreadable and gives undefined',
+    'if a stored shape has the invalid coordinates "%s", `fromDrawFeature` returns undefined',
     (Coordinates) => {
       expect(fromDrawFeature({ Coordinates, GeoType: 'Polygon' } as DrawFeature)).toBeUndefined()
     },
   )
-  it('a stored circle without a latitude is unreadable and gives undefined', () => {
+  it('if a stored circle has no latitude, `fromDrawFeature` returns undefined', () => {
     expect(fromDrawFeature({ Coordinates: '0.01,114', GeoType: 'Circle' })).toBeUndefined()
   })
 })

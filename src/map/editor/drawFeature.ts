@@ -15,10 +15,10 @@ export const stylesOf = (feature: Feature): Style[] => {
   const style = feature.getStyle()
   return Array.isArray(style) ? style : style instanceof Style ? [style] : []
 }
-/** Whether a line has arrowheads or section labels. Such a line has a list of styles, with its own style first. */
+/** Whether a shape is a line with arrowheads or section labels. Only such a line has a list of styles. */
 export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
 
-/** Returns the address of a point's icon; '' for a point that is shown as a dot. */
+/** Returns the URL of a point's icon; '' for a point that is shown as a dot. */
 export const iconOf = (image: ImageStyle | null | undefined): string =>
   image && 'getSrc' in image ? ((image as Icon).getSrc() ?? '') : ''
 
@@ -77,7 +77,7 @@ export function fromDrawFeature(record: DrawFeature): Feature | undefined {
   } catch {
     return undefined
   }
-  // Reject an empty shape and a shape that lacks a number: its extent is not finite.
+  // Reject an empty shape and a shape with a missing coordinate: both have an extent that is not finite.
   if (!geometry.getExtent().every(Number.isFinite)) return undefined
 
   const feature = new Feature(geometry)

@@ -48,7 +48,7 @@ export function drawShapes(e: EditorState) {
     createMeasureTooltip(e, AREA + id)
     feature.setId(id)
     e.sketch = feature
-    // This event also fires when the user edits the finished shape later, so its area is always up to date.
+    // This event also fires when the user edits the finished shape later, so the area in its label stays correct.
     feature.on('change', () => {
       const geometry = feature.getGeometry()
       showMeasureTooltip(e, geometry, AREA + id)
@@ -118,7 +118,7 @@ export function createCircle(feature: Feature): Feature {
   return polygon
 }
 
-/** Lets the user draw temporary shapes. `callBack` gets each shape and the drawing interaction, which it has to end. */
+/** Lets the user draw temporary shapes until `callBack` ends the interaction. `callBack` is called for each shape. */
 export function customDraw(
   e: EditorState,
   toolType: 'Box' | Type,

@@ -13,13 +13,13 @@ import { AREA, addFeatureNameLayer, createMeasureTooltip, removeTips, showMeasur
 import { deselectShape } from './transform'
 
 /**
- * For each exported shape, the `origin` that `addDrawDataFeatrues` got with it. `undefined`: the user has drawn the
- * shape.
+ * For each exported shape, the `origin` that the page passed to `addDrawDataFeatrues`, for example the record that
+ * contains the shape. `undefined`: the user has drawn the shape.
  */
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)
 
-/** Returns the unfinished shape without the corner that follows the finger. An empty list: it has too few corners. */
+/** Returns the unfinished shape without the corner that follows the finger; no shape if it has too few corners. */
 function unfinishedShape(e: EditorState): Feature[] {
   const geometry = canFinishSketch(e) && e.sketch!.getGeometry()!.clone()
   if (geometry instanceof LineString) geometry.setCoordinates(geometry.getCoordinates().slice(0, -1))
@@ -67,7 +67,7 @@ export function addDrawDataFeatrues(
     e.featuresBak.splice(0).forEach((feature) => removeTips(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
-    // The user could still restore cleared shapes. They belong to the old list, so discard them.
+    // Discard the shapes that the user has cleared and could still restore, because they belong to the old list.
     discardCleared(e)
   }
   const unreadable: DrawFeature[] = []
@@ -98,7 +98,7 @@ export function addDrawDataFeatrues(
   return unreadable
 }
 
-/** Shows one shape that is not part of the feature list. */
+/** Shows one temporary shape, which is not exported with the drawn shapes. */
 export function drawCustomPolygon(e: EditorState, polyWkt: string) {
   e.rectSource.clear()
   const geometry = new WKT().readGeometry(polyWkt)

@@ -10,13 +10,13 @@ const zooms = (...steps: number[]) => {
 }
 
 describe('administrative levels', () => {
-  it('the map page loads data once when the zoom reaches another administrative level', () => {
+  it('if the zoom reaches another administrative level, the map requests its data once', () => {
     expect(zooms(4, 4.5, 4.9, 5.1, 1)).toEqual(['市', undefined, undefined, '区', '省'])
   })
-  it('the map page loads single points at zoom 8, even if the zoom animation ends slightly below it', () => {
+  it('if an animation to zoom 8 ends slightly below 8, the map still requests single points', () => {
     expect(zooms(7.9999999999, 9, 12, 7, 9)).toEqual(['数据', undefined, undefined, '区', '数据'])
   })
-  it('the map page loads points again only when the view leaves the loaded area', () => {
+  it('after a pan the map requests points again only if the view has left the loaded area', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.viewChanged('zoom', 9, view)
     expect(tracker.largeExtent).toEqual([108, 26, 114, 38])
@@ -27,7 +27,7 @@ describe('administrative levels', () => {
     expect(tracker.largeExtent).toBeUndefined()
     expect(tracker.viewChanged('pan', 6, moved(50))).toBeUndefined()
   })
-  it('after a failed request the map page tries again as soon as the view leaves the area of the old points', () => {
+  it('if a request for points failed, the map repeats it when the view leaves the area of the old points', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.viewChanged('zoom', 9, view)
     const loaded = tracker.largeExtent
@@ -37,12 +37,12 @@ describe('administrative levels', () => {
     expect(tracker.viewChanged('pan', 9, moved(9))).toBeDefined()
     tracker.setLoadedArea(undefined)
     expect(tracker.viewChanged('pan', 9, moved(9.1))).toBeDefined()
-    // A response that arrives after the map has left the data level is ignored: the next visit loads the points again.
+    // After the user has zoomed out, a late response is ignored: zooming in requests the points again.
     tracker.viewChanged('zoom', 6, view)
     tracker.setLoadedArea(loaded)
     expect(tracker.viewChanged('zoom', 9, view)).toBeDefined()
   })
-  it('with a single zoom band the map page loads the data of the whole world at once', () => {
+  it('if the map has a single zoom range, it requests the data of the whole world only once', () => {
     const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
     expect(tracker.viewChanged('zoom', 2, view)).toBeUndefined()
     expect(tracker.viewChanged('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })

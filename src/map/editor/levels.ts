@@ -5,10 +5,9 @@ export type Extent4 = [west: number, south: number, east: number, north: number]
 
 export interface DataRequest {
   XZJB: string
-  /**
-   * Given only if the map has a single zoom band. The page then loads the data at once, even while the map still moves.
-   */
+  /** Given only if the map has a single zoom range: the whole world. */
   extent?: Extent4
+  /** The page loads the data immediately, even while the map still moves. */
   atOnce?: true
 }
 
@@ -36,8 +35,8 @@ export class LevelTracker {
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 
   /**
-   * Call this when the zoom or the centre of the view changed. Returns which data the page has to load; `undefined`:
-   * none.
+   * Call this when the zoom or the centre of the view has changed. Returns which data the page has to load;
+   * `undefined`: the page has to load nothing.
    */
   viewChanged(by: 'zoom' | 'pan', zoom: number, view: Extent4): DataRequest | undefined {
     const oldRange = this.rangeOf(this.oldZoom)
@@ -66,8 +65,8 @@ export class LevelTracker {
   }
 
   /**
-   * Call this after a request, with the area whose points the map shows now. `undefined`: the map shows no points, so
-   * the next pan loads them again.
+   * Call this after a request for points, with the area whose points the map shows now. `undefined`: the map shows no
+   * points, so the next pan requests them again.
    */
   setLoadedArea(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent

@@ -18,7 +18,7 @@ it.each([
   expect(made).toBe(wanted),
 )
 
-it('rectangles that share an edge intersect', () => {
+it('if two rectangles only touch at an edge, `intersects` returns true', () => {
   const square = { west: 0, south: 0, east: 1, north: 1 }
   expect(intersects(square, { west: 1, south: 0, east: 2, north: 1 })).toBe(true)
   expect(intersects(square, { west: 1.1, south: 0, east: 2, north: 1 })).toBe(false)
@@ -32,16 +32,16 @@ describe('smooth outlines', () => {
     [0, 1],
     [0, 0],
   ]
-  it('a smooth outline runs through every corner', () => {
+  it('a smooth outline passes through every corner of the original outline', () => {
     const curve = smoothCorners(corners)
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
-  it('the original corners of a smooth shape can still be computed after it was rotated and moved', () => {
+  it('if a smooth shape was rotated and moved, `originalCornersOf` still finds its corners', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(originalCornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
-  it('a drawn shape with as many positions as a smooth shape is not mistaken for a smooth shape', () => {
+  it('if a drawn shape has as many positions as a smooth shape, `originalCornersOf` returns it unchanged', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
     expect(originalCornersOf(drawn)).toBe(drawn)
   })

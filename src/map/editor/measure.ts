@@ -33,7 +33,7 @@ type Position = number[]
 const STEPS = 20
 const TENSION = 0.5
 
-/** Returns a cardinal spline through the corners. */
+/** Returns a smooth curve (a cardinal spline) that passes through the corners. */
 export function smoothCorners(corners: Position[]): Position[] {
   if (corners.length < 3) return corners
   const curve: Position[] = []

@@ -42,8 +42,9 @@ export type ToolType = 'Point' | 'LineString' | 'Polygon' | 'Box' | 'Circle' | '
 export type Change = 'Add' | 'Edit' | 'Remove'
 
 /**
- * Called when the page has to load data for the view. `XZJB` is the administrative level. The page loads the counts of
- * its regions and passes them to `addMarkerCluster`; if `extent` is given, it loads the points in that area instead.
+ * Called when the page has to load data for the view. Without `extent`, the page loads the number of points in each
+ * region of the administrative level `XZJB`, and passes the numbers to `addMarkerCluster`. With `extent`, the page
+ * loads the points in this area.
  */
 export type ZoomEvent = (
   zoom: number,
@@ -53,7 +54,7 @@ export type ZoomEvent = (
 ) => void
 
 export interface EditorOptions {
-  /** Zoom bands: a single band, or three administrative levels with counts and the data level with single points. */
+  /** Zoom ranges. The last range shows single points, the others show the number of points in each region. */
   dataset: { mapRanges?: MapRange[] }
   /** Base map and its labels. */
   baseLayerList?: TileSpec[]
@@ -87,7 +88,7 @@ export interface EditorOptions {
   zoomEvent?: ZoomEvent
   /** Whether markers that are close together are shown as one cluster. Applies to the markers of `addMarker`. */
   isCluster: boolean
-  /** Whether `zoomEvent` is called when the view reaches another administrative level. */
+  /** Whether the editor calls `zoomEvent`. */
   isAreaCluster: boolean
   highClusterZoom?: number
   distance?: number

@@ -132,7 +132,7 @@ export function mapBorderSelect(e: EditorState) {
 export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
-  // The transform handles would cover the corners.
+  // Hide the handles for moving and scaling, because they would cover the corners.
   deselectShape(e)
   e.unsmoothedShapes = e.selectFeatures.filter(isSmoothable)
   e.unsmoothedShapes.forEach((one) => reshape(one, originalCornersOf))
@@ -254,11 +254,9 @@ export function discardCleared(e: EditorState) {
   e.shell.restoreButton.hidden = true
 }
 
-/**
- * Handles a tap on the map. A tap beside all shapes hides the edit box, and stores the name that the user is typing.
- */
+/** Handles a tap on the map. A tap that hits no shape hides the edit box and stores the name that the user is typing. */
 export function mapClick(e: EditorState, pixel: number[]) {
-  // A tap close to a shape selects it, too, and shows its edit box: do nothing then.
+  // A tap a few pixels beside a shape also selects the shape: keep its edit box open then.
   if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return
   hideEditBox(e)
   e.shell.me.querySelectorAll<HTMLInputElement>('.feat-name input').forEach((input) => input.blur())

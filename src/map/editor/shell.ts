@@ -96,7 +96,7 @@ export interface ShellOptions {
   customHtml?: string
 }
 
-/** Builds the layout in the container. The HTML must come from the app's own code, never from users or servers. */
+/** Builds the layout in the container. `customHtml` must come from the app's own code, never from users or servers. */
 export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   me.id ||= `mapVectorEditor${Date.now()}`
   me.classList.add('vector-editor')

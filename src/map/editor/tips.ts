@@ -54,8 +54,8 @@ export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined
   e.map.getOverlayById(id) ?? undefined
 
 /**
- * Returns the area as text. It is measured in the flat map projection, not on the globe, like in the maps of the
- * offices.
+ * Returns the area of a shape as text. The area is measured in the flat map projection, not on the globe, because the
+ * maps in the offices do the same.
  */
 export function formatArea(geometry: Polygon | Circle): string {
   const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle
@@ -81,7 +81,7 @@ export function showCirleRadius(e: EditorState, circle: Circle) {
     e.tipLayer = new Overlay({
       id: 'tipLayer',
       element: e.shell.popup,
-      // Above the centre: the label with the circle's area is below it.
+      // Show the radius above the centre, because the label with the circle's area is below the centre.
       positioning: 'bottom-center',
       offset: [0, -8],
       stopEvent: false,
@@ -95,7 +95,7 @@ export const hideRadius = (e: EditorState) => e.tipLayer?.setPosition(undefined)
 
 const centreOf = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
 
-/** Returns the position for a shape's name. `position` is `undefined` if the shape was deleted. */
+/** Returns the position for a shape's name, and whether the shape still exists. A deleted shape has no position. */
 export function setCustomLayerPosition(e: EditorState, feature: Feature) {
   const isSelectedFeature = e.vectorDrawSource.hasFeature(feature)
   return { position: isSelectedFeature ? labelPosition(feature.getGeometry()!) : undefined, isSelectedFeature }

@@ -36,7 +36,7 @@ function setHandleStyle({ style }: Transform) {
     scale1: corner,
     scale2: corner,
     scale3: corner,
-    // Show this handle beside its corner, so that a thumb does not hit the handle on the corner instead.
+    // Show the handle for rotating beside the corner, because the handle for scaling is on the corner.
     rotate: handleStyle('rotate', [38, 14]),
     rotate0: handleStyle('rotate'),
     translate: handleStyle('move'),
