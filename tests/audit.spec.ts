@@ -42,7 +42,10 @@ test('the user can search and filter the list of declarations, and reset the fil
   await expect(name).toBeHidden()
 })
 
-test('a second quick tap on a menu that is closing does not change the chosen option', async ({ page, app }) => {
+test('if the user taps an option of a menu twice, the second tap does not select another option', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(LIST)
   const menu = top(page).getByText('修改类型')
@@ -80,7 +83,11 @@ test('on a slow network, a second tap on a status does not open the approval his
   expect(server.calls('GetBuzinesGuid')).toHaveLength(1)
 })
 
-test('the decision of an approver is saved only once, even if its response is lost', async ({ page, app, server }) => {
+test("if the response to an approver's decision is lost, a retry does not save the decision twice", async ({
+  page,
+  app,
+  server,
+}) => {
   test.setTimeout(180_000)
   await app.signIn('county')
   await app.open(LIST)
@@ -158,7 +165,11 @@ test('the decision of an approver is saved only once, even if its response is lo
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
-test('a filter whose start and end date are both today covers the whole day', async ({ page, app, server }) => {
+test('if the start date and the end date of a filter are today, the filter covers the whole day', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/user/processed/processed')
   await expect(cards(page).first()).toBeVisible()
@@ -170,7 +181,7 @@ test('a filter whose start and end date are both today covers the whole day', as
   await expect.poll(lastFilter).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
 })
 
-test('an approver cannot replace a decision that the server has already saved, even if its response was lost', async ({
+test('if the response to a saved decision was lost, the approver cannot replace this decision with another one', async ({
   page,
   app,
   server,
@@ -193,7 +204,7 @@ test('an approver cannot replace a decision that the server has already saved, e
   expect(server.calls('AuditComit')).toHaveLength(1)
 })
 
-test('an approver who returns to a tab sees updated data at the same scroll position', async ({
+test('when an approver returns to a tab, it shows corrections by colleagues and keeps its scroll position', async ({
   page,
   app,
   server,
@@ -235,7 +246,7 @@ test('a user who declared a change can see that it was refused and for which rea
   await expect(top(page).getByText(step)).toBeVisible()
 })
 
-test('the approval form shows the name of the hazard point, even after the phone has closed the app', async ({
+test('if the phone closes the app and restores it, the approval form still shows the name of the hazard point', async ({
   page,
   app,
 }) => {

@@ -1,6 +1,8 @@
 import { drag, expect, test, way } from './fixture'
 
-test('a chart adapts to a new width, and the user can tap it and scroll the page over it', async ({ page }) => {
+test('a chart adapts to a new width and reacts to a tap, and the user can scroll the page by dragging the chart', async ({
+  page,
+}) => {
   await page.goto('/tests/harness/widgets.html#/w/chart')
   const chart = page.getByTestId('chart')
   const canvas = chart.locator('canvas')

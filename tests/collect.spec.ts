@@ -84,7 +84,7 @@ test.describe('maps in pages', () => {
     await expect(page.getByRole('button', { name: '选点' })).toBeVisible()
   })
 
-  test('an unfinished drawing on a map survives a change of tab, but is not shown for another hazard point', async ({
+  test('if the user changes the tab, an unfinished drawing is kept, but it is not shown for another hazard point', async ({
     page,
   }) => {
     const tab = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -340,7 +340,7 @@ async function tickFissures(page: Page) {
   await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
 }
 
-test('if the phone closes the app during a download, the user can continue the download after the restart', async ({
+test('if the phone closes the app during a download, the user can continue the download after a restart of the app', async ({
   page,
   app,
   server,
@@ -478,7 +478,7 @@ test.describe('upload', () => {
     await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
   }
 
-  test('whichever response is lost during an upload, a retry does not store anything twice', async ({
+  test('if any response is lost during an upload, a retry does not store anything twice', async ({
     page,
     app,
     server,
@@ -571,7 +571,7 @@ test.describe('upload', () => {
     expect(record).toEqual({ ...original, LOCATION: '现场改的', UPDATETIME: expect.anything() })
   })
 
-  test('an upload asks the user which value to keep only if a colleague has changed the same field', async ({
+  test('if a colleague has changed a field that the user edited offline, the upload asks which value to keep', async ({
     page,
     app,
     server,
@@ -625,7 +625,7 @@ test.describe('upload', () => {
     expect(server.calls('SaveBySH')).toHaveLength(saves)
   })
 
-  test('a user who edits a hazard point offline is warned if its approval could prevent the upload', async ({
+  test('if an approval is checking a hazard point, a user who edits the point offline is warned', async ({
     page,
     app,
     server,
@@ -660,7 +660,11 @@ test.describe('upload', () => {
     }
   })
 
-  test('a record that one user collected and another user uploads keeps its author', async ({ page, app, server }) => {
+  test("if a user uploads a colleague's record from a shared phone, the colleague stays the author of the record", async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()

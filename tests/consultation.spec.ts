@@ -211,7 +211,7 @@ test('a consultation stays usable after malformed messages and after 1500 messag
   }).toPass()
 })
 
-test('a user who opened a consultation on a second phone can continue it on the first phone', async ({
+test('if a user opens a consultation on a second phone, they can still return to it on the first phone', async ({
   page,
   app,
   server,
@@ -287,7 +287,7 @@ test('a message whose response was lost is sent only once, even if the app resta
   expect(server.store.rows('imMessage').filter(({ key }) => key)).toHaveLength(2)
 })
 
-test("after a lost connection the user's own message is shown, even if many newer messages have arrived", async ({
+test('after a lost connection, the user still sees their own message, even if many newer messages have arrived', async ({
   page,
   app,
   server,

@@ -127,7 +127,7 @@ test('when a class ends, the button for clocking in is no longer highlighted for
   await expectPlain([true, true])
 })
 
-test('a trainee cannot clock in before a class starts, but can try again after a lost response', async ({
+test("a trainee can't clock in before a class starts, and can retry if the response to clocking in is lost", async ({
   page,
   app,
   server,

@@ -20,7 +20,9 @@ const notes = 'select HCYJ from tbl_hc order by id'
 
 test.beforeEach(async ({ page, app: _ }) => void (await page.goto(address)))
 
-test('if a reload interrupts a batch of SQL statements, either all of them take effect or none', async ({ page }) => {
+test('if a reload interrupts a batch of SQL statements, either all statements of the batch take effect or none', async ({
+  page,
+}) => {
   // The database is still being set up. The statement has to wait until that is finished.
   expect(await run(page, note)).toMatchObject({ ok: true, changes: 1 })
   const [{ n: regions }] = await rows(page, "select count(*) as n from lr_base_area where F_PARENTID = '510181'")
@@ -93,7 +95,7 @@ test('the phone database can store ten thousand rows at once and read them page 
   expect(seen).toEqual([10000, '人4999'])
 })
 
-test('a second window of the app asks the user before it deactivates the first window', async ({
+test('if the app is already open in another window, a new window asks the user before it deactivates the other one', async ({
   page: first,
   context,
 }) => {
@@ -172,7 +174,7 @@ test('if the initial phone database fails to download, the next SQL statement do
   await fresh.context().close()
 })
 
-test('a full disk causes an error message, and no stored data is lost', async ({
+test('if the disk is full, the app shows an error message and no stored data are lost', async ({
   page,
   context,
   server: { origin },
@@ -231,9 +233,7 @@ test('in a browser where only a worker can write files, a file is stored complet
   expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
 })
 
-test('in a browser that is too old for the phone database, the message about it appears only once', async ({
-  page,
-}) => {
+test('if the browser is too old for the phone database, the message about this appears only once', async ({ page }) => {
   await page.route(/db\.worker/, async (route) => {
     const response = await route.fetch()
     const old = ({ prototype }: { prototype: FileSystemSyncAccessHandle }) => {
@@ -398,7 +398,9 @@ test('the thumbnail of a photo is upright, and is replaced and deleted together 
   })
 })
 
-test('a stored password survives a reload, and its encryption key cannot be exported', async ({ page }) => {
+test('a stored password can still be read after a reload, and its encryption key cannot be exported', async ({
+  page,
+}) => {
   await page.evaluate(() => secret.keep('密码 demo@2024'))
   await page.reload()
   expect(await page.evaluate(() => secret.read())).toBe('密码 demo@2024')

@@ -5,7 +5,7 @@ declare const device: Device
 
 test.use({ geolocation: { longitude: 103.6, latitude: 31 } })
 
-test('the device returns its position in the requested coordinate system, or `undefined` without permission', async ({
+test('`locate` returns the position in the requested coordinate system, or `undefined` without permission', async ({
   page,
   context,
   server,

@@ -191,7 +191,7 @@ test('if a colleague has already created the plan of a hazard point, the user ca
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('a new household card contains the text that the user has typed into the plan but not saved yet', async ({
+test('if the user has typed text into the prevention plan, a new household card contains it even before a save', async ({
   page,
   app,
   server,
@@ -228,7 +228,7 @@ test('a new household card contains the text that the user has typed into the pl
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
 })
 
-test('a new household card appears in the list even if the plan of its hazard point is not saved yet', async ({
+test('if the prevention plan of a hazard point is not saved yet, the list still shows its new household cards', async ({
   page,
   app,
 }) => {

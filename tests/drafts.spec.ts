@@ -74,7 +74,7 @@ async function fillSurvey(page: Page, name: string, code: string) {
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('if a colleague has changed the same fields, the user chooses between the draft and the server version', async ({
+test('if a colleague has changed fields that are also in a draft, the user chooses between the draft and the server version', async ({
   page,
   app,
   server,
@@ -175,7 +175,7 @@ test('the draft of an offline survey can still be restored after the survey was 
   await expect(inputOf(form, 'TEAM')).toHaveValue('三组')
 })
 
-test('a user can read their draft of a survey that a colleague has deleted, but cannot save it', async ({
+test('if a colleague has deleted a survey, the user can still read their draft of this survey, but not save it', async ({
   page,
   app,
   server,
@@ -198,7 +198,7 @@ test('a user can read their draft of a survey that a colleague has deleted, but 
   await isKept(page, '白果村')
 })
 
-test('a report that is still being saved is not offered as a draft when the user starts another report', async ({
+test('if the user starts a new report while another report is being saved, the app does not offer that one as a draft', async ({
   page,
   app,
   server,
@@ -223,7 +223,7 @@ test('a report that is still being saved is not offered as a draft when the user
   expect(await drafts(page)).toContain('三户九人已转移')
 })
 
-test('a form that stays open after a save offers the next draft, and offers each draft only once', async ({
+test('if a form has two drafts, it offers the second draft after the user has saved the first one', async ({
   page,
   app,
   server,
@@ -289,7 +289,7 @@ test('a report whose save got no response can be restored from its draft and is 
   expect(reports()).toHaveLength(1)
 })
 
-test('if the save of a new survey got no response, its draft is offered only when the user edits that survey', async ({
+test('if the save of a new survey got no response, only that survey offers the draft, and not the next new survey', async ({
   page,
   app,
   server,

@@ -273,7 +273,7 @@ test("if a colleague has already saved the same marking sheet, the examiner sees
   await expect(page.getByText(/这里的评分没有提交/)).toBeVisible()
 })
 
-test('a marking sheet and its photo are saved even if the examiner leaves the page during the save', async ({
+test('if the examiner leaves the page while a marking sheet is being saved, the sheet and its photo are still saved', async ({
   page,
   app,
   server,
@@ -384,7 +384,7 @@ test('an examinee disappears from the list as soon as their marking sheet is sav
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
-test('the list removes an examinee whose marking sheet was saved without a response or by a colleague', async ({
+test('if a marking sheet was saved by a colleague, or got no response, its examinee disappears from the list', async ({
   page,
   app,
   server,
@@ -465,7 +465,7 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
     expect(server.store.rows('markingSheet')).toHaveLength(1)
   })
 
-test('after each start, the app reminds the examiner once of a marking sheet that is not on the server yet', async ({
+test('if a marking sheet is not on the server yet, the app reminds the examiner of it once after each start', async ({
   page,
   app,
   server,

@@ -137,7 +137,7 @@ test('a user can reset a forgotten password with an SMS code', async ({ page, ap
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
 })
 
-test('a late response to a password reset does not close the form that the user has returned to', async ({
+test('if the response to a password reset arrives late, it does not close the form to which the user has returned', async ({
   page,
   app,
   server,

@@ -73,7 +73,11 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
     await expect(page.getByText('列表')).toBeVisible()
   }
 
-  test(`every field of the form for ${name} is saved online and shown again`, async ({ page, app, server }) => {
+  test(`every field of the survey form for the hazard kind ${name} is saved online and shown again`, async ({
+    page,
+    app,
+    server,
+  }) => {
     test.slow()
     await openHarness(page, app)
     await open(page, route, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -99,7 +103,11 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
     expect(server.calls('SaveBySH').at(-1)!.body).toEqual(saved)
   })
 
-  test(`every field of the form for ${name} is saved offline and later uploaded`, async ({ page, app, server }) => {
+  test(`every field of the survey form for the hazard kind ${name} is saved offline and later uploaded`, async ({
+    page,
+    app,
+    server,
+  }) => {
     test.slow()
     await openHarness(page, app)
     await restart(page, 2)

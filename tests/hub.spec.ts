@@ -78,7 +78,7 @@ test('if the servers are down, field staff can continue offline with the data on
   ])
 })
 
-test('the menu for field staff loads even while the option lists for the forms are still loading', async ({
+test('the app loads the menu for field staff without waiting for the option lists of the forms', async ({
   page,
   app,
   server,

@@ -40,7 +40,7 @@ test('if the photo of a new article could not be uploaded, the app uploads it af
   await expect(page.getByText('多媒体信息')).toBeVisible()
 })
 
-test('an article is shown even if the response of the server contains no success flag', async ({
+test('if the response with an article contains no success flag, the app still shows the article', async ({
   page,
   app,
   server,

@@ -10,7 +10,7 @@ const responseFrom = (page: Page, address: string) => page.waitForResponse((r) =
 
 test.use({ permissions: ['camera'] })
 
-test('if the examiner leaves a face check, its late response does not open a marking sheet', async ({
+test('if the examiner leaves a face check before its response arrives, no marking sheet opens', async ({
   page,
   app,
   server,
@@ -48,7 +48,7 @@ test('if the examiner leaves a face check, its late response does not open a mar
   }
 })
 
-test('a late response about a payment does not affect the page that the user has opened since', async ({
+test('if the response to a payment check arrives late, the page that the user has opened meanwhile does not change', async ({
   page,
   app,
   server,
@@ -73,7 +73,7 @@ test('a late response about a payment does not affect the page that the user has
   await expect(page.getByText(/缴费/).and(page.getByRole('status'))).toHaveCount(0)
 })
 
-test('a user who leaves the page while their registration is being saved still sees that it succeeded', async ({
+test('if a user leaves the page while their registration is being saved, a message still says that it succeeded', async ({
   page,
   app,
   server,

@@ -105,7 +105,7 @@ test('the sample page reports the centre and radius of a drawn circle, and ignor
   expect(messages).toEqual([expect.stringMatching(/^圆心:[\d.]+,[\d.]+ {2}, {2}半径:[\d.]+$/)])
 })
 
-test('the user can fold the tree of sample pages, and the page moves to the right while its menu is open', async ({
+test('the user can open and close the tree of sample pages, and the page moves to the right while the menu is open', async ({
   page,
 }) => {
   await expect(page.getByText('三', { exact: true })).toBeHidden()

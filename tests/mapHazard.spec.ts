@@ -140,7 +140,7 @@ test('the filters of the list also apply to the markers on the map, until the us
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
 })
 
-test('the map and the list stay at the disaster report that the user tapped while more reports are loading', async ({
+test('while more disaster reports are loading, the map and the list stay at the report that the user tapped', async ({
   page,
   app,
   server,
@@ -271,7 +271,7 @@ test('a double tap that unfolds the layer buttons does not press any of these bu
   await expect(view(page).getByRole('button', { pressed: true })).toHaveText('隐患点')
 })
 
-test("the map shows the user's position and its accuracy, and keeps its hazard points if a later request fails", async ({
+test("the map shows the user's position and its accuracy, and keeps the hazard points if a later request fails", async ({
   page,
   app,
   server,

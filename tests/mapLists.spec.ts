@@ -69,7 +69,7 @@ test('the to-do list loads its rows again when the user filters, searches, or re
   await expect(rows(page)).toHaveCount(1)
 })
 
-test('a row far down in the list is still selected after the user has opened its record and returned', async ({
+test('if the user opens the record of a row far down in a list and returns, this row is still selected', async ({
   page,
   app,
   server,
@@ -334,7 +334,7 @@ for (const [where, list, within] of [
   ['a map', 'pages/application/onCheck/onCheck', frame],
   ['a list', 'pages/user/processed/processed', (page: Page) => page.locator('.page:not([inert])')],
 ] as const)
-  test(`a double tap that unfolds the regions in the filter of ${where} does not select any region`, async ({
+  test(`if a double tap opens the list of regions in the filter of ${where}, its second tap does not select a region`, async ({
     page,
     app,
   }) => {
@@ -353,7 +353,7 @@ for (const [where, list, within] of [
     await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
   })
 
-test('list rows or a phone position that arrive late do not move the map away from the row that the user selected', async ({
+test('if list rows or the position of the phone arrive late, the map stays at the row that the user selected', async ({
   page,
   app,
   server,
@@ -478,7 +478,7 @@ test('if the scripts of a map page fail to load, the page shows a message and th
   await expect(button(page, '保存')).toBeEnabled()
 })
 
-test('after the phone closed the app, the app opens the same form and the list below it again', async ({
+test('if the phone closes the app and restores it, the same form is open, and the list is still below the form', async ({
   page,
   app,
 }) => {

@@ -153,7 +153,7 @@ test('files that the user adds to a form are linked to the saved record, and are
   await expectText(page, '无法播放此文件')
 })
 
-test('if the response to a save names several records, the files are linked to each of them', async ({
+test('if one save stores several records, the files of the form are linked to each of these records', async ({
   page,
   server,
 }) => {
@@ -299,7 +299,7 @@ test('offline, files are stored on the phone together with their record, and the
   await expect(group(page, '照片').locator('.van-icon-photo-fail')).toBeVisible()
 })
 
-test('selected files are uploaded when the user taps the upload button, but a sound recording is uploaded at once', async ({
+test('selected files are uploaded when the user taps the upload button, but a sound recording is uploaded immediately', async ({
   page,
   server,
 }) => {
@@ -408,10 +408,7 @@ test('photos from the server are loaded one at a time, and only when they are vi
   await expect(last).toHaveJSProperty('naturalWidth', 400)
 })
 
-test('a photo that never loads does not block the next photos for longer than ten seconds', async ({
-  page,
-  server,
-}) => {
+test('if a photo never loads, the next photos are loaded after at most ten seconds', async ({ page, server }) => {
   await page.clock.install()
   await page.goto(`${harness}#/m/list`)
   const { buffer } = await photo(page, '全景.jpg', 2000, 1500)

@@ -49,7 +49,10 @@ test('an examiner signs a marking sheet with the mouse', async ({ page, app, ser
   await expect(page.getByAltText('已签字')).toBeVisible()
 })
 
-test("dragging a list by one of its rows doesn't open the row, but a click does", async ({ page, app }) => {
+test('if the user drags a list by one of its rows, the row does not open, but a click on the row opens it', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/messageBoard/messageBoardList')
   const row = page.locator('.page:not([inert])').getByRole('listitem').first()

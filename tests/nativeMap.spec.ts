@@ -126,7 +126,7 @@ test('the list on the map loads more rows when the user scrolls, and the user ca
   await expect(cards(page).filter({ hasText: '地理位置' })).toHaveCount(0)
 })
 
-test('the list of supplies near a disaster report contains those within the radius that the user selects', async ({
+test('the list of supplies near a disaster report is loaded for the radius that the user selects', async ({
   page,
   app,
   server,
@@ -408,7 +408,7 @@ test('a user who corrects a monitoring point during a patrol changes only the fi
 })
 
 for (const lost of ['request', 'response'])
-  test(`if the ${lost} of a save is lost, the photo of a monitoring point stays in the draft, and is uploaded only once`, async ({
+  test(`if the ${lost} of a save is lost, the photo of a monitoring point is kept in the draft and uploaded only once`, async ({
     page,
     app,
     server,

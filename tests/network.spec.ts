@@ -23,7 +23,7 @@ async function storePendingPoint(page: Page) {
     await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
 }
 
-test('the app offers to go online only when the hazard back-end works, not when its web server sends an error page', async ({
+test('if the hazard back-end sends only an error page, the app does not offer to go online', async ({
   page,
   app,
   server,
@@ -62,7 +62,7 @@ test('when the network is back, the app shows the number of pending records and 
   await expect(top(page).getByText(/共 1 项/)).toBeVisible()
 })
 
-test('a user who chose to stay offline is not asked again for a while, even after a restart of the app', async ({
+test('if the user chose to stay offline, the app waits for a while before it offers online mode again', async ({
   page,
   app,
   server,

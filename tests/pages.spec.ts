@@ -114,7 +114,7 @@ test('reloading the app restores all open pages', async ({ page }) => {
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('after a reload, a page gets all values that it stored before, even values that it stored while it was covered', async ({
+test('after a reload, a page gets back all values that it had stored, even values from when another page covered it', async ({
   page,
 }) => {
   await page.evaluate(() => page_a.page.remember({ tab: 1 }))
@@ -127,7 +127,7 @@ test('after a reload, a page gets all values that it stored before, even values 
   await expect.poll(() => log(page)).toContain('a load {"tab":"2"}')
 })
 
-test('opening and closing pages changes the page stack at once, and the browser history is updated to match it', async ({
+test('when pages open or close, the page stack changes immediately, and the browser history changes to match it', async ({
   page,
 }) => {
   const stacks = await page.evaluate(() => {
@@ -188,7 +188,7 @@ test('opening the same page twice in a row opens it only once, and an unknown ro
   expect(await routes(page)).toBe('t/a t/b t/b')
 })
 
-test('an address that the user types into the browser opens its page, and its parameters are decoded only once', async ({
+test('if the user types the URL of a page into the browser, the page opens with parameters that are decoded only once', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/b'))
@@ -200,7 +200,9 @@ test('an address that the user types into the browser opens its page, and its pa
   ])
 })
 
-test('parameters that only another page of the app may set are ignored in an address', async ({ page }) => {
+test('if a URL contains parameters that only another page of the app may set, the app ignores these parameters', async ({
+  page,
+}) => {
   const given = () => page.evaluate(() => t.pages.stack.at(-1)!.query)
   const address = '/tests/harness/pages.html#/t/c?id=1&secret=a&s%65cret=b&typed={"x":1}&asks=x'
   await page.goto(address)
@@ -292,7 +294,7 @@ test('a covered page gets an event about a rotation of the phone when the page i
   expect(await log(page)).toEqual(['b unload', 'a show false', 'a resize 780 false'])
 })
 
-test('the user can leave a page that is still loading, and a button pressed during loading works afterwards', async ({
+test('while a page is loading, the user can leave it, or press a button that then works as soon as the page has loaded', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/slow'))

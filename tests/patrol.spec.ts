@@ -94,7 +94,11 @@ async function uploadAll(page: Page, app: App) {
   await expectText(page, '全部上传完成。')
 }
 
-test('when the user saves a patrol that found no change, its task is marked as done', async ({ page, app, server }) => {
+test('when the user saves a patrol that found no change, the task of the patrol is marked as done', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
@@ -190,7 +194,11 @@ test('the patrol form warns of an invalid longitude in the survey, and the next 
   await savedIsSaid(page)
 })
 
-test('a patrol is saved completely even if the user leaves its page during the save', async ({ page, app, server }) => {
+test('if the user leaves the page of a patrol during the save, the patrol is still saved completely', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server, '崩塌')
   /**
@@ -332,9 +340,9 @@ test("a patrol of a known hazard point can be saved with an incomplete survey, b
 
 for (const [late, call] of [
   ['the survey', 'GetDetailInfoByDc'],
-  ['the record of the patrol', 'XC_RECORDApi/GetFormJson'],
+  ['the patrol record', 'XC_RECORDApi/GetFormJson'],
 ] as const)
-  test(`values that the user types in the declaration are copied to the survey, even if ${late} is still loading`, async ({
+  test(`if the user fills in the declaration while ${late} is still loading, its values are copied to the survey`, async ({
     page,
     app,
     server,
@@ -406,7 +414,7 @@ test('if the user corrects a patrol from "write-off" to "change" on the to-do pa
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-test('a patrol that is saved as a change is not linked to the write-off that a colleague has declared meanwhile', async ({
+test('if the user reports a change in a patrol, the patrol is not linked to a write-off that a colleague has declared', async ({
   page,
   app,
   server,
@@ -820,7 +828,7 @@ test('a new hazard point that the user wrote off by mistake can be submitted aft
   await submit('U')
 })
 
-test('a patrol saves no declaration if the user neither answers whether the point has changed nor fills in a change', async ({
+test('if the user does not say that the hazard point has changed and enters no change, no declaration is saved', async ({
   page,
   app,
   server,
@@ -1198,7 +1206,7 @@ function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
     for (const row of server.store.rows(table)) if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
 }
 
-test('a declaration that was started offline gets the newer values of the server before it is submitted', async ({
+test('if a declaration was started offline, it gets newer values from the server before the user submits it', async ({
   page,
   app,
   server,
@@ -1264,7 +1272,7 @@ test('a declaration that was started offline without the data of its hazard poin
   await expect.poll(() => server.store.rows('DECLARE').some(({ WXHS }) => WXHS === '12')).toBe(true)
 })
 
-test('if the user opens an offline patrol online before its upload, the app asks for the upload and keeps the input', async ({
+test('if the user opens an offline patrol online before its upload, the app asks them to upload it and keeps the input', async ({
   page,
   app,
   server,
@@ -1460,16 +1468,12 @@ test('the survey input of a patrol that was started offline is saved when the us
 })
 
 for (const [end, isOffline, result] of [
-  ['恢复', false, 'is saved with the survey if the user restored it'],
-  ['不恢复', false, 'is not saved if the user chose not to restore it'],
-  ['离开', false, 'is deleted if the user leaves the form without saving it'],
-  ['不恢复', true, 'is not saved if the user chose offline not to restore it'],
+  ['恢复', false, 'restores its draft, they can save the draft when the network is back'],
+  ['不恢复', false, 'discards its draft, a later save does not contain this draft'],
+  ['离开', false, 'leaves the form without saving, the draft of the survey is deleted'],
+  ['不恢复', true, 'discards its draft offline, a later save does not contain this draft'],
 ] as const)
-  test(`if the network fails before a survey has loaded, the draft of the survey ${result}`, async ({
-    page,
-    app,
-    server,
-  }) => {
+  test(`if a survey fails to load and the user ${result}`, async ({ page, app, server }) => {
     test.slow()
     await app.signIn('field')
     const { task, query } = await createDeclaredPatrol(server, 2)
@@ -1514,7 +1518,7 @@ for (const [end, isOffline, result] of [
     expect(server.store.rows('mediaBinding')).toEqual([])
   })
 
-test('a user who discards their unsaved survey input keeps the input that they saved offline before', async ({
+test('if a user discards their unsaved survey input, the input that they saved offline before is kept', async ({
   page,
   app,
   server,
@@ -1649,7 +1653,7 @@ test('if the network fails, a patrol that the user corrected to "no change" is s
   expect(String(record.ISYHDCHANGE)).toBe('1')
 })
 
-test('if the network fails when only the declaration of a patrol is saved, its record and survey input are not lost', async ({
+test('if the network fails after the declaration of a patrol was saved, the other parts of the patrol are not lost', async ({
   page,
   app,
   server,
@@ -1678,7 +1682,7 @@ test('if the network fails when only the declaration of a patrol is saved, its r
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
-test('if the network fails after the record of a patrol was saved online, the app does not ask the user to upload it', async ({
+test('if the network fails after a patrol record was saved online, the app does not ask the user to upload the record', async ({
   page,
   app,
   server,

@@ -2,7 +2,7 @@ import { expect, test } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-test('in a profile, the user can set a photo and a region, and confirms a new phone number with an SMS code', async ({
+test('in the profile, the user can set a photo and a region, and can change the phone number with an SMS code', async ({
   page,
   app,
   server,

@@ -69,7 +69,7 @@ for (const [width, height] of [
   [320, 533],
   [640, 320],
 ] as const)
-  test(`the drawing tools cover less than half of the map, and not the hazard point, on a screen of ${width} x ${height}`, async ({
+  test(`on a screen of ${width} x ${height}, the drawing tools cover at most half of the map, and not the hazard point`, async ({
     page,
     app,
   }) => {
@@ -530,7 +530,11 @@ test('a range that is saved online is also stored on the phone if its hazard poi
   await expect.poll(onPhone).toEqual([2, 0])
 })
 
-test('a range is saved even if the user leaves the map during the save', async ({ page, app, server }) => {
+test('if the user leaves the map during the save of a range, the range is still saved', async ({
+  page,
+  app,
+  server,
+}) => {
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
@@ -615,7 +619,7 @@ test('the map of an on-site check moves to its hazard point, even if the point l
   await expect(scale).toHaveText(/^\d+ m$/)
 })
 
-test('when the user submits an on-site check, the app asks about a drawn range that is not saved', async ({
+test('if a drawn range is not saved when the user submits an on-site check, the app asks what to do with the range', async ({
   page,
   app,
   server,

@@ -146,7 +146,7 @@ test.describe(() => {
     await expect(top(page).getByRole('tab')).toHaveCount(0)
   })
 
-  test('a tab whose record does not exist shows a message', async ({ page }) => {
+  test('if the record of a tab does not exist, the tab shows a message', async ({ page }) => {
     await page.goto('/tests/harness/views.html')
     await page.waitForFunction(() => 'show' in window)
     for (const name of ['BQBR', 'ZLGC']) {
@@ -158,7 +158,11 @@ test.describe(() => {
     }
   })
 
-  test('the page of a survey hides a numbered group of fields that has no values', async ({ page, app, server }) => {
+  test('if a numbered group of fields has no values, the page of the survey hides this group', async ({
+    page,
+    app,
+    server,
+  }) => {
     const record = server.store.rows('DCXM_AVALANCHE')[0]!
     for (const field of Object.keys(record)) if (/^CTRLSURF\w+4$/.test(field)) delete record[field]
     const { SJLY, SJLYID, UNIFIEDCODE } = record
@@ -261,7 +265,7 @@ for (const [where, who, route, ready, query, first] of [
   query: Record<string, string>,
   first?: (page: Page) => Promise<void>,
 ][])
-  test(`${where} can be read if the user has doubled the text size`, async ({ page, app, server }) => {
+  test(`if the user has doubled the text size, ${where} can still be read`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
@@ -398,7 +402,7 @@ const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (way
   ],
 ]
 for (const [where, who, ready, open] of areas)
-  test(`all buttons and fields are large enough for a finger: ${where}`, async ({ page, app, server }) => {
+  test(`all buttons and fields are large enough for a finger (tested with ${where})`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const ground = await open({ page, app, server })

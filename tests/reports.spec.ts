@@ -88,7 +88,7 @@ test('when the user selects a hazard point for a disaster report, its name and r
   await expect(page.getByText('提交成功！')).toBeVisible()
 })
 
-test('a position that the user tapped on the map is not replaced by a phone position that arrives later', async ({
+test('if the position of the phone arrives late, it does not replace a position that the user has tapped on the map', async ({
   page,
   app,
 }) => {
@@ -143,7 +143,7 @@ test('if the address of a new position fails to load, the form removes the addre
 })
 
 for (const next of ['xianji', 'diaocha'])
-  test(`if the session expires during the save of a report, only its author is warned at the next sign-in: ${next}`, async ({
+  test(`if the session expires during the save of a report, only its author is warned (next user to sign in: ${next})`, async ({
     page,
     app,
     server,
@@ -174,7 +174,7 @@ for (const next of ['xianji', 'diaocha'])
     await expect(page.getByRole('alertdialog')).toContainText('“河堤裂缝”上次填写的内容没有保存')
   })
 
-test('if it is unknown whether the server stored a question, the app says so when the user signs in again', async ({
+test("if the app doesn't know whether the server has stored a question, it tells the user at the next sign-in", async ({
   page,
   app,
   server,

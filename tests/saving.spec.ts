@@ -136,7 +136,7 @@ test('saving a patrol does not overwrite the fields that a colleague has changed
   expect(saved().DEALWAY).toBe('已设警示牌')
 })
 
-test('a draft is not lost if the phone closes the app while the app asks whether to restore the draft', async ({
+test('if the phone closes the app while the app asks whether to restore a draft, the draft is not lost', async ({
   page,
   app,
 }) => {
@@ -315,7 +315,7 @@ for (const [name, list, route, address, table, fill] of [
     expect(server.store.rows(table)).toHaveLength(before + 1)
   })
 
-test('a check-in that is repeated because it got no response is stored once, unless the user is at another place now', async ({
+test('if a check-in got no response, a retry is stored as a new check-in only if the user is at another place', async ({
   page,
   app,
   server,
@@ -362,7 +362,7 @@ test('a check-in that is repeated because it got no response is stored once, unl
   ])
 })
 
-test('if the result of an on-site check got no response, a retry reports that the result is submitted', async ({
+test('if the response to the result of an on-site check was lost, a retry reports success', async ({
   page,
   app,
   server,
@@ -408,7 +408,7 @@ test('a report whose save got no response is stored only once, even if the user 
 
 for (const [name, address, route] of [
   ['survey record', 'LANDSLIPApi/GetFormJson', VIEW],
-  ['record that the server sends as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
+  ['record as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
   ['list', 'CASEINFOApi/GetPageListJson', `${APP}/disasterreport/disasterreport`],
   ['patrol', 'XC_RECORDApi/GetEntityByTASKGUID', 'pages/user/Screening/Screening'],
 ] as const)
@@ -561,7 +561,7 @@ test('if one of the two records on a page fails to load, a retry keeps the recor
   await expect(page.getByText('连续急促锣声')).toBeVisible({ timeout: 8000 })
 })
 
-test('a user who leaves a form during a successful save is not asked about unsaved input', async ({
+test('if the user leaves a form during a successful save, the app does not ask about unsaved input', async ({
   page,
   app,
   server,
@@ -580,7 +580,11 @@ test('a user who leaves a form during a successful save is not asked about unsav
   expect(await Promise.race([asked.then(() => 'asked'), saved.then(() => 'saved')])).toBe('saved')
 })
 
-test('a monitoring point is saved even if the user leaves its form during the save', async ({ page, app, server }) => {
+test('if the user leaves the form of a monitoring point during the save, the point is still saved', async ({
+  page,
+  app,
+  server,
+}) => {
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
   const route = 'pages/mapview/jcwaring/jcdEdit'
   await app.open(`${APP}/qcqf/qcqfList`)
@@ -598,7 +602,7 @@ test('a monitoring point is saved even if the user leaves its form during the sa
   await expect.poll(() => point.LOCATION).toBe('新位置')
 })
 
-test('the form of a monitoring point warns of an invalid longitude, and a second tap on the button saves it', async ({
+test('if a longitude is invalid, the form of a monitoring point shows a warning, and a second tap saves the point', async ({
   page,
   app,
   server,
@@ -616,7 +620,7 @@ test('the form of a monitoring point warns of an invalid longitude, and a second
   await expect.poll(() => point.LONGITUDE).toBe('1036.5')
 })
 
-test('a form that was opened by a link stays open after a save, and can be saved again', async ({
+test('if a form was opened by a link, it stays open after a save, and the user can save it again', async ({
   page,
   app,
   server,
@@ -642,7 +646,7 @@ test("offline, a hazard point can't be edited if its record was not downloaded",
   await expect(formOn(page, LANDSLIP).row('DISASTERUNITNAME')).toHaveCount(0)
 })
 
-test('a danger report shows the name of its hazard point even if the server sends the point late', async ({
+test('if the server sends a hazard point late, a danger report still shows the name of the point', async ({
   page,
   app,
   server,

@@ -85,7 +85,7 @@ test('before a download for offline use, a user who signed in by SMS code is ask
   await expect(top(page).getByText('下载完成')).toBeVisible()
 })
 
-test('a late response to a sign-in does not replace a user who has signed in offline meanwhile', async ({
+test('if the response to a sign-in arrives late, it does not replace a user who has signed in offline meanwhile', async ({
   page,
   app,
   server,
@@ -173,7 +173,10 @@ test('when another user signs in in a second window, the first window of the app
   await expect(address).toHaveValue('新街 8 号')
 })
 
-test('the personal data of a registration that was not completed are deleted from the phone', async ({ page, app }) => {
+test('if a user leaves the registration without completing it, their personal data are deleted from the phone', async ({
+  page,
+  app,
+}) => {
   const identity = '51018120010203451X'
   await app.open('pages/register/register')
   const values = {

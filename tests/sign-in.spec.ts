@@ -75,7 +75,10 @@ const refusals: [name: string, typed: string[], message: string][] = [
   ['no password', ['xueyuan', ' '], '请输入密码！'],
 ]
 for (const [name, typed, message] of refusals)
-  test(`a refused sign-in shows the reason, and the next attempt works: ${name}`, async ({ page, app }) => {
+  test(`if a sign-in is refused (${name}), the user sees the reason, and the next attempt works`, async ({
+    page,
+    app,
+  }) => {
     await app.open('pages/login/login')
     await signIn(page, ...typed)
     await expect(page.getByText(message)).toBeVisible()
@@ -91,7 +94,7 @@ for (const [name, failure] of Object.entries({
   'status 500': { status: 500, json: { code: 500, success: false } },
   'an HTML page': { status: 200, text: '<html><body>Bad gateway</body></html>' },
 }))
-  test(`if the server fails during a sign-in, the app shows a message and opens no session: ${name}`, async ({
+  test(`if a sign-in gets ${name} from the server, the app shows a message and opens no session`, async ({
     page,
     app,
     server,
@@ -289,7 +292,7 @@ test('if a new version was deployed after the app was loaded, a sign-in loads th
   await expect(page.locator('meta[name=build]')).toHaveCount(1)
 })
 
-test('the home page opens the tab that is given in its address, and the user can switch to another tab', async ({
+test('the home page opens the tab that is given in the URL, and the user can switch to another tab', async ({
   page,
   app,
 }) => {

@@ -52,7 +52,7 @@ for (const [after, mode, token] of [
   ['an expired session', '1', `x.${btoa('{"exp":1000}')}.x`],
   ['offline work', '2', ''],
 ] as const)
-  test(`after ${after}, a new window of the app requires a sign-in, but an app that the phone restores does not`, async ({
+  test(`after ${after}, the user must sign in again in a new window, but not if the phone restores the app`, async ({
     page,
     app,
   }) => {

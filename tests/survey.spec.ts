@@ -61,7 +61,7 @@ test('a survey record that is saved without edits is sent to the server unchange
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([original])
 })
 
-test('the date field of a survey shows a message about text that is not a date, but saves the text', async ({
+test('if the user types text that is not a date into a date field, a message appears, but the text is saved', async ({
   page,
   app,
   server,
@@ -99,7 +99,7 @@ const buttonsTakeNoFocus = () =>
     true,
   )
 for (const phone of ['', ' (on a phone where buttons take no focus)'])
-  test(`the survey form warns of invalid coordinates before it saves them, and a second tap stores them as typed${phone}`, async ({
+  test(`the survey form warns of invalid coordinates, and a second tap saves them${phone}`, async ({
     page,
     app,
     server,
@@ -161,7 +161,7 @@ test('when the user corrects the position of a hazard point on the map, the map 
   await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
 })
 
-test('quick taps on a date picker each move it by one row, and a double tap on a photo leaves the photo open', async ({
+test('each of several quick taps on a date picker counts, and a double tap on a photo does not close the photo again', async ({
   page,
   app,
 }) => {

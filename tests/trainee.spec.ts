@@ -232,7 +232,7 @@ for (const [subject, route] of [
     responses.forEach((answer) => answer())
   })
 
-test('a trainee can register for a class whose details fail to load, but the invitation code is still checked', async ({
+test('if the details of a class fail to load, a trainee can still register, but the invitation code is checked', async ({
   page,
   app,
   server,
@@ -459,7 +459,7 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
 })
 
 for (const arrives of [true, false])
-  test(`if a request to replace a payment order gets no response, the trainee can repeat it (stored: ${arrives})`, async ({
+  test(`if the ${arrives ? 'response' : 'request'} is lost when a trainee replaces a payment order, they can try again`, async ({
     page,
     app,
     server,

@@ -79,7 +79,7 @@ test('if an installed update still has the old version number, the app does not 
   await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
 })
 
-test("if an update can't be activated, the app shows a message and removes the frames that it has created", async ({
+test("if an update can't be activated, the app shows a message and removes the frames of the update", async ({
   page,
   host,
 }) => {

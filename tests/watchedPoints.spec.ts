@@ -85,7 +85,7 @@ test('a patrol can be saved without a measurement, and its record then shows an 
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
-test('the restored draft of a patrol leaves out a crack that a colleague has deleted meanwhile', async ({
+test('if a colleague has deleted a crack, the restored draft of a patrol no longer contains this crack', async ({
   page,
   app,
   server,

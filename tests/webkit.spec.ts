@@ -66,7 +66,7 @@ test('charts, progress bars and buttons for loading more rows show the state tha
   expect(await takeEvents(frame)).toEqual([['load-next'], ['load-next']])
 })
 
-test('input fields report the typed text after they have filtered and shortened it', async ({ page }) => {
+test('input fields remove characters that are not allowed, and then report the text to the page', async ({ page }) => {
   const frame = await open(page, 'fields')
   const name = frame.getByPlaceholder('请输入姓名')
   await name.fill('李四')
@@ -239,7 +239,7 @@ test.describe('regions', () => {
     ])
   })
 
-  test('the region picker still returns the last choice of the user after the page has cleared its value', async ({
+  test("if the page clears the value of the region picker, the picker still returns the user's last choice", async ({
     page,
   }) => {
     const frame = await open(page, 'regions')
@@ -288,7 +288,7 @@ test.describe('regions', () => {
     await frame.getByRole('option', { name, exact: true }).click()
   }
 
-  test("a county user can't change the region of a new hazard point, and gets the next free point number", async ({
+  test("a county user can't change the county of a new hazard point, and the code of the point is filled in", async ({
     page,
     server,
   }) => {
@@ -546,7 +546,7 @@ test.describe('attachments', () => {
     expect(await run('select * from mediaTable')).toMatchObject({ rows: [] })
   })
 
-  test('an image that the page itself uploads shows the progress, and the user can retry a failed upload', async ({
+  test('if the page uploads an image itself, the image shows the progress, and the user can retry a failed upload', async ({
     page,
   }) => {
     const frame = await open(page, 'media')

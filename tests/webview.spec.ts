@@ -24,7 +24,7 @@ const open = (page: import('@playwright/test').Page) =>
       }),
   )
 
-test('a web page in a frame keeps its input while another page covers it, and closes with the page around the frame', async ({
+test('if another page covers a framed web page, the web page keeps its input, and it closes with the page around it', async ({
   page,
 }) => {
   await open(page)
@@ -64,7 +64,7 @@ test('a web page in a frame keeps its input while another page covers it, and cl
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('opening the same web page twice creates only one frame, and changing its address adds no step for the back key', async ({
+test('opening a web page twice creates only one frame, and changing the URL of the frame adds no step for the back key', async ({
   page,
 }) => {
   await open(page)

@@ -78,10 +78,10 @@ test('the region picker returns the correct region even if the user confirms whi
 })
 
 for (const [way, close] of [
-  ['with a tap on its title', (page: Page) => top(page).locator('.van-dropdown-menu__title').first().tap()],
+  ['with a tap on the title', (page: Page) => top(page).locator('.van-dropdown-menu__title').first().tap()],
   ['with the back key', (page: Page) => page.goBack()],
 ] as const)
-  test(`the filter by district is applied even if the user closes its menu ${way} while the wheel is still turning`, async ({
+  test(`if the user closes the district filter ${way} while its wheel is turning, the filter is applied`, async ({
     page,
     app,
     server,
