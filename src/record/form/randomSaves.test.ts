@@ -39,7 +39,7 @@ const table: FormTable = {
 
 type Step =
   | { does: 'types'; field: string; value: string }
-  /** Types the value again that the form was opened with. */
+  /** The user changes a field back to its value when the form was opened. */
   | { does: 'takes back'; field: string }
   | { does: 'photographs' }
   | { does: 'saves'; ends: 'well' | 'request lost' | 'response lost' | 'refused'; another: boolean }
@@ -113,8 +113,8 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   /** Input of all saves without a response since the last successful save. */
   let unconfirmedInputs: (typeof unsavedInput)[] = []
   /**
-   * The record as it was opened or last saved, and the time of that. If the user types these values again, a
-   * colleague's later change still wins.
+   * The record as it was opened or last saved, and the time when that happened. If the user types a value of this
+   * record again, it does not replace a colleague's later change.
    */
   let lastSeen: { record: Row; at: number } = { record: {}, at: now }
   const noteSeen = () => void (lastSeen = { record: { ...form?.record }, at: now })
@@ -124,7 +124,10 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   let deleted = false
   let isFinished = false
   let typingDays = new Set<string>()
-  /** Keys of the records that the user knows of. Discarded records may have arrived, too. */
+  /**
+   * Keys of the records that the user knows to be saved. The server may have more records: the user can discard a draft
+   * that has already arrived there.
+   */
   const knownRecords = new Set<string>()
   let discardedCount = 0
   /** The photos that the user has taken, with the key of the record that each belongs to. */
@@ -284,7 +287,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
     form.record[field] = value
     const first = groupOf(field)[0]!
     const values = valuesOf(form.record, groupOf(field))
-    // If the user types a value that was opened or sent before, the input is as old as that value.
+    // If the user types a value that the form opened or sent earlier, the input counts as typed at that earlier time.
     const opened = { values: valuesOf(lastSeen.record, groupOf(field)), at: lastSeen.at }
     const before = [opened, ...unconfirmedInputs.map((words) => words.get(first)!)].filter(
       (word) => word.values === values,

@@ -44,7 +44,7 @@ test("a save keeps colleagues' changes, except in fields that the user has chang
   expect(form.changed()).toEqual({ NAME: '再改' })
 })
 
-test('input in a copied record is restored online, even if the copy on the phone had the same value', async () => {
+test('if input equals the outdated copy on the phone, it is still restored when the form opens online', async () => {
   const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
     find: async () => false,
@@ -63,9 +63,9 @@ test('input in a copied record is restored online, even if the copy on the phone
 })
 
 test.each([
-  ['its draft is restored', false],
-  ['the phone is online again', true],
-])('copied fields of a new record are read again when %s, but input is kept', async (_, moves) => {
+  ['a draft of a copied record is restored', false],
+  ['a form with a copied record goes online', true],
+])('if %s, the copied fields are read again and input is kept', async (_, moves) => {
   const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
   })
@@ -86,7 +86,7 @@ test.each([
     { record: {}, readOnlyBecause: '正在审批' },
     { ok: false, message: '正在审批', withoutPrefix: true, outdated: true },
   ],
-])('a save sends nothing if reading the current record returns %j', async (answer, outcome) => {
+])('if reading the server version returns %j, a save sends nothing', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
   const save = vi.fn()
   const form = await openForm({ open, save })
@@ -150,9 +150,9 @@ test("if a stored record can't be changed any more, a second record is sent only
 })
 
 test.each([
-  ['at once', 1],
+  ['immediately', 1],
   ['during the second save', 2],
-])('if only one record can exist, the first save counts when it arrives %s', async (_, calls) => {
+])('if only one record can exist and the first save arrives %s, a later change is not saved', async (_, calls) => {
   const first = { NAME: '通过' }
   let isThere = false
   const save = vi.fn(async (): Promise<Outcome> => {
@@ -179,7 +179,7 @@ test.each([
   expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
 })
 
-test('a name can be changed back after a save that stored the name but failed in a later step', async () => {
+test('if a save stored a new name but then failed, the next save can restore the old name', async () => {
   let stored: Row = { NAME: '旧' }
   const form = await openForm({
     open: async () => ({ record: { ...stored } }),
@@ -195,7 +195,7 @@ test('a name can be changed back after a save that stored the name but failed in
   }
 })
 
-test('photos can be added to a record that was already sent, without sending a second record', async () => {
+test('if the user adds photos after a lost response, the next save creates no second record', async () => {
   const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
     draftKey: '',
@@ -219,7 +219,7 @@ test('photos can be added to a record that was already sent, without sending a s
   expect(rows).toHaveLength(1)
 })
 
-test('photos are assigned to their record even if the server did not return its key', async () => {
+test('if the server does not return the key of a saved record with photos, the form looks up the key', async () => {
   let stored: string | undefined = 'its key'
   const find = vi.fn(async () => stored)
   const form = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
@@ -236,7 +236,7 @@ test('photos are assigned to their record even if the server did not return its 
   expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
 })
 
-test('an unconfirmed record of yesterday counts as saved when the user says that the input is of yesterday', async () => {
+test('if the user dates the input to an earlier day, an unconfirmed record of that day counts as saved', async () => {
   const { rows, state, store } = serverWith({
     appendOnly: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
@@ -252,7 +252,7 @@ test('an unconfirmed record of yesterday counts as saved when the user says that
   expect(rows).toHaveLength(1)
 })
 
-test('after a refusal the next save does not look for an earlier record', async () => {
+test('if the server has refused a save, the next save does not search for an earlier record', async () => {
   const find = vi.fn()
   const { state, store } = serverWith({ find })
   const form = await openForm(store)
@@ -263,7 +263,7 @@ test('after a refusal the next save does not look for an earlier record', async 
   expect(find).not.toHaveBeenCalled()
 })
 
-test('a step whose response was lost is not repeated until the server confirms whether it arrived', async () => {
+test('if the response to a step was lost but its request arrived, later saves do not repeat the step', async () => {
   const made: string[] = []
   let [lost, reachable] = [true, false]
   const form = await openForm({
@@ -302,7 +302,7 @@ test('values that load late are set only in empty fields', async () => {
   expect(evening.changed()).toEqual({ TEL: '1' })
 })
 
-test('two records that were started in the same second get different times', async () => {
+test('if two records are started in the same second, they get different times', async () => {
   const TIME = '2026-03-16 08:00:59'
   const form = createForm(
     { ...table, time: 'TIME' },
@@ -321,7 +321,7 @@ test('two records that were started in the same second get different times', asy
   expect(form.changed()).toEqual({})
 })
 
-test("a form with several records can't be saved after one of its records was deleted on the server", async () => {
+test("if one record of a form with several records was deleted on the server, the form can't be saved", async () => {
   const stored: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
   const save = vi.fn(async (): Promise<Outcome> => ({ ok: true, keys: [] }))
   const open = async () => ({ record: { ...stored } })
@@ -338,7 +338,7 @@ test("a form with several records can't be saved after one of its records was de
   expect(save).not.toHaveBeenCalled()
 })
 
-test("after a lost response, a value that the store changed before sending is not taken for a colleague's change", async () => {
+test("if a store sent its own value and the response was lost, the value does not count as a colleague's", async () => {
   const stored: Row = { X: '2', Y: 'd' }
   let lost = true
   const form = await openForm({

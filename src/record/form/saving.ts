@@ -1,13 +1,13 @@
 /*
  * How every save works: it keeps what colleagues have changed since the record was opened, and it never stores a record
  * twice after a lost response. Stores only send the record. What happens to a save without a response:
- * - Before the record is sent, the save is noted as an attempt. The next save first checks whether that attempt has
- *   arrived (`find`): this file.
+ * - Before the record is sent, the phone stores the input as an attempt. The next save first asks the server whether
+ *   that attempt has arrived (`find`): this file.
  * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
- * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: useDraft.ts.
- * - The attempts distinguish the user's own values on the server from those of a colleague: applyDraft.ts and
+ * - The attempts are stored in the draft. The user can restore it when they open the record again: useDraft.ts.
+ * - The attempts show which values on the server come from the user, and which from a colleague: applyDraft.ts and
  *   ../merge.ts.
- * - If the form continues on the phone, the upload gets the attempts, too: `unconfirmed` in store.ts.
+ * - If the form continues offline, the later upload uses the attempts, too: `unconfirmed` in store.ts.
  */
 import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'
@@ -31,9 +31,9 @@ import {
 export interface SaveAttempt extends UnconfirmedRequest {
   /** Fields that the user had changed. */
   typed: Row
-  /** Fields that were sent with another value than the form had. */
+  /** The sent values of fields for which the store sent another value than the form had. */
   as?: Row
-  /** Names of the files that belonged to the record at that time. */
+  /** Names of the files that belonged to the record when it was sent. */
   files?: string[]
   /** The user has said that the current input is another record, not a change of this attempt. */
   other?: true
@@ -42,8 +42,9 @@ export interface SaveAttempt extends UnconfirmedRequest {
 }
 /** Returns the fields that an attempt may have changed on the server. */
 export const fieldsChangedBy = ({ typed, as }: SaveAttempt): Row => ({ ...typed, ...as })
-/** Progress of a save, over all its attempts. */
+/** What is known about a save that has not succeeded yet, from all its attempts. */
 export interface SaveProgress {
+  /** For each finished step: its data and its result. */
   steps: { [name: string]: { data: string; result: unknown } }
   /** For each step: its requests that got no response. */
   sent: { [name: string]: UnconfirmedRequest<never>[] }
@@ -87,7 +88,7 @@ export const stepRunner =
     const earlier = await findArrived(tries, find)
     if (earlier === undefined) return undefined
     let result = earlier ? earlier.found : (last?.result as never)
-    // Run the step again if the request that arrived had other data.
+    // Run the step unless an earlier request has arrived with the same data.
     if (!earlier || JSON.stringify(earlier.sent.data ?? null) !== json) {
       if (find) {
         progress.sent[name] = [...tries, { data, at: timeText() } as UnconfirmedRequest<never>]
@@ -108,8 +109,8 @@ export const stepRunner =
   }
 
 /**
- * Sends a record, and notes the attempt before that. The note is removed if the server has certainly not stored the
- * record.
+ * Adds an attempt to the progress, and then sends the record. Removes the attempt again if the server has certainly not
+ * stored the record.
  */
 async function sendNoted(
   attempt: SaveAttempt,
@@ -126,7 +127,7 @@ async function sendNoted(
   }
   return outcome
 }
-/** Adds the whole record to the outcome, as it was saved. */
+/** If the save succeeded, adds the whole saved record to the outcome. */
 const savedAs = (record: Row, outcome: Outcome): Outcome =>
   outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
 
@@ -176,7 +177,7 @@ export interface RecordToAdd {
   /** Fields with photos, which are uploaded separately. */
   apart?: string[]
 }
-/** Whether the current input is the same as what was sent. */
+/** Whether the current input, apart from photos, is the same as in an earlier attempt. */
 const isAsSent = ({ record, typed, apart = [] }: RecordToAdd, sent: SaveAttempt) =>
   [changedFields(typed, sent.data), changedFields(sent.typed, record)]
     .flatMap(Object.keys)
@@ -199,9 +200,9 @@ function firstCounts(
 }
 
 /**
- * Saves a new record. If an earlier attempt has already created the record, it is changed, and changes by colleagues
- * are kept. If it can't be changed any more, `another` asks the user whether to send a second record, and returns that
- * second record.
+ * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
+ * keeps changes by colleagues. If the created record can't be changed any more, `another` asks the user whether to send
+ * a second record, and returns that second record.
  */
 export async function saveNew(
   method: SaveMethod,
@@ -246,8 +247,8 @@ export async function saveNew(
     if (!stored) return { ok: false, message: '', noResponse: 'sent' }
     outcome.keys = [keyOfFound(stored.found)]
   }
-  // If this save was refused, an earlier attempt may have arrived in the meantime: the server refuses a second record.
-  // Then the earlier attempt counts.
+  // If only one record can exist, the server may have refused this save because an earlier attempt has arrived in the
+  // meantime. Then the record of the earlier attempt counts.
   const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
   const arrivedLate = isRefused && (await findArrived(progress.tries, method.find))
   return arrivedLate ? firstCounts(method, newRecord, arrivedLate) : savedAs(record, outcome)

@@ -15,20 +15,20 @@ export interface OpenedForm extends OpenedRecord {
   isNew?: boolean
   /** Why the record is read-only now. */
   readOnlyBecause?: string
-  /** The record's own values of fields in which the form shows a default instead. */
+  /** In some fields the form shows a default instead of the stored value: the stored values of these fields. */
   originalValues?: Row
   /** Values that were taken from other records when the form was opened. They count as changes of this record. */
   prefilled?: Row
   /** Values that load later. They are set only in fields that are still empty. */
   lateFields?: Promise<Row | undefined>[]
   /**
-   * The record from which this new record was copied. Colleagues may change the original before the new record is
-   * saved. So a draft stores only the user's input, and data that was copied on the phone is read again online.
+   * The original from which this new record was copied. Colleagues may change the original before the new record is
+   * saved. So a draft stores only the user's input, and the copied values are read again when the form goes online.
    */
   copied?: Row
   /**
-   * The record contains input from the draft of another record. It stays in the phone's store, even after the form goes
-   * online.
+   * The record contains input from the draft of another record. The form keeps using the phone's store for this record,
+   * even after it goes online.
    */
   staysOnPhone?: boolean
 }
@@ -62,8 +62,8 @@ export type Outcome =
        */
       earlierKeys?: string[]
       /**
-       * A colleague has saved first. If the page is opened again, it shows the colleague's record, or this record
-       * read-only.
+       * The record can't be saved, because a colleague has saved first, or because the record has become read-only. The
+       * user has to open the page again to see the current record.
        */
       outdated?: true
     }
@@ -77,7 +77,7 @@ export interface UnconfirmedRequest<T = Row> {
 /** Looks for a record that was sent, and returns its key. `false`: it has not arrived. `undefined`: no response. */
 export type FindSent<T, K = string> = (sent: UnconfirmedRequest<T>) => Promise<K | false | undefined>
 
-/** A record that was found on the server, with what colleagues have written into it since. */
+/** A sent record that was found on the server. `record` includes later changes by colleagues. */
 export interface Found {
   key: string
   record: Row
@@ -88,8 +88,8 @@ export interface SaveContext {
   /** The record as it was opened or last saved. */
   opened: OpenedForm
   /**
-   * Key of a new record that an earlier attempt has created without a response: that record is changed now. Otherwise
-   * ''.
+   * If an earlier attempt has already created this new record: the key of the created record, which this save has to
+   * change. Otherwise ''.
    */
   existingKey: string
   /** Time of this attempt. */
@@ -97,10 +97,12 @@ export interface SaveContext {
   /** Earlier attempts without a response, for a store that uploads the record later. */
   unconfirmed: Row[]
   /**
-   * Runs one step of a save with several steps. Its result is stored with the draft, so a later attempt skips the step,
-   * or repeats it if the data has changed. `before` is the result of an earlier run, which is to be changed instead of
-   * creating another record. `find` checks whether an earlier run without a response has arrived. `run` returns
-   * `undefined` if it failed, and `false` if it was refused, so that nothing can have arrived.
+   * Runs one step of a save with several steps. The result is stored with the draft. A later attempt skips the step, or
+   * repeats it if `data` has changed.
+   * - `run` sends the request. `before`: the result of an earlier run; change that record instead of creating another.
+   *   Returns `false` if the server refused the request, and `undefined` after any other failure: the request may have
+   *   arrived.
+   * - `find` looks for the result of an earlier run whose response was lost.
    */
   step<D, T>(
     name: string,
@@ -123,8 +125,8 @@ export interface SaveContext {
 export interface SaveMethod {
   save(record: Row, saving: SaveContext): Promise<Outcome>
   /**
-   * Looks for a new record that was sent without a response. Returns its key, and the record itself if it can still be
-   * changed.
+   * After a lost response, looks for the new record on the server. Returns its key, and the record itself if it can
+   * still be changed.
    */
   find?: FindSent<Row, string | Found>
   /**
@@ -133,8 +135,8 @@ export interface SaveMethod {
    */
   appendOnly?: 'many' | 'one'
   /**
-   * What the user calls the record that was sent. The name is shown when an earlier save counts instead of the current
-   * input.
+   * Returns a name for a sent record. A message uses the name to tell the user that this record was saved, and not the
+   * current input.
    */
   nameOf?(sent: Row): string
 }
@@ -142,10 +144,11 @@ export interface SaveMethod {
 export interface FormStore extends SaveMethod {
   /** Draft key: identifies the record among all records that use the same form. '': the form keeps no draft. */
   draftKey: string
-  /** Earlier draft keys, under which this new record may have been started. */
+  /** Other draft keys under which the phone may have stored a draft of this new record earlier. */
   earlierDraftKeys?: string[]
   /**
-   * Whether input found under an earlier draft key belongs to this record, where other records use that key as well.
+   * Whether a draft under one of the `earlierDraftKeys` belongs to this record. Needed if other records use the same
+   * key.
    */
   ownsEarlierDraft?(typed: Row): boolean
   /**
@@ -154,12 +157,11 @@ export interface FormStore extends SaveMethod {
    */
   open(id: string): Promise<OpenedForm | undefined>
   /**
-   * Reads the server version before a save, to keep what colleagues have changed. If this is missing, `open` is called
-   * again. If the result has no record, there is nothing to keep. `opened`: the record as the form has it, with the key
-   * from its own save.
+   * Reads the server version before a save, so that the save keeps changes by colleagues. Default: `open`. If the
+   * result contains no record, there are no changes to keep. `opened`: the record as it was opened or last saved.
    */
   reread?: (opened: OpenedForm) => Promise<OpenedRecord | undefined>
-  /** Messages around a save, in place of those in the form's table. */
+  /** Messages during and after a save. They replace those of the form table. */
   saveMessages?(isNew: boolean): SaveMessages
   /**
    * The record and its files are stored on the phone, where no colleague can change them. The files are stored under
@@ -184,8 +186,8 @@ export const refused = (message = ''): Outcome => ({ ok: false, message })
 /** Outcome of a save that was stopped before anything was sent. `message`: the reason, as the user reads it. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
 /**
- * Outcome of a save that came too late: a colleague has saved first. The input is kept as a draft, which is offered
- * when the page is opened again.
+ * Outcome of a save that came too late, because a colleague has saved first. The input stays in the draft, and the user
+ * can restore it when they open the page again.
  */
 export const outdated = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true, outdated: true })
 /** Outcome if a request that is needed before the save got no response. The record itself was not sent. */
@@ -202,12 +204,12 @@ export function outcomeOf<R extends object>(
 ): Outcome {
   if (!reply) return { ok: false, message: '', noResponse: 'sent' }
   if (!done) return refused(refusalReason(reply))
-  // Add an empty `Result` if it is missing: some servers return only that the save succeeded.
+  // Some servers return only that the save succeeded. Then add an empty `Result`, so that `made` can read it.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 
-/** Returns the key of the first row that passes. `false`: there is none. `undefined`: the list got no response. */
+/** Returns the key of the first row that passes. `false`: no row passes. `undefined`: the list did not load. */
 export const findKey = <T extends Row>(
   rows: T[] | undefined,
   passes: (row: T) => boolean,
@@ -222,7 +224,7 @@ export const combineRecords = (records: { [name: string]: Row | undefined }): Ro
       Object.entries(record ?? {}).map(([field, value]) => [`${name}.${field}`, value]),
     ),
   )
-/** Takes one record out of a combined one. */
+/** Returns one of the records that `combineRecords` has combined. */
 export const extractRecord = (record: Row, name: string): Row =>
   Object.fromEntries(
     Object.entries(record).flatMap(([field, value]) =>

@@ -56,7 +56,7 @@ export interface AskedList {
    */
   ask: () => Promise<Option[] | undefined>
 }
-/** Where the options of a row come from: a known list, a list that is read from a server, or a function of the form. */
+/** Where the options of a row come from: a known list, a list that a server returns, or a function. */
 export type Source = Listed | AskedList | ((form: FormState) => Option[])
 
 type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
@@ -109,7 +109,10 @@ export type OpensRow = RowOf<
     query?: (form: FormState) => Row
     /** How the other page returns its result: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
-    /** Fields that are emptied to remove the result. While the field has a result, the row only offers to remove it. */
+    /**
+     * Adds a button that removes the result: it empties these fields. The user has to remove a result before they can
+     * open the other page again.
+     */
     removes?: string[]
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     take: (answer: any, form: FormState) => Row
@@ -176,13 +179,16 @@ export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }
 )
 
-/** Calculates fields from others: once after opening, in this order, and whenever a field in `from` changes. */
+/**
+ * Calculates fields from other fields: when the form opens, and whenever a field in `from` changes. An entry can use
+ * fields that earlier entries have calculated.
+ */
 export interface Derived {
   from: string[]
   apply: (record: Row) => Row
 }
 
-/** Messages and events around a save. */
+/** The messages that the user sees during and after a save, and the event that other pages get. */
 export interface SaveMessages {
   /** Shown during the save; '' shows nothing. */
   busy?: string
@@ -221,8 +227,9 @@ export interface FormTable {
   browse?: 'all'
   saving?: SaveMessages
   /**
-   * 'offered' (default): unsaved input is offered when the record is opened again. 'returned': for a form that returns
-   * its record to another page. Its input is restored without a question, but only after the phone has closed the app.
+   * 'offered' (default): when the record is opened again, the app asks the user whether to restore the draft.
+   * 'returned': for a form that returns its record to another page. The form has no draft. If the phone closes the app,
+   * the input is restored without a question.
    */
   drafts?: 'offered' | 'returned'
   /**
@@ -271,7 +278,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })
 export const fold = (label: string, rows: FormRow[], open = false): Fold => ({ kind: 'fold', label, rows, open })
-/** Orientation of a rock layer (产状): direction and angle of its slope. */
+/** Returns a row for the orientation of a rock layer (产状): the direction and the angle of its slope. */
 export const attitude = (
   label: string,
   direction: string,
@@ -287,7 +294,7 @@ export const attitude = (
   names: ['倾向', '倾角'],
   ...more,
 })
-/** Minimum and maximum. */
+/** Returns a row for a minimum and a maximum. */
 export const range = (label: string, fields: [string, string], more: RowSettings = {}): PairRow => ({
   kind: 'pair',
   label,
@@ -305,7 +312,7 @@ export const counts = (label: string, fields: string[], units: string[], star?: 
   input: 'integer',
   star,
 })
-/** Degrees, minutes and seconds. */
+/** Returns a row for degrees, minutes and seconds. */
 export const degrees = (label: string, fields: [string, string, string], more: RowSettings = {}): PairRow => ({
   kind: 'pair',
   label,
