@@ -20,8 +20,8 @@ import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
 
 /**
- * Uploads what is still pending (files, declarations, drawn ranges), and offers to finish marking sheets and downloads
- * that were interrupted.
+ * Uploads what is still pending (files, declarations, drawn ranges). Asks the user whether to continue marking sheets
+ * and downloads that were interrupted.
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return

@@ -1,5 +1,7 @@
-/* Checks that the app understands each form in which the servers send the same content, and takes neither a refusal
-   nor a missing response for a success. */
+/*
+ * Tests that the app understands all formats in which the servers send the same content, and that it never treats a
+ * refusal or a missing response as a success.
+ */
 import { expect, test, vi } from 'vitest'
 import { readWrappedPage, readPage } from '@/common/script/request'
 import { saveOnServer } from '@/hazard/records'

@@ -13,8 +13,8 @@ export const formNames = {
   survey: 'survey',
 }
 /**
- * Returns the draft key that all forms of a patrol share. The phone also stores the patrol's progress under this key.
- * It is the key of the task, else the key of the record, else the code of the point.
+ * Returns the draft key that all forms of a patrol share: the key of the task, else the key of the record, else the
+ * code of the point. The phone also stores the patrol's progress under this key.
  */
 export const patrolDraftKey = (task = '', record = '', point = ''): string => task || record || point
 /**
@@ -31,7 +31,8 @@ export const patrolForm: FormTable = {
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
-  // Merge these two fields as one: a declaration belongs to the answer for which it was written.
+  // Take both fields from the same user if two users have changed the record: a declaration belongs to the answer for
+  // which it was written.
   together: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
     {

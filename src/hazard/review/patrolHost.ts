@@ -15,8 +15,8 @@ const textOf = (outcome: SubmitResult): string => {
 }
 
 /**
- * For the host page of a local web page that lists patrols. Returns the function with which the web page submits a
- * patrol. Also asks the user what to do with declarations that the server refused.
+ * Returns the functions that a host page offers to the list of patrols in its frame. Also asks the user what to do with
+ * declarations that the server refused.
  */
 export function usePatrolHost(): PatrolHost {
   const page = usePage()

@@ -58,17 +58,17 @@ export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGui
   const answer = text(record.ISYHDCHANGE)
   if (!isAnswer(answer)) return record
   const declaration = text(record.DECLAREGUID)
-  // Without a previous answer, an existing declaration belongs to the answer "changed", because that answer is used to
-  // declare a new point.
+  // If the record had no answer before, its declaration belongs to the answer "changed": the declaration of a new point
+  // is saved with that answer.
   const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : CHANGED
   const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
   const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
- * Returns the record to send, for an online save and for an upload. The patrol of a new point keeps its declaration
- * even if it found no change, because only the declaration reports the point. Only the server knows whether a point is
- * new. `previous`: the record before the edit. `undefined`: no response.
+ * Returns the record that an online save or an upload has to send. `undefined`: no response. `previous`: the record
+ * before the edit. The patrol of a new point keeps its declaration even if the patrol found no change, because only the
+ * declaration reports the point. Only the server knows whether a point is new.
  */
 export async function preparePatrolToSend(
   record: Row,
@@ -157,7 +157,8 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await noteSentValues({ DECLAREGUID })
     const key = opened.isNew ? existingKey : text(opened.record?.GUID)
-    // Check only new records here. An existing record was just read again, and that included the same check.
+    // Call `findBlocker` only for a new record. An existing record was read again just before this save, which has
+    // shown whether it is read-only.
     const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === existingKey))
     if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)

@@ -18,7 +18,7 @@ const NEW = 'new p 滑坡'
 test.each([
   ['a draft of the record blocks the submission of the patrol', patrol(1), 'patrol:t', true],
   [
-    'a draft from before the first save of the record blocks the submission of the patrol',
+    'a draft that was begun before the first save of the record blocks the submission of the patrol',
     patrol(1),
     'patrol:t:new:y',
     true,
@@ -44,15 +44,15 @@ test.each([
     false,
   ],
   [
-    'a draft of the survey blocks the submission of a patrol for a new point, even without a change',
+    'if a patrol reports a new point, a draft of the survey blocks the submission, even if the patrol found no change',
     patrol(1, 'd'),
     `survey:LANDSLIP:history:${NEW}`,
     true,
   ],
 ])('%s', async (_, record, draft, blocks) => {
   await kept.set(`draft:1:${draft}`, { fields: { A: 'b' } })
-  // The first progress note connects the draft of a new point to this patrol. The second note belongs to another patrol
-  // and must have no effect.
+  // The first entry is the progress of a new point's patrol, and says that its record has the key 'x'. So the drafts of
+  // that new point belong to this patrol. The second entry belongs to another patrol and must have no effect.
   await kept.set(`filed:1:${NEW}`, { XC_RECORDGUID: 'x' })
   await kept.set('filed:1:other', { XC_RECORDGUID: 'z' })
   expect(Boolean(await whyNotSubmittable(record))).toBe(blocks)

@@ -28,9 +28,9 @@ interface NewPointDrafts {
   drafts: PageDraft[]
 }
 /**
- * Finds the drafts of new points that this patrol reports. Their save got no response but reached the server, which may
- * have given the patrol another key. `point`: the declaration of the patrol. Its code and name must both match: if a
- * new point never reached the server, another new point gets the same code.
+ * Finds the drafts of the new point that this patrol reports, if the save of the point got no response. The server may
+ * have given the patrol another key. Then a draft is found by `point`, the declaration of the patrol. Both the code and
+ * the name must match: if a new point never reached the server, another new point can get the same code.
  */
 export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
   const isSent = ({ data }: UnconfirmedRequest) =>

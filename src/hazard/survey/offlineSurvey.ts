@@ -1,8 +1,9 @@
 /*
- * The survey of a patrol while the phone is offline. It belongs to the patrol's declaration (the request to change the
- * hazard point), which can only be saved online. Until then its input is kept as a draft for that declaration, and its
- * photos are stored on the phone under a key of their own, which the draft names. The phone's copy of the point stays
- * unchanged; the form shows it with the draft applied.
+ * The survey form of a patrol while the phone is offline. The survey belongs to the patrol's declaration (the request
+ * to change the hazard point), and a declaration can only be saved online. Until then, the phone stores the user's
+ * input as a draft for the declaration. It stores the photos under a separate key, which the draft contains.
+ *
+ * The form shows the phone's copy of the point together with the draft. The copy itself stays unchanged.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
@@ -32,7 +33,8 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
     /** Returns the phone's copy of the point, with the patrol's draft applied. */
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photoKey || !found?.record || found.isNew) return found
-      // Don't apply the drafts again if the form was already open when the network was lost: it shows their input.
+      // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
+      // their input.
       const drafts = form.state.value === 'ready' ? [] : await form.takeDraftsFor(declarationStore(), photoKey)
       const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
       return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
@@ -50,7 +52,10 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
           return own.save(record, saving)
         },
       })),
-    /** Runs online, before the declaration is saved: moves the input into the declaration's survey and opens that. */
+    /**
+     * Called online, before the declaration is saved. Moves the user's input to the survey of the declaration, and
+     * opens that survey.
+     */
     async toDeclaration(): Promise<void> {
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
@@ -61,7 +66,8 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
     },
     async discard(all?: boolean): Promise<void> {
       await form.discard(all)
-      // If the form was opened online with a draft, and then changed to the phone, discard that online draft, too.
+      // If the form was opened online and then continued on the phone, its online draft still exists. Discard that
+      // draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
         await form.discardDraftsOf(declarationStore())
       // Update the draft for the declaration: if the photos were its only content, it is deleted.

@@ -69,12 +69,14 @@ test.each([
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
-])('a new town is written into the address %j, where the previous town was %j', (LOCATION, TOWNNAME, place) =>
-  expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
-    TOWN: '1',
-    TOWNNAME: '龙池镇',
-    LOCATION: place,
-  }),
+])(
+  'if the user changes the town, the address contains the new town (before: address %j, town %j)',
+  (LOCATION, TOWNNAME, place) =>
+    expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
+      TOWN: '1',
+      TOWNNAME: '龙池镇',
+      LOCATION: place,
+    }),
 )
 
 test('if two users choose different counties, the code, region and address come from the same user', () => {

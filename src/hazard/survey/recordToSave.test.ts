@@ -12,7 +12,7 @@ const loaded = {
   GAP: null,
 }
 
-test('a save sends fields that the form does not show back to the server unchanged', () => {
+test('if the form does not show a field, a save sends the field back to the server unchanged', () => {
   expect(recordToSave(loaded, { UNIFIEDCODE: 'c' })).toEqual(loaded)
 })
 

@@ -107,7 +107,7 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
   expect(recordsForHost(host, online)).toEqual(opening),
 )
 
-test('a draft of a survey that was created on the phone is found again after the upload', () => {
+test('if a survey was created on the phone, its draft is still found after the upload', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }
   const [typed] = surveyDraftNames(survey, { UNIFIEDCODE: P })
   expect(surveyDraftNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)

@@ -16,7 +16,7 @@ vi.mock('../records', async (original) => ({
   saveOnServer: vi.fn(),
 }))
 
-test('the user can correct a wrong county after a save that got no response', async () => {
+test('if a save with a wrong county got no response, the user can still correct the county', async () => {
   const region = (COUNTY: string, COUNTYNAME: string) => ({ UNIFIEDCODE: `${COUNTY}010901`, COUNTY, COUNTYNAME })
   const right = region('510181', '都江堰市')
   const place = { COUNTYCODE: '510181', DISTRICTCODE: '510181', LOCATION: '都江堰市' }

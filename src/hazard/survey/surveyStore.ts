@@ -109,8 +109,8 @@ export function surveyStore(
     }
   }
   /**
-   * Draft key of a survey that is filled in offline within a patrol. The draft that waits for the declaration has
-   * another key.
+   * Draft key of a survey that is filled in offline within a patrol. The draft for the patrol's declaration has another
+   * key.
    */
   const offlineDraftKey = host().patrol && `${familyOf('')}:${draftName}`
   const earlierDraftKeys: string[] = []
@@ -126,8 +126,8 @@ export function surveyStore(
       return opened
     },
     /**
-     * Returns no record if the form has read one record and saves to another: then there are no changes by colleagues
-     * to keep.
+     * Reads the record again before a save, so that the changes of colleagues can be merged. Returns no record if the
+     * form has read one record and saves to another, because then there is nothing to merge.
      */
     async reread({ record = {} }) {
       const key = baseVersion && keyForSave(family, target, baseVersion, host())

@@ -71,7 +71,7 @@ export interface SystemConfig {
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** The character with which each address must end. */
+/** The character with which each address must end. '': the address must not end in "/". */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',
