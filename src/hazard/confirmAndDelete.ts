@@ -10,7 +10,10 @@ import type { TableList } from '@/record/list/useList'
 export const notUploadedWarning = (author?: string) =>
   `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`
 
-/** Deletes a record after asking the user, and reloads its list. `warning`: text before the question. */
+/**
+ * Asks the user whether to delete a record, deletes it and reloads the list. `warning`: text that is shown before the
+ * question.
+ */
 export async function confirmAndDelete<Q extends object>(
   { list, table }: TableList<Row, Q>,
   page: Page,
@@ -22,8 +25,8 @@ export async function confirmAndDelete<Q extends object>(
   const title = String(table.card?.(row).title || '提示')
   if ((await page.dialog({ title, text: `${warning}确定删除？` })) !== 'ok') return
   const reply = await deleteRecord()
-  // Reload the list after a failure, too: the server may have deleted the record all the same. Don't wait for the list,
-  // so that the user can delete another record at once.
+  // Reload the list even if there was no response: the server may have deleted the record. Don't wait for the list, so
+  // that the user can delete another record immediately.
   void list.refresh(isSaved(reply) ? row : undefined)
   if (!reply) return showNetworkError(page)
   if (!isSaved(reply)) return page.toast(`删除失败！${refusalReason(reply)}`, { at: 'bottom' })

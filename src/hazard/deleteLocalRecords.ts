@@ -44,8 +44,8 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
 }
 
 /**
- * Finds a pending survey that would be lost if its point was deleted: the survey exists only on this phone, or another
- * user changed it. `author`: name of that user. `undefined`: nothing would be lost.
+ * Finds a pending survey that would be lost if the user deleted its point: the survey exists only on this phone, or
+ * another user of this phone has changed it. `author`: name of that other user. `undefined`: nothing would be lost.
  */
 export async function findPendingSurvey({
   GUID,

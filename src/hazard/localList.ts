@@ -29,7 +29,7 @@ export async function readLocalPage(
   const where = active.length ? `where ${active.map(([sql]) => sql).join(' and ')}` : ''
   const values = active.map(([, value]) => textOf(value))
   const selected = await database.run({
-    // The inner query sorts only the ids, because the rows are wide.
+    // The inner query sorts only the ids. To sort whole rows would be slow, because they have many columns.
     sql: `select * from ${table} where id in
       (select id from ${table} ${where} order by ${order} desc, id desc limit ? offset ?)
       order by ${order} desc, id desc`,

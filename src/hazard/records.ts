@@ -32,8 +32,8 @@ export interface FoundRecord {
 }
 
 /**
- * The three families of survey tables on the server: 'history' for quick reports and patrols, 'project' for survey
- * projects, 'base' for the current record of a point, which is used for all other data sources.
+ * The server has three families of survey tables. 'history': surveys from quick reports and patrols. 'project': surveys
+ * from survey projects. 'base': the current survey of each point. All other data sources use 'base', too.
  */
 export type RecordFamily = 'history' | 'project' | 'base'
 export const familyOf = (sjly: unknown): RecordFamily =>

@@ -4,7 +4,7 @@ import { isCompleteCode, nextSerial, padSerial } from './unifiedCode'
 it.each([
   [[], '0001'],
   [['510181010041', '510181010007'], '0042'],
-  // A serial with letters doesn't count as a number.
+  // A serial with letters is ignored.
   [['51018101000A', '510181010002'], '0003'],
   // If the highest possible serial is taken, the lowest free serial is used.
   [['510181010001', '510181019999'], '0002'],

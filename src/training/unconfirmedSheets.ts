@@ -1,6 +1,6 @@
 /*
- * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps them
- * until the server confirms that it has them.
+ * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps the
+ * sheets until the server confirms that it has saved them.
  */
 import { examiner } from '@/common/script/examiner'
 import { afterSignIn, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'
@@ -20,7 +20,7 @@ import { refreshLists } from './parts/listCalls'
 
 const SHEET = 'pages/appraisal/detail/Operat'
 
-/** Message for a sheet that was already saved by an earlier attempt, although that attempt got no response. */
+/** Message for a sheet that the server has already saved. The app didn't know that, because the response was lost. */
 export const ALREADY_SAVED = '此前已提交成功'
 const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 

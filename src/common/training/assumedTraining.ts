@@ -1,6 +1,6 @@
 /*
- * URLs and fields of the training back-end that can have other names in each deployment. Adapt them to a deployment
- * only here. The stand-in back-end imports the same types.
+ * URLs and fields of the training back-end. Their names can be different in each deployment: adapt them here, and
+ * nowhere else. The stand-in back-end imports the same types.
  */
 import type { Code } from './trainingRecords'
 
@@ -32,7 +32,7 @@ export const TERMS_PARAMETER = 'register.serviceTerms'
  */
 export type AssumedPaths = typeof assumedPaths
 
-/** Query key `category` of the notice list. */
+/** Query parameter `category` of the notice list. */
 export type NoticeCategory = 1 /* trainees */ | 2 /* examiners */
 
 /** One theory class of a training that the trainee signed up for. */
@@ -55,7 +55,7 @@ export interface TheoryClass {
 /** `status` of a booked practical course. */
 export const bookingStates = { 0: '未签到', 1: '已签到' }
 
-/** Place and time of a clock-in. */
+/** Where and when the user has to clock in. */
 interface Site {
   name: string
   address: string
@@ -91,7 +91,7 @@ export interface ArrangeExaminer extends Site {
   endClockInTime: string
 }
 
-/** An examinee in one subject of an examination, whom an examiner scores. */
+/** An examinee whom an examiner scores in one subject of an examination. */
 export interface Examinee {
   /** Key of the marking sheet. */
   id: string

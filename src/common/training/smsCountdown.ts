@@ -19,7 +19,9 @@ export function useSmsCountdown() {
       secondsLeft.value = FULL_TIME - 1
       timer = setInterval(() => (secondsLeft.value === 0 ? stop() : secondsLeft.value--), 1000)
     },
-    /** Ends the countdown. Call it when a request was refused, so that the user can request a code again at once. */
+    /**
+     * Ends the countdown. Call it when a request was refused, so that the user can request a code again immediately.
+     */
     stop,
   }
 }

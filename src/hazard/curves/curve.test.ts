@@ -25,7 +25,7 @@ it('a sensor curve shows 0 as a value and an empty text as a gap', () => {
   })
 })
 
-it('a sensor curve has no gap where the device sent values less often', () => {
+it('if a device sent no readings for some hours, the sensor curve shows no gap for these hours', () => {
   const list = [1, 2, 3, 12, 13].map((n) => ({ time: hour(n), value: n }))
   expect(shown('23', list)).toMatchObject({
     times: ['01:00', '02:00', '03:00', '12:00', '13:00'],
@@ -44,7 +44,7 @@ it('the type of a sensor decides which fields of its readings the curve shows', 
   expect(shown('05', [])).toEqual({ times: [], bounds: undefined })
 })
 
-it('the value axis of a curve with equal values still has two different limits', () => {
+it('if all values of a curve are equal, its value axis still has two different limits', () => {
   const flat = (value: number) => limitsOf([{ name: '', color: '', data: [value, null, value] }])
   expect([flat(0), flat(-5)]).toEqual([
     [0, 1],
@@ -52,14 +52,14 @@ it('the value axis of a curve with equal values still has two different limits',
   ])
 })
 
-it('the curve of a rain station shows the latest eight values with month and day', () => {
+it('the curve of a rain station shows the latest eight values, labelled with month and day', () => {
   const day = (n: number) => ({ RAINFALLVALUE: n, COLLECTIONTIME: n === 5 ? '' : `2024-08-${n + 10} 08:00:00` })
   const { categories, series } = latestRainCurve([1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(day))
   expect(categories).toEqual(['08/13', '08/14', '', '08/16', '08/17', '08/18', '08/19', '08/20'])
   expect(series[0]!.data).toEqual([3, 4, 5, 6, 7, 8, 9, 10])
 })
 
-it('a curve with more than 100 values can be scrolled', () => {
+it('if a curve has more than 100 values, the user can scroll it', () => {
   const days = (count: number) => chartOptions(rainCurve(Array.from({ length: count }, () => ({ Value: 1, Total: 1 }))))
   expect(days(100)).toMatchObject({ dataZoom: [], yAxis: { min: undefined, max: undefined } })
   expect(days(101).dataZoom).toMatchObject([{ start: 0, end: 50 }, { type: 'slider' }])

@@ -4,15 +4,19 @@ import { agesOf, birthDatesOf } from './ages'
 test.each<[string, object, object]>([
   ['a typed age is shown unchanged', { AGE11: '30' }, { AGE11: '30', AGE18: '' }],
   [
-    'an age is calculated if the card has only the birth date',
+    'if a card has only a birth date, the age is calculated from it',
     { AGE8: '1990-05-06 00:00:00' },
     { AGE18: '34', AGE11: '' },
   ],
-  ['an age is empty if the card has neither an age nor a birth date', { AGE3: null }, { AGE13: '' }],
-  ['an age of 0 is shown, not an age calculated from the birth date', { AGE12: 0, AGE2: '1990-01-01' }, { AGE12: 0 }],
+  ['if a card has neither an age nor a birth date, the age is empty', { AGE3: null }, { AGE13: '' }],
+  [
+    'if the age on a card is 0, the form shows 0, not an age calculated from the birth date',
+    { AGE12: 0, AGE2: '1990-01-01' },
+    { AGE12: 0 },
+  ],
 ])('%s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
 
-test('a save calculates the birth date of each household member from the age', () => {
+test('if the user has typed an age as a number, the birth date is calculated from it', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
   expect(birthDatesOf(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
     AGE1: '1994-01-01',
@@ -24,12 +28,12 @@ test('a save calculates the birth date of each household member from the age', (
 
 test.each([
   [
-    'a birth date without a stored age is kept if the user does not change the calculated age',
+    'if the user does not change a calculated age, the stored birth date stays',
     '53',
     { AGE1: '1971-05-06', AGE11: '' },
   ],
-  ['a birth date without a stored age is replaced when the user types an age', '54', { AGE1: '1970-01-01' }],
-  ['a birth date without a stored age is deleted when the user deletes the calculated age', '', { AGE1: '' }],
+  ['if the user changes a calculated age, the birth date is calculated from the new age', '54', { AGE1: '1970-01-01' }],
+  ['if the user deletes a calculated age, the birth date is deleted, too', '', { AGE1: '' }],
 ])('%s', (_, age, saved) => {
   const baseVersion = { AGE1: '1971-05-06', AGE11: '' }
   expect(birthDatesOf({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)

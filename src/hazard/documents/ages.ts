@@ -18,8 +18,9 @@ export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
 
 /**
  * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. If an age is
- * not a number, the existing birth date stays. `baseVersion`: the card before the user edited it. If it had a birth
- * date without an age, both fields stay as they are unless the user has edited the calculated age.
+ * not a number, the existing birth date stays. `baseVersion`: the card before the user edited it. If that card had a
+ * birth date but no age, the form showed a calculated age. If the user has not changed this age, both fields stay as
+ * they were.
  */
 export function birthDatesOf(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
   const shown = agesOf(baseVersion, year)

@@ -11,8 +11,8 @@ export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string 
   UNIFIEDCODE || DISASTERCODE || guid || ''
 
 /**
- * Wraps a store. Each record that it reads is also sent to the other tabs of the page, as the message `as`, because the
- * household cards show it. `failed`: text for the user if the record can't be read.
+ * Returns a store that also sends the record to the other tabs of the page, because the household cards show data from
+ * it. `as`: name of the message that contains the record. `failed`: text for the user if the record can't be read.
  */
 const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' }): RecordStore => ({
   async open() {
@@ -42,7 +42,8 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
   })
 
 /**
- * These two stores read the record with the key `guid`. If the query has no `guid`, they read the record of the point.
+ * `relocationStore` and `worksStore` read the record with the key `guid`. If the query has no `guid`, they read the
+ * record of the point.
  */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid ? storeByKey(hazardApi.getmoveavoiddetail, guid) : storeByKey(hazardApi.getBQBRdetailForZHD, pointCodeIn(query))

@@ -10,12 +10,12 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
   const rows = allRows(form)
   const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
 
-  test('every dictionary that the survey form uses exists on the server', () => {
+  test('every dictionary that the survey form uses exists in the stand-in back-end', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))
     expect(named.filter((name) => !dictionaries[name])).toEqual([])
   })
 
-  test('every field that the survey form checks or fills from a message has a row in the form', () => {
+  test('if a survey form checks a field or fills it from another form, the survey form has a row for the field', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const filledFields = Object.values(form.messageFields ?? {})

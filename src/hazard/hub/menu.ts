@@ -14,8 +14,8 @@ export interface HubMenu {
 const storageKey = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
 /**
- * Whether the app shows the hub to this user, as far as the phone knows. `isMenuUnavailable`: the menu can't be read
- * now. If it was never read before, users with an area on the hazard side get the hub.
+ * Whether the app shows the hub to this user. Returns the last known value of `hub.shown`. If there is none and the
+ * menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
  */
 export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
   const known = storage.get<boolean>(storageKey())

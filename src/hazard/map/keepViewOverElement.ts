@@ -3,7 +3,7 @@ import type { Webview } from '@/platform/types'
 
 /**
  * Keeps a web-view exactly over an element of its page, also when the element changes its size or the phone is rotated.
- * Returns a function that updates the position at once.
+ * Returns a function that updates the position immediately.
  */
 export function keepViewOverElement(area: Readonly<ShallowRef<HTMLElement | null>>, view: () => Webview | undefined) {
   function updatePosition() {

@@ -16,7 +16,8 @@ const loadHidden = (name: string) =>
     const src = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI).href
     const frame = Object.assign(document.createElement('iframe'), { src, hidden: true })
     frame.onload = () => {
-      // If the page can't be loaded, the frame shows an error page of the browser. Its document can't be read.
+      // If the web page can't be loaded, the frame shows an error page of the browser. The app can't access that page,
+      // so `contentDocument` is `null`.
       done(Boolean(frame.contentDocument))
       host.remove()
     }

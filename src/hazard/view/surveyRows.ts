@@ -119,7 +119,9 @@ export const groundRows: ViewItem[] = [
   attitude('产状', 'BEDROCKDIRECTION', 'BEDROCKANGLE'),
 ]
 
-/** Field in which older records have the suggested monitoring. Today each survey form writes a different field. */
+/**
+ * The suggested monitoring in older records. Newer records have it in another field, which depends on the hazard kind.
+ */
 export const olderMonitoringField: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
 /** Rows for the people and property in danger. */

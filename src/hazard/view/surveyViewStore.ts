@@ -15,14 +15,15 @@ export type ReadFrom = { from: 'server'; source: RecordSource } | { from: 'phone
 const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE })
 
 /**
- * Decides for a view that is a separate page. If its query has `loginStatus`, it reads from the phone even when online.
+ * Decides where a view reads its record if the view is a separate page. If the page query has `loginStatus`, the view
+ * reads from the phone even when the app is online.
  */
 export function pageReadsFrom({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
   if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
   return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
-/** Decides for a view within another page. */
+/** Decides where a view within another page reads its record. */
 export function embeddedReadsFrom(source: RecordSource, online: boolean): ReadFrom {
   if (!online) return fromPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined

@@ -6,8 +6,8 @@ import type { SurveyView } from '../view/surveyViewStore'
 import { positionRowsByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 /**
- * Whether to show a group of rows, by the value of its main field. '' hides the group, but `undefined` doesn't: the
- * server did not send the field.
+ * Whether to show a group of rows. `value`: the main field of the group. If the field is empty (''), the group is
+ * hidden. If the server did not send the field (`undefined`), the group is shown.
  */
 const notEmptied = (value: unknown) => value !== ''
 

@@ -10,7 +10,10 @@ const yesNo = letterOptions('有 无')
 const measures = letterOptions('稳拦 排导 避绕 生物工程')
 const monitoring = letterOptions('雨情 泥位 专人值守')
 
-/** Shows the selected options, or the yes/no answer if nothing is selected or the answer is no. */
+/**
+ * Rows for a yes/no question (`answer`) and the options that belong to it (`field`). If the user answered no or
+ * selected no option, the view shows the answer. Otherwise it shows the selected options.
+ */
 const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: CodeFormat = {}) => [
   named(label, answer, yesNo, ifIs(answer, 'B')),
   named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),

@@ -89,7 +89,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
 })
 
 test.each(['滑坡', '崩塌'])(
-  'the view of a %s shows the monitoring from the current form instead of the value from an older form',
+  'if a record has suggested monitoring from two versions of the form, the view of a %s shows the newer one',
   (kind) => {
     const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
       ({ label }) => label === '监测建议',
@@ -109,7 +109,7 @@ test.each([
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
-test('an eighth sign of deformation is shown if any of its fields is filled in', () => {
+test('if a record has an eighth sign of deformation, the view shows it', () => {
   const labels = (record: Row) => viewLines(deformationSigns, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')

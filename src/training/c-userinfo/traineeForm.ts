@@ -89,7 +89,7 @@ export const traineeChecks = [
   async (r: temuserinfo) => (isResident(r) ? findIdentityError(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
-/** Converts the form's record to what the server stores. Only the form uses `regionText`. */
+/** Converts the form's record to what the server stores. Removes `regionText`, which only the form uses. */
 export const traineeToSend = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
   ...record,
   realName: record.realName?.trim(),

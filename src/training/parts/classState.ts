@@ -21,7 +21,9 @@ export function classState({ startTime, endTime, hours }: Times, now = Date.now(
   return now >= end ? '已结束' : '已开始'
 }
 
-/** Whether the app suggests clocking in as the next step. Users who are late can still clock in. */
+/**
+ * Whether the app highlights the button to clock in. After the end of the class it doesn't, but the button still works.
+ */
 export const isToClockIn = (times: Times, now?: number) => !['未开始', '已结束'].includes(classState(times, now))
 
 export const stateColours: Record<ReturnType<typeof classState>, string> = {

@@ -108,7 +108,7 @@ export const workCardView: ViewTable = {
   ],
 }
 
-/** Some servers store this field in the household card, others in the record of the point. */
+/** A row for a field that some servers store in the household card, and others in the basic record of the point. */
 const ofHousehold = (label: string, field: string): ViewRow =>
   plain(label, `household.${field}`, { or: { field: `basic.${field}` } })
 
@@ -181,7 +181,10 @@ export const householdCardView: ViewTable = {
 
 const settlements = optionsFromZero('- 集中安置 分散安置 购房安置 其他安置').slice(1)
 const yesNo: Option[] = optionsFromZero('否 是')
-/** Old records contain the text of the option instead of its code. */
+/**
+ * A row that shows the text of an option. Old records contain this text instead of the code, so an unknown code is
+ * shown unchanged.
+ */
 const optionText = (label: string, field: string, from: Option[]): ViewRow =>
   named(label, field, from, { whole: true, unknown: 'itself' })
 

@@ -19,7 +19,7 @@ type DateSettings = Parameters<typeof date>[2]
 /** A date that the user picks or types. */
 export const typedDate = (label: string, field: string, more?: DateSettings) =>
   date(label, field, { typed: true, ...more })
-/** A date with the time of day at which the user picks it. */
+/** A date with a time. When the user picks the date, the form adds the current time of day. */
 export const dateWithTime = (label: string, field: string, more?: DateSettings) =>
   typedDate(label, field, { stamp: 'now', ...more })
 
@@ -59,7 +59,9 @@ export const controlSurfaceRows = group('控制面结构', 4, (n) => [
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
-/** Fields of the fourth surface. The local table has columns only for the first three surfaces. */
+/**
+ * Fields of the fourth control surface (控制面). The local table has columns only for the first three control surfaces.
+ */
 export const fourthSurfaceFields = controlSurfaceRows.rows(4).flatMap(fieldsOf)
 
 /** Fields that the survey forms of all kinds have, but the local tables don't. */
