@@ -16,7 +16,7 @@ export const readFilter = (text: unknown): Rec => {
 export const newestFirst = (rows: Rec[], field: string): Rec[] =>
   [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
 
-/** The columns to search for query keys that differ from the column names. */
+/** The columns to search, for query keys that are not the name of a column or stand for several columns. */
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],
   PROVICE: ['PROVINCE'],

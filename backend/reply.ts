@@ -3,7 +3,7 @@ import { shared } from './settings'
 import type { Rec } from './store'
 import type { Account, Answer, Call } from './types'
 
-/** Error that the checks below throw. The server sends its `answer` as the response. */
+/** Error that refuses a call. The server sends `answer` as the response. */
 export class Refused extends Error {
   constructor(readonly answer: Answer) {
     super('refused')

@@ -63,7 +63,7 @@ it('the demo news and warnings are at most three days old, and the demo certific
   for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayText()).toBe(true)
 })
 
-it('a test can make calls of the server fail until it resets the server', async () => {
+it('if a test makes calls of the server fail, they succeed again after a reset of the server', async () => {
   const path = '/api/home/getParamValue'
   server.fail('getparamvalue', { status: 500, text: '<h1>no</h1>', times: 1 })
   expect(await (await fetch(server.origin + path)).text()).toBe('<h1>no</h1>')
@@ -75,7 +75,7 @@ it('a test can make calls of the server fail until it resets the server', async 
   expect(server.calls('getParamValue')).toHaveLength(1)
 })
 
-it('a request body is parsed correctly even if its declared content type is wrong', () => {
+it('a request body can be JSON within a JSON string, form fields, or plain text that is declared as JSON', () => {
   expect(parseBody('"{\\"a\\":1}"', 'application/json')).toEqual({ a: 1 })
   expect(parseBody('extent[]=1&extent[]=2&a=x', 'application/x-www-form-urlencoded')).toEqual({
     extent: ['1', '2'],

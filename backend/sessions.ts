@@ -4,7 +4,10 @@ import type { Account, Sessions } from './types'
 const hours = 12
 const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-/** Sessions of both sides. A token is valid only if it is stored here. Its content is never used as a proof. */
+/**
+ * Sessions of both sides. A token is valid only if it is stored here. The server doesn't trust the user id inside the
+ * token.
+ */
 export class TokenSessions implements Sessions {
   private training = new Map<string, { account: Account; until: number }>()
   private hazard = new Map<string, string>()

@@ -6,7 +6,10 @@ import { spawnSync } from 'node:child_process'
 
 const NAMES = ['chromium-headless-shell', 'chromium', 'google-chrome']
 
-/** Path of the browser; '' if none is installed. `whole` excludes the headless shell, which can't show PDFs. */
+/**
+ * Returns the path of the browser; '' if none is installed. `whole`: the browser must be able to show PDFs, which the
+ * headless shell can't.
+ */
 export function findBrowser(whole = false) {
   const look = NAMES.slice(whole ? 1 : 0).map((name) => `command -v ${name}`)
   return process.env.CHROMIUM || spawnSync('sh', ['-c', look.join(' || ')], { encoding: 'utf8' }).stdout?.trim()

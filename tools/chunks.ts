@@ -43,7 +43,11 @@ function assignFiles(at: (path: string) => string, frames: string[], info: Info)
   const frame = withImports([view('upload')], info)
   const map = withImports([view('mapSelect'), view('mapDraw')], info)
 
-  /** Modules that are loaded separately, each with the name of the file for modules that only this module needs. */
+  /**
+   * Modules whose loading is started separately: local web pages, and modules that are imported dynamically. The value
+   * is the name of the file for all modules that only this module needs. '' leaves these modules in the file that uses
+   * them.
+   */
   const roots = new Map(frames.map((page) => [page, '']))
   const all = withImports([at('index.html'), ...frames], info)
   for (const id of all)

@@ -230,7 +230,7 @@ const pictures: Picture[] = [
   ),
   // Kinds of hazard in lists
   ...kinds.flatMap(([name, , g, colour]) => img({ [`zq_${name}`]: tile(g, colour), [name]: tile(g, colour) }, 96)),
-  // Hub entries and list icons of the hazard side
+  // Menu entries and list icons of the hazard side
   ...img(
     {
       yy_zaiqing: tile('siren', RED),

@@ -73,7 +73,7 @@ insertRows(
   }),
 )
 
-// This table must be the last one. The app checks its row to find out whether the file is complete.
+// Create this table last. The app reads its row to find out whether the file is complete.
 db.exec(`create table shipped_complete (whole); insert into shipped_complete values (1); commit`)
 
 const file = new URL(process.argv[2] ?? '../public/static/res/uni_name.db', import.meta.url)

@@ -25,12 +25,15 @@ test.each([
   ['22.12.0', '', /^Node .* is needed/],
   ['24.0.0', '99999', /^PORT=99999 is no port/],
   ['24.0.0', 'abc', /^PORT=abc is no port/],
-])('with Node %s and PORT=%s, `npm start` stops with a message that names the problem', (version, PORT, message) => {
-  const env = { ...process.env, PORT }
-  const { stdout, stderr, status } = spawnSync(process.execPath, [asNode(version), 'tools/start.js'], {
-    env,
-    encoding: 'utf8',
-  })
-  expect({ stdout, status }).toEqual({ stdout: '', status: 1 })
-  expect(stderr).toMatch(message)
-})
+])(
+  'if the version of Node is %s and PORT is "%s", `npm start` stops and explains the problem',
+  (version, PORT, message) => {
+    const env = { ...process.env, PORT }
+    const { stdout, stderr, status } = spawnSync(process.execPath, [asNode(version), 'tools/start.js'], {
+      env,
+      encoding: 'utf8',
+    })
+    expect({ stdout, status }).toEqual({ stdout: '', status: 1 })
+    expect(stderr).toMatch(message)
+  },
+)

@@ -145,7 +145,8 @@ try {
   }, origin)
   await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/)
 
-  // Stop the back-end. The log entry of nginx about that must not contain the query, which can hold a password.
+  // Stop the back-end, so that the next request fails. nginx logs this failure, but must not log the query, which can
+  // contain a password.
   await server.close()
   await page.request.get(`${origin}/late?password=sealed-text&token=own-token`)
   const log = () =>

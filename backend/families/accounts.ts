@@ -53,7 +53,8 @@ const accounts: Family = (server) => {
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
     if (refusal) return apiResult({ success: false, errorMessage: refusal })
-    // Only an examiner who has checked the examinee's face may save a marking sheet for them.
+    // Remember which examiner has checked this face. Only this examiner may later save a marking sheet for the
+    // examinee.
     if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
     return apiResult({ success: true })
   })

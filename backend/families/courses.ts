@@ -39,7 +39,10 @@ const courses: Family = (server) => {
       ...(status === undefined ? {} : { status }),
     }
   }
-  /** Ids of the trainee's trainings, or only the id that the query contains. */
+  /**
+   * Type ids of the trainee's trainings that are under way or completed. If the query contains the id of a sign-up,
+   * only the training of that sign-up.
+   */
   const trainings = (c: Call, account: Account) => {
     const requestedId = c.query('trainSignupId')
     return signupsOf(account)

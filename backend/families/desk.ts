@@ -1,5 +1,5 @@
-/* Web page for trying out the app without the training office. On it the user approves sign-ups, pays orders and moves
-   the place of a training, which the office would do. */
+/* Web page for trying out the app without the training office. On this page the user does the work of the office: they
+   approve sign-ups, pay orders and move the place of a training. */
 import type { Rec } from '../store'
 import { trainingData } from '../trainingData'
 import type { Answer, Family } from '../types'

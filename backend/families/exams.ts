@@ -1,4 +1,5 @@
-/* Examinations for which trainees sign up, their own examinations, admission cards, certificates and results. */
+/* Examinations that are open for sign-up, and the trainee's own examinations, admission cards, certificates and
+   results. */
 import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
 import { dayAt } from '../clock'
 import { textPdf } from '../pdf'

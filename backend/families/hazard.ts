@@ -1,7 +1,7 @@
 /*
  * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>. `common` holds the
- * operations of all tables, and `own` holds special operations of single tables. Another file in this folder can
- * register its own handler for one of these addresses.
+ * operations of all tables, and `own` holds special operations of single tables. If another file in this folder
+ * registers a handler for one of these addresses, that handler is used.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -67,7 +67,7 @@ export function updatePointList(
 
 /**
  * A hazard point has two survey records: its own record, and the record of its survey project. Returns the table of
- * each record, with the fields that a new record gets as its keys.
+ * each record, and the keys that a new record gets.
  */
 export function surveyRecordsOf(
   { table }: (typeof kinds)[number],
@@ -89,8 +89,8 @@ export const changedFields = (survey: Rec, before: Rec): Rec =>
   )
 
 /**
- * A hazard point has two survey records. Copies the changes of the saved record to the other record, or creates the
- * other record if the hazard point is new.
+ * Copies the changes of a saved survey record to the other survey record of the same hazard point. If the hazard point
+ * is new, creates the other record.
  */
 function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
@@ -188,7 +188,10 @@ const ranges: Operation = (ask) => {
 const lower = (row: Rec) =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
 
-/** Returns all data that a phone needs for offline work on these hazard points: lists of records by their names. */
+/**
+ * Returns all data that a phone needs for offline work on these hazard points. The response has one list of records for
+ * each data set, such as "灾害点范围" for the ranges.
+ */
 function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
   const within = (rows: Rec[]) => rows.filter((r) => codes.includes(String(r.UNIFIEDCODE)))
   const sets: Record<string, Rec[]> = { ...more, 基本信息: within(store.rows('HAZARDBASICINFO')) }

@@ -42,7 +42,7 @@ it('the records of each map layer can be filtered and read page by page', async 
   expect(points.Result.records).toBeLessThan(60)
 })
 
-it('the position of the bubble for a county does not change if one hazard point has a wrong position', async () => {
+it('if one hazard point has a wrong position, the bubble of its county stays at the same place on the map', async () => {
   const county = async () =>
     (await ask('TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', {}, { queryJson: '{"COUNTY":"510181"}' }))
       .Result.resultdata.CountryData
@@ -67,7 +67,7 @@ it('a user sees only their own area, its parts, and the areas that contain it', 
   expect((await areas('shiji', '510100')).length).toBeGreaterThan(10)
 })
 
-it('the readings of a sensor can be read only with the key for flow data', async () => {
+it('if a request does not contain the app key, it gets no sensor readings', async () => {
   const devices = await ask('V3.0/Management_Device/GetListByRtu', {}, { PageIndex: 1, PageSize: 100 })
   const first = devices.rows.find((d: Rec) => d.DEVICETYPE === '05')
   const sensors = (await ask('V3.0/Server/GetDeviceListByRtu', { virtualkey: first.GUID })).resultdata

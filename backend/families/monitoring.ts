@@ -20,7 +20,7 @@ function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   })
 }
 
-/** Some callers sort by a key that is not a column. Gives the column to use for it. */
+/** If a caller sorts by a key that is not a column: the column to sort by. */
 const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 const sorted = (rows: Rec[], column: string) => sortRows(rows, sortColumns[column] ?? column, 'desc')
 

@@ -27,7 +27,7 @@ function updateTask(store: Store, record: Rec): void {
 function saveRecord(store: Store, key: string, sent: Rec): string {
   const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  // If the patrol now belongs to another declaration, the user has to submit it again.
+  // If the patrol now belongs to another declaration, mark the patrol as not submitted.
   const resubmit = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
   updateTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...resubmit, GUID }))
   return GUID

@@ -114,7 +114,7 @@ it('the data set for offline work on a task contains the hazard point and its ra
   expect([(await layer('1')).resultdata.length, (await layer('2')).resultdata.length]).toEqual([1, 0])
 })
 
-it('an uploaded file is bound to its record only once, and can be deleted', async () => {
+it('if an uploaded file is bound to a record twice, the record has it only once', async () => {
   const media = async (path: string, init: RequestInit = {}) =>
     fetch(`${server.origin}/media/api/${path}`, { ...init, headers: { authorization: token, ...init.headers } })
   const upload = (size: number, headers = {}) => {
@@ -164,7 +164,7 @@ it('a password reset needs a valid face picture and ends all sessions of the use
   expect(late.code).toBe(401)
 })
 
-it('the messaging service accepts a signature only from its owner, and delivers messages to the group', async () => {
+it('users sign in to the messaging service only with their own signature, and get the messages of their groups', async () => {
   expect(await hazard('im/signature?userId=1200000000000000005')).toBeNull()
   const person = async (name: string) => {
     const session = await openSession(server.origin, name, demoPassword)

@@ -1,4 +1,4 @@
-/* Signing in and out, and the data that completes a session. */
+/* Signing in and out, and the data about the user that the app requests after the sign-in. */
 import { randomUUID } from 'node:crypto'
 import { decipher, matchesHash } from '../passwords'
 import { apiRefusal, apiResult, hazardRefusal, hazardResult, requireClient, requireHazard } from '../reply'

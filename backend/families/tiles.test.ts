@@ -19,7 +19,8 @@ test.each(['map', 'imagery'] as MapLook[])(
     const strip = (west: number, column: number) =>
       drawArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
     const [left, right] = [strip(103.5, edge - 1), strip(103.5 + span, 0)]
-    // A line that crosses the edge at an angle moves by a pixel or two.
+    // Allow some differences: a line that crosses the edge at an angle is one or two pixels higher or lower on the next
+    // tile.
     const breaks = Array.from(left, (value, n) => Math.abs(value - right[n]!) > 25).filter(Boolean)
     expect(breaks.length / left.length).toBeLessThan(0.03)
   },

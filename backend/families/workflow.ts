@@ -137,7 +137,8 @@ const workflow: Family = (server) => {
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
     const open = lastOf(store, declared.GUID)
-    // The approval is already running: the app has submitted the declaration again after a lost response.
+    // If the approval is already running, don't start a second one. The app submits a declaration again if the response
+    // was lost.
     if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
     const item: Rec = {

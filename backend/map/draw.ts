@@ -24,7 +24,7 @@ type Colour = [red: number, green: number, blue: number]
 interface Style {
   sea: string
   river: string
-  /** Colours of the border and of the surface of roads. */
+  /** Colours of a road's border and of its surface. */
   road: [string, string]
   highway: [string, string]
   town: string
@@ -190,8 +190,8 @@ function streamsOn({ area, fine, trace }: Sheet): Stream[] {
 }
 
 /**
- * Depth of the valley in each cell. Only every fourth value of the array is used, because it holds the pixels of a
- * picture.
+ * Depth of the valley in each cell. The array holds the pixels of a picture, with four values for each pixel. Only one
+ * of the four values is the depth.
  */
 function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
   const canvas = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
@@ -327,8 +327,8 @@ export function drawArea(area: Area, edge: number, look: MapLook, mark = ''): Ca
 }
 
 /**
- * By rank of a place: if a pixel covers more degrees than this, names of that rank are hidden, because there are too
- * many.
+ * The largest number of degrees per pixel at which the names of places are drawn, by the rank of the place. If the map
+ * showed a larger area, it would contain too many names.
  */
 const NAME_LIMITS = [0.08, 0.012, 0.0023, 0.0006]
 

@@ -47,8 +47,8 @@ function crossing(x: number, y: number): Land {
 const eased = (t: number) => t * t * (3 - 2 * t)
 
 /**
- * Returns a function that calculates the height and relief of the land at a position. Call it for neighbouring
- * positions one after the other, which is fast. Read each result before the next call, which overwrites it.
+ * Returns a function that calculates the height and relief of the land at a position. The function is fast if each
+ * position is close to the previous one. Read each result before the next call, which overwrites it.
  */
 export function createLandSampler(): (longitude: number, latitude: number) => Land {
   let [x, y] = [NaN, NaN]
@@ -84,7 +84,7 @@ export function ridgeHeight(longitude: number, latitude: number, finest: number)
 
 // ---- lines
 
-/** The point to which the middle of a straight line is moved, to make it bend. */
+/** Returns a point beside the middle of the line from `a` to `b`. The line bends if it is drawn through this point. */
 export function bendPoint(a: Position, b: Position, bends: number): Position {
   const aside = (fixedRandom(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
@@ -142,7 +142,7 @@ export interface Village {
 const names =
   '青龙 白果 石板 老鹰 大坪 磨子 黄家 水井 观音 二台 楠木 回龙 幸福 红旗 金马 龙池 桂花 高桥 柏树 双河'.split(' ')
 
-/** Villages in and around the area, at most one in each square of `size` degrees. Steep land has fewer. */
+/** Villages in and around the area, at most one in each square of `size` degrees. Steep land has fewer villages. */
 export function villagesIn({ west, south, span }: Area, size: number): Village[] {
   const found: Village[] = []
   // Include villages around the area, because roads lead to them.
@@ -194,8 +194,8 @@ const spring = (x: number, y: number, size: number): Position => [
 ]
 
 /**
- * Brooks in the area. A brook leads from each spring to that neighbouring spring which is nearest to a river. A spring
- * that is itself nearest to the river gets no brook.
+ * Brooks in the area. Each brook leads from a spring to the neighbouring spring that is nearest to a river. If the
+ * spring itself is nearer to a river than all its neighbours, it has no brook.
  */
 export function brooksIn({ west, south, span }: Area, size: number): Position[][] {
   const found: Position[][] = []

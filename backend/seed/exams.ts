@@ -41,7 +41,8 @@ export function seedExams(store: Store, accounts: Account[]): void {
 
   const trainee = accounts.find((a) => a.role === 'xy')
   if (!trainee) return
-  // One examination in each state, newest first. The newest examination has an unpaid fee, so that it is on top.
+  // One examination in each state. The examination with an unpaid fee is the newest one, so it is the first in the
+  // list.
   const states = [4, 5, 6, 0, 1, 2, 3, 7, 8, 9, 10, 11]
   fill(
     'examine',

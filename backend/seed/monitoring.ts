@@ -201,7 +201,7 @@ const rainOf = (station: string, date: string) => {
   return luck < 0.45 ? 0 : Number(((luck - 0.45) * 90).toFixed(1))
 }
 
-/** The rain of each day on which the station worked, oldest first. The station reports it every morning. */
+/** Readings of a rain station, one for each day, oldest first. Before 8 o'clock there is no reading for today. */
 export function rainReadings(station: Rec, from = '', to = '9999'): Rec[] {
   const latest = timeText().slice(11) < '08:00:00' ? 1 : 0
   return Array.from({ length: station.days }, (_, n) => dayText(-(station.days - 1 - n + latest) * day))

@@ -47,8 +47,8 @@ const reviews: Review[] = [
 ]
 
 /**
- * Table with copies of survey records from before their declarations. A comparison with such a copy shows what a
- * declaration has changed. The key is that of the declaration's survey record.
+ * Table with copies of survey records, made before a declaration changed them. The approval compares the survey record
+ * of the declaration with the copy to find the changed fields. Both have the same `GUID`.
  */
 export const EARLIER_SURVEYS_TABLE = 'SURVEY_BEFORE'
 

@@ -21,7 +21,7 @@ it.each([
   ['abc', 31, undefined],
   ['103°30′', '北纬31度15分0秒', [103.5, 31.25]],
   ['31.06', '103.62', undefined],
-])('the longitude "%s" and the latitude "%s" are read as the right position, or as none', (longitude, latitude, at) =>
+])('the longitude "%s" and the latitude "%s" are read as the position %j', (longitude, latitude, at) =>
   expect(readNonZeroPosition(longitude, latitude)).toEqual(at),
 )
 

@@ -32,7 +32,7 @@ test('a page gets replies only from services and from the pages that it has open
   expect(received).toEqual(['from the picker', 'from a service'])
 })
 
-test('a listener can run only once, and can be removed', () => {
+test('a listener with the option `once` gets only the first event, and a removed listener gets none', () => {
   const hub = createEventHub()
   const bus = busFor(hub)
   const received: string[] = []

@@ -23,7 +23,7 @@ describe('statements', () => {
     expect(await db.run({ sql: 'update t set name = 1 where id = 99' })).toMatchObject({ ok: true, changes: 0 })
   })
 
-  it('a failing statement undoes all statements of its batch', async () => {
+  it('if one statement of a batch fails, the other statements of the batch are undone', async () => {
     const insert = (name: string) => ({ sql: 'insert into t (name) values (?)', values: [name] })
     expect(await db.batch([insert('a'), insert('b'), insert('a')])).toMatchObject({ ok: false })
     expect(rows(await db.run({ sql: 'select * from t' }))).toEqual([])
@@ -35,7 +35,7 @@ describe('statements', () => {
     expect(await db.batch([{ sql: "insert into t (name) values ('a')" }])).toMatchObject({ ok: true })
   })
 
-  it('a statement returns a column that was added after its first use', async () => {
+  it('if a column is added to a table, a statement that was used before also returns the new column', async () => {
     const select = { sql: 'select * from t' }
     await db.run({ sql: "insert into t (name) values ('a')" })
     await db.run(select)

@@ -1,5 +1,5 @@
-/* The phone database. A worker of the app's main window has it open, and framed web pages use it through this same
-   object. */
+/* The phone database. A worker of the app's main window opens the database file. Framed web pages use the `database`
+   object of the main window. */
 import type { EngineResult } from './db.engine'
 import { toBindable } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
@@ -63,8 +63,8 @@ const REFUSED =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'
 
 /**
- * Handles a failed opening. `at`: time of the failure, after which the app waits before it tries again. Without `at` it
- * doesn't try again before the next start.
+ * Handles a failed opening. `at`: time of the failure. After `RETRY_MS`, the next statement tries to open the database
+ * again. Without `at`, no statement tries again until the app is restarted.
  */
 function reportOpenFailure(s: DatabaseSetup, error: string, at = Infinity): false {
   stopWorker(error)

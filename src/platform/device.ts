@@ -39,8 +39,8 @@ async function openStream(constraints: MediaStreamConstraints) {
 const stopTracks = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
 
 /**
- * How long to wait for the first picture before the camera counts as unusable. Some phones open a camera that another
- * app is using, but then send no picture.
+ * How long to wait for the first picture of a camera. Some phones open a camera that another app is using, but then
+ * send no picture.
  */
 const FIRST_PICTURE_TIMEOUT_MS = 15_000
 

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a stored value is read back unchanged, and a prefix matches only its own keys', async () => {
+test('stored values are read back unchanged, and a prefix selects only the keys that begin with it', async () => {
   const value = { text: `it's "x"`, list: [1, null], '': '滑坡' }
   await kept.set('draft:1:a', value)
   await kept.set('draft:12:a', 0)

@@ -36,7 +36,10 @@ export interface Navigation {
   /** Closes `n` pages (1 by default), but never the first page. */
   back(n?: number): void
 }
-/** Navigation from the top page, for services, which belong to no page. */
+/**
+ * Navigation for services, which belong to no page. Unlike the navigation of a page, it never waits until that page is
+ * on top.
+ */
 export interface Pages extends Navigation {
   /** The open pages, the first one at the bottom. Every page stays mounted. */
   readonly stack: readonly PageRef[]

@@ -9,7 +9,8 @@ import { compressPhoto } from './compressPhoto'
 const LONGEST_SIDE = 400
 const SHORTEST_SIDE = 300
 /**
- * A folder next to `_doc`, with the same paths below it, so that listing the app's files doesn't show the thumbnails.
+ * Folder for the thumbnails, in which each has the same path as its photo. It is not inside `_doc`, because a list of
+ * the app's files must not contain thumbnails.
  */
 const FOLDER = 'small'
 
