@@ -86,8 +86,8 @@ export interface UserInfo {
 }
 export interface Session {
   /**
-   * 'out': no user is signed in. The mode is read from the stored `isOnline` (1, 2, or anything else), and is not the
-   * state of the phone's network. It is reactive, because it may change while pages are open.
+   * 'out': no user is signed in. 'offline': the user works with the data on the phone, even if there is a network. The
+   * mode is stored as `isOnline` (1: online, 2: offline). It is reactive, because it may change while pages are open.
    */
   readonly mode: 'online' | 'offline' | 'out'
   user(): UserInfo
@@ -97,8 +97,8 @@ export interface Session {
   trainingCredentials(): Credentials
   hazardCredentials(): Credentials
   /**
-   * Call this before a sign-in. The returned function returns `false` after another sign-in has succeeded. A late
-   * response must not open the session then.
+   * Call this before a sign-in request. The returned function returns `false` if another sign-in has succeeded
+   * meanwhile: ignore the response then.
    */
   watchSignIn(): () => boolean
   /**
@@ -109,8 +109,8 @@ export interface Session {
   /** At the start of the app: finishes a sign-out that was interrupted. */
   finishSignOut(): void
   /**
-   * Whether another window has signed a user in or out, so that the pages of this window (`routes`) belong to another
-   * user.
+   * Whether the pages of this window (`routes`) belong to another user, because a user has signed in or out in another
+   * window.
    */
   pagesBelongToOther(routes: string[]): boolean
   /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
@@ -121,13 +121,13 @@ export interface Session {
    */
   signInWithToken(): Promise<boolean>
   /**
-   * Call this when the pages of a closed app were restored. If only the home page is open, this checks the network like
-   * any start.
+   * Call this when the app has restored its pages after the phone had closed it. If only the home page is open, this
+   * chooses between online and offline again.
    */
   onAppRestored(): Promise<void>
   /** Whether a user is signed in, as far as this phone knows. */
   isOpen(): boolean
-  /** Changes the mode while pages are open. They receive the event `sessionMode`. */
+  /** Changes the mode while pages are open. The pages receive the event `sessionMode`. */
   switchTo(mode: 'online' | 'offline'): Promise<void>
   /** Whether the token is still valid, so that an offline session can go online without a sign-in. */
   canGoOnline(): boolean
@@ -176,7 +176,7 @@ export interface ListSource<Q, T> {
   /** Rows per page, 10 by default. 'whole': one call returns the whole list. */
   size?: number | 'whole'
   totalCounts?: 'rows' | 'pages'
-  /** Keeps the rows on the screen while the list is loaded again. */
+  /** Whether the rows stay on the screen while the list is loaded again. */
   keepRows?: boolean
   reloadOn?: { event: string; exclusive?: boolean }[]
   reloadOnShow?: boolean
@@ -210,11 +210,14 @@ export interface Divisions {
 
 // ---- local records
 export interface LocalRecords {
-  /** The text 'null' is read as ''. `undefined`: there is no such row. `null`: the table can't be read. */
+  /**
+   * Finds the row that has this value in this column. `undefined`: there is no such row. `null`: the table can't be
+   * read. In the result, '' replaces the text 'null'.
+   */
   find<T extends object = Row>(table: string, column: string, value: string): Promise<T | undefined | null>
   /**
-   * Saves a record together with its row in the list of hazard points, in one transaction. `loaded` is the row with
-   * which the form was opened.
+   * Saves a record together with its row in the list of hazard points, in one transaction. `loaded`: the row with which
+   * the form was opened; missing for a new record.
    */
   save(table: string, rec: Row, loaded?: Row | null): Promise<{ ok: boolean; guid: string }>
 }

@@ -74,7 +74,7 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
   expect(sent).toMatchObject({ address, ...(body ? { body } : {}) })
 })
 
-test('a list call returns the body of a failed response, but a call to the monitoring platform does not', async () => {
+test('if the server sends an error, a list call returns the response body, and a monitoring call returns `undefined`', async () => {
   answer = () => Response.json({ Success: false, Message: 'no' }, { status: 500 })
   expect(await mapview.getDistrict('0')).toEqual({ Success: false, Message: 'no' })
   expect(sent.headers.get('Authorization')).toBe('stored')

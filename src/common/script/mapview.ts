@@ -123,8 +123,8 @@ const flowDataCall = (operation: string, more: readonly string[] = []) =>
   })
 
 /**
- * Calls of the map and the monitoring pages. Lists and tracks are requested without a check for an expired session
- * (`unwatched`). After any other call, an expired session opens the sign-in page.
+ * Calls of the map and the monitoring pages. If the session has expired, the calls for lists and tracks don't open the
+ * sign-in page (`unwatched`). All other calls do.
  */
 export class mapview {
   // ---- lists
@@ -142,7 +142,7 @@ export class mapview {
   }
 
   // ---- divisions and tracks
-  /** Outline of an area as well-known text. */
+  /** Outline of an area as text in the format WKT (well-known text). */
   static getLayerData = directGet<[area: string, token: string], string>(
     (area) => `/api/AdministrativeApi/GetAreaGeometry/${encodeURIComponent(area)}`,
     () => ({}),

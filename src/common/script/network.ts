@@ -11,7 +11,10 @@ import { session } from './session'
 import { NETWORK_ERROR } from './submit'
 
 const SERVER_TIMEOUT_MS = 4000
-/** How long to wait for the server when the user has asked to go online. The user then accepts a very slow network. */
+/**
+ * How long the app waits for the server when the user has asked to go online. This is long, because the user may know
+ * that the network is very slow.
+ */
 const REQUESTED_TIMEOUT_MS = 15_000
 /** How long the app waits before it asks again after the user has chosen "稍后再说". */
 const ASK_LATER_MS = 30_000
@@ -63,8 +66,8 @@ async function askToGoOffline(): Promise<boolean> {
 }
 
 /**
- * Call this when a request got no response. If the network is lost, asks the user whether to continue offline. Resolves
- * with whether the session is offline now, so that the caller can use the phone's data instead. Simultaneous calls
+ * Call this when a request got no response. If the server can't be reached, asks the user whether to continue offline.
+ * Resolves with `true` if the session is offline now: the caller can then use the data on the phone. Simultaneous calls
  * share one question.
  */
 export function offerToWorkOffline(): Promise<boolean> {
@@ -88,8 +91,8 @@ function openPageWorksOffline(): boolean {
   return !!page && app.worksOffline(page)
 }
 /**
- * Asks the user whether to continue offline after a background request has failed. After "稍后再说" it doesn't ask for a
- * while.
+ * Asks the user whether to continue offline after a background request has failed. If the user chooses "稍后再说", the app
+ * doesn't ask again for `ASK_LATER_MS`.
  */
 export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
@@ -102,7 +105,9 @@ export const offerToWorkOfflineIfUseful = async () =>
 type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
 const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
-/** Key under which the choice "继续离线" is stored, because the phone may close the app while the camera is open. */
+/**
+ * Storage key of the choice "继续离线". The choice is stored, because the phone may close the app while the camera is open.
+ */
 const STAY_OFFLINE = 'stays offline'
 const rememberStayOffline = () => kept.set(STAY_OFFLINE, { who: session.userId(), at: Date.now() })
 async function hasChosenOffline(): Promise<boolean> {
@@ -145,7 +150,9 @@ let pendingReturn: Promise<boolean> | undefined
 const startReturn = (attempt: () => Promise<boolean>) =>
   (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
 
-/** Whether the user has asked to go online, so that the app need not ask them. */
+/**
+ * Whether the app is going online because the user has asked for it. It then doesn't ask the user whether to go online.
+ */
 let userWantsOnline = false
 
 /**
@@ -157,7 +164,7 @@ export async function goOnline(page: PageMessages): Promise<boolean> {
     if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
-      // Wait for the hazard side to identify the user, which it can't do during an offline sign-in.
+      // After an offline sign-in, the hazard side has not identified the user yet. Wait until it has.
       await session.waitForHazardUser(REQUESTED_TIMEOUT_MS)
     } else await offerReturn(page)
     return true
@@ -182,7 +189,7 @@ export function watchNetwork(context: AppContext): void {
   app = context
   bus.on('noAnswer', offerToWorkOfflineUnlessPostponed)
 
-  /** Whether the user has answered the question whether to go online, and the network has not been lost since. */
+  /** Whether the user has answered `NETWORK_BACK` or `SIGN_IN_FIRST` since the network was last lost. */
   let hasAnswered = false
   const resetAnswer = () => (hasAnswered = false)
   bus.on('sessionMode', () => {
@@ -202,7 +209,8 @@ export function watchNetwork(context: AppContext): void {
     return false
   }
   function check() {
-    // Ask again after the app was in the background, where it may have missed a loss of the network.
+    // In the background, the app may miss that the network is lost again. Forget the answer, so that the app asks
+    // again.
     if (document.hidden) resetAnswer()
     else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(offerReturnIfOnline)
   }

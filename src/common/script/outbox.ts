@@ -34,7 +34,7 @@ const keyPrefix = () => `outbox:${session.userId()}:`
 const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/${call}`
 const header = () => ({ Authorization: hazardToken() })
 
-/** How long the app may check whether the server already has a photo. The next photos wait meanwhile. */
+/** How long the app may check whether the server already has a file. The next files wait until this check ends. */
 const CHECK_TIMEOUT_MS = 20_000
 /** Larger files are compared by size only: comparing the bytes of a long video freezes the page. */
 const MAX_COMPARED_BYTES = 20_000_000
@@ -81,13 +81,13 @@ const outbox = createRetrier(async (tries) => {
   const keys = await kept.keys(prefix)
   let failedCount = 0
   const lost: StoredFile[] = []
-  // Whether checking the server's files has timed out. The other photos are then sent without this check, which would
-  // take as long for each.
+  // Whether the check of an earlier file has timed out. The remaining files are then sent without a check, because each
+  // check could take as long.
   let isHanging = false
   for (const key of keys) {
     const entry = await kept.get<PendingFile>(key)
     const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
-    // If the check fails, send the photo anyway.
+    // If the check fails, send the file anyway.
     const isAlreadyUploaded = entry?.tried && !isHanging && (await isUploaded(entry, signal).catch(() => false))
     isHanging ||= signal.aborted
     if (!entry || prefix !== keyPrefix()) continue

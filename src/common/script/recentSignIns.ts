@@ -1,5 +1,5 @@
-/* Stores each sign-in with a password at once, for a later offline sign-in. The local table of users may still be
-   downloading at that time, so src/common/script/localUser.ts moves the entries into it later. */
+/* Stores a user immediately after a sign-in with a password, for a later offline sign-in. The phone database may
+   still be downloading at that time. src/common/script/localUser.ts moves the user into its table later. */
 import type { UserInfo } from '@/common/types'
 import { kept } from '@/platform/kept'
 import { makeQueue } from '@/platform/queue'
@@ -20,7 +20,7 @@ export const HAZARD_FIELDS = [
   'wkt',
   'areaExtend',
 ]
-/** All fields that offline work needs. The hazard token is left out, because it would have expired. */
+/** All fields that offline work needs. The hazard token is not stored, because it expires. */
 const KEPT = [...HAZARD_FIELDS, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
 
 export const pickFields = (from: Row, keys = KEPT): Row =>
@@ -45,7 +45,7 @@ export const recentSignIns = {
     ),
   save: (user: UserInfo, userpwd: string, typed: string) =>
     queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
-  /** Adds fields that arrived after the sign-in. */
+  /** Adds fields to the entry that arrived only after the sign-in. */
   addFields: (user: UserInfo) =>
     queue(async () => {
       const signIn = await kept.get<RecentSignIn>(keyOf(user))

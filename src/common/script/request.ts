@@ -51,8 +51,8 @@ export function sessionEndReason(body: unknown): keyof typeof SESSION_TEXTS | un
 }
 
 /**
- * Whether a call was sent with the hazard token of the current session. The response to any other call says nothing
- * about this session.
+ * Whether a call was sent with the hazard token of the current session. Only such a call can show that this session has
+ * expired.
  */
 const isCurrentToken = (token?: string): token is string =>
   !!token && String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token === token
@@ -75,8 +75,8 @@ async function checkHazardSession(token: string): Promise<boolean> {
 let pendingCheck: Promise<boolean> | undefined
 
 /**
- * The hazard back-end answers 401 both for an expired session and for a missing permission. Resolves with whether the
- * session has expired.
+ * Resolves with whether the session has expired. Status 401 alone doesn't prove this, because the hazard back-end also
+ * sends it when the user lacks a permission.
  */
 async function isHazardSessionExpired({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
   const token = header?.Authorization
@@ -99,7 +99,7 @@ function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
 interface ClientConfig {
   readonly baseUrl: string
   readonly mediaUrl?: string
-  /** Every call waits until this function resolves. `false`: no call can be sent. */
+  /** Every call waits until this function resolves. If it resolves with `false`, the call is not sent. */
   readonly ready?: () => Promise<boolean>
 }
 type Cancel = (text?: string, options?: HttpRequest) => void
@@ -258,8 +258,8 @@ export interface CallResult<T = any> {
   data: T
 }
 /**
- * Returns a function that converts a response to a result, which is never `undefined`. `failText`: message of the
- * result if there was no response.
+ * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
+ * `failText`.
  */
 export const callResult =
   <T = any>(failText = '') =>
@@ -286,8 +286,8 @@ export const resultWithMessage =
   }
 
 /**
- * Returns a function that reads a response. If the status is 200, its result is a success with a part of the response
- * body; otherwise `undefined`.
+ * Returns a function that converts a response with status 200 to `{ success, data }`. `pick` selects `data` from the
+ * response body. For any other response, the function returns `undefined`.
  */
 export const successWith =
   <T = any>(pick: (body: any) => T) =>
@@ -303,10 +303,7 @@ export interface ResultOrEmpty<T> {
 export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
-/**
- * Returns a function that reads a response. If the status is 200, its result is the whole response with a part of the
- * body as `data`; otherwise `undefined`.
- */
+/** Like `successWith`, but the result also contains the other fields of the response, such as its headers. */
 export const replyWithData =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): SuccessReply<T> =>
@@ -343,7 +340,7 @@ export const LOAD_FAILED = '加载失败'
 /** Like `refusalReason`, but never empty. */
 export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED
 
-/** Converts the response to a refused list request. `undefined`: there was no response. */
+/** Returns the server's reason why it has refused a list request. `undefined`: there was no response. */
 export const refusalOf = (reply: unknown): Refusal | undefined =>
   reply ? { refused: refusalReason(reply) } : undefined
 /** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */

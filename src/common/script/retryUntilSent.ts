@@ -3,8 +3,8 @@ import { messages } from '@/platform/messages'
 export const attachmentsQuestion = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
 
 /**
- * Repeats `send` until it succeeds or the user cancels. The messages belong to no page, because the page may be closed
- * by then.
+ * Repeats `send` until it succeeds or the user gives up. The loading indicator and the question appear on any open
+ * page, because the page that started the upload may be closed by then.
  */
 export async function retryUntilSent(
   send: () => Promise<boolean>,

@@ -53,7 +53,7 @@ vi.mock('@/platform/db', () => ({
 }))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({
-  // On a new phone the local table of users is still downloading, so this promise never resolves.
+  // On a new phone the phone database is still downloading, so this promise never resolves.
   readStoredHazardFields: () =>
     seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined),
   storeRecentSignIns: async () => undefined,

@@ -47,9 +47,12 @@ function lock(): void {
 }
 
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
-/** Makes `session.mode` reactive: every change of the mode increases this number. */
+/** Makes `session.mode` reactive: each change of the mode, and each lock, increases this number. */
 const modeChanges = ref(0)
-/** Number of mode changes. A slow decision is dropped if this number has changed since the decision began. */
+/**
+ * Number of mode changes. `chooseMode` compares it, to see whether the mode was changed while it waited for the
+ * settings.
+ */
 let modeChangeCount = 0
 function setMode(mode: 1 | 2 | ''): void {
   modeChangeCount++
@@ -158,8 +161,8 @@ const isTokenValid = (token: string): boolean => {
 }
 
 /**
- * Returns the hazard fields that this phone has stored at an earlier sign-in of the user, for when the hazard side is
- * down.
+ * Returns the hazard fields that this phone stored at an earlier sign-in of the user. They are used if the hazard side
+ * is down.
  */
 const storedHazardFields = (user_id: unknown) =>
   import('./localUser').then((localUser) => localUser.readStoredHazardFields(user_id))
@@ -207,8 +210,8 @@ export const session: Session = {
 
   async signIn(reply, { by, hash, typed = reply.account } = {}) {
     const hadEarlierUser = Boolean(storage.get('user_id'))
-    // A user whose session is still valid signs in again only to store their password for offline work. Their open
-    // pages stay.
+    // If the session is still valid, the user signs in again only to store their password for offline work. Their open
+    // pages then stay open.
     const routeBelow = by?.pageBelow()?.route
     const keepsPages =
       !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
@@ -229,20 +232,21 @@ export const session: Session = {
     })
     const passwordSavedInTime = passwordSaved && withTimeout(HAZARD_TIMEOUT_MS, passwordSaved)
     const record = fetchHazardRecord(reply.account)
-    // Start these requests first, so that all other callers share them.
+    // Start these requests before the waits below. Pages that need the same data meanwhile share these requests.
     const completed = fetchHazardData(record)
     if (passwordSaved)
       void Promise.all([passwordSaved, completed])
         .then(() => import('./localUser'))
         .then((localUser) => localUser.storeRecentSignIns())
         .catch(() => undefined) // the next start tries again
-    // Don't wait for the local table of users on a new phone: it is still downloading, and contains no user yet.
+    // Don't read the local table of users on a new phone: the phone database is still downloading, and contains no user
+    // yet.
     const storedFields = hadEarlierUser ? storedHazardFields(reply.user_id) : undefined
     const fallback = (await withTimeout(HAZARD_TIMEOUT_MS, record))
       ? undefined
       : storedFields && (await withTimeout(HAZARD_TIMEOUT_MS, storedFields))
     await passwordSavedInTime
-    // Stop if the user has signed in offline meanwhile because they did not want to wait.
+    // Stop if the user did not want to wait, and has signed in offline meanwhile.
     if (!isLast()) return
     if (fallback && !session.user().token) storeUser({ ...reply, ...fallback })
     // The user may have opened another page meanwhile, such as the registration. That page stays open.
@@ -271,7 +275,7 @@ export const session: Session = {
 
   async signInWithToken() {
     if (!isTokenValid(accessToken())) {
-      // Lock the app if the sign-in page is the only page. If other pages are open below it, their user only renews the
+      // Lock the app if only the sign-in page is open. If there are pages below it, the user is only renewing their
       // session.
       if (pages.stack.length === 1) lock()
       return false
@@ -343,7 +347,8 @@ export const session: Session = {
     if (session.mode === 'online') {
       markSignOutStarted()
       const response = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
-      // If the access token is missing, the server has already ended the session, and its refusal doesn't matter.
+      // If the access token is missing, the server has already ended the session. Then it refuses the sign-out, but
+      // this doesn't matter.
       if (!response?.success && accessToken()) {
         messages.toast(response?.message ?? '退出登录失败!', { at: 'bottom' })
         if (!(await anyway?.())) return storage.remove(SIGN_OUT_STARTED)
@@ -361,8 +366,8 @@ export const session: Session = {
 }
 
 /**
- * Key that marks a sign-out in progress. It is removed when the session is closed or the user stays; otherwise the next
- * start finishes the sign-out.
+ * Storage key that marks a sign-out in progress. The mark is removed when the session is closed or the user decides to
+ * stay. If the app closes before that, its next start finishes the sign-out.
  */
 const SIGN_OUT_STARTED = 'leaving'
 function markSignOutStarted(): void {
@@ -375,9 +380,9 @@ function markSignOutStarted(): void {
 
 /** Closes the session and clears the data of the user, because another user may use the phone next. */
 function closeSession(): void {
-  // Do this first: it needs the user id that is cleared below.
+  // Clear the unfinished input before the user id, which is part of its keys.
   void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])
-  // Clear these first: on a full phone this makes room for the rest.
+  // Clear these values before `setMode` stores the mode: on a full phone there is no room otherwise.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
   markPageOwner()

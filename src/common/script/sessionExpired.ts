@@ -1,4 +1,4 @@
-/* Detects an expired session, and informs users about the result of a save after they have left its page. */
+/* Detects an expired session, and tells users the result of a save after they have left the page. */
 import { watch } from 'vue'
 import { messages } from '@/platform/messages'
 import { openPages } from '@/platform/pages'
@@ -7,8 +7,8 @@ import { isPublicRoute } from './publicRoutes'
 import { session } from './session'
 
 /**
- * Id of the signed-in user. The id from the sign-in reply comes first, because the hazard side may add its own id after
- * a page has opened, and the result must not change then.
+ * Id of the signed-in user. The stored `user_id` comes first, because the hazard side may add its own id later, and the
+ * result must stay the same while a page is open.
  */
 export const signedInUserId = () => String(storage.get('user_id') || session.userId())
 
@@ -30,9 +30,9 @@ export const afterSignIn = (): Promise<void> =>
   })
 
 /**
- * Returns a function that shows the current user a message about the result of a save, on any page that is open by
- * then. If another user has signed in meanwhile, it shows nothing and resolves with `false`. `insists`: shows a dialog
- * that stays until the user closes it.
+ * Returns a function that shows the current user the result of a save, on the page that is open by then. If another
+ * user has signed in meanwhile, it shows nothing and resolves with `false`. `insists`: shows a dialog that stays until
+ * the user closes it.
  */
 export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()
@@ -46,8 +46,8 @@ export function createUserNotifier(): (text: string, insists?: boolean) => Promi
 }
 
 /**
- * Asks the user to check an action that was sent with an expired session. Use this for single taps: no draft reminds
- * the user to repeat them.
+ * Tells the user that their last action may have failed, because the session had expired. Use this for single taps: a
+ * tap has no draft from which the user could see that it must be repeated.
  */
 export const notifySessionExpired = () =>
   createUserNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)

@@ -11,9 +11,9 @@ export const clearRegistration = () => kept.remove(REGISTRATION_KEY)
 export const clearUnfinishedInput = (ids: string[]) =>
   Promise.all([clearRegistration(), ...ids.map((id) => kept.clear(`${INPUT_KEY_PREFIX}${id}:`))])
 
-/* Signing out in one window clears the user's unfinished input, while another window may still show it. The other
-   window then reloads at once, and passes its input on in `sessionStorage`. It can't use `kept`, which the sign-out
-   is just clearing. */
+/* When the user signs out in one window, their unfinished input is cleared, but another window may still show it.
+   The other window then reloads immediately, and passes its input on in `sessionStorage`. It can't use `kept`, which
+   is being cleared. */
 const WINDOW_PREFIX = 'typedHere:'
 export function keepForReload(key: string, input: unknown): void {
   try {

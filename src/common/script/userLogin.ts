@@ -79,7 +79,7 @@ export class userLogin {
     reply: successWith((b) => b),
   })
 
-  /** Reads a server setting. The request carries the key twice. */
+  /** Reads a server setting. The query of the request contains the key twice. */
   static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
     method: 'GET',
     path: '/api/home/getParamValue',
@@ -127,7 +127,7 @@ export class userLogin {
     reply: successWith(result),
   })
 
-  /** Requests the area with this division code, which contains the region's name. */
+  /** Requests the hazard area with this division code. `F_AreaName` of the result is the name of the region. */
   static getXZQHName = endpoint<[code: string, token: string], SuccessReply<Row[]>>({
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
@@ -158,8 +158,8 @@ export class userLogin {
   })
 
   /**
-   * Signs in with an SMS code. The request carries phone and code twice. After a success, the response body itself is
-   * the token reply.
+   * Signs in with an SMS code. The query of the request contains the phone number and the code twice. After a success,
+   * the response body is the token reply itself.
    */
   static loginPhone = endpoint<
     [credentials: Credentials, query: { phone: string; inCode: string; roleId: string }],

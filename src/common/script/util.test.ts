@@ -64,7 +64,7 @@ describe('dates are local', () => {
     ['no date', 1, ''],
   ])('the date "%s" plus %i days is "%s"', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
 
-  it('dates are read in several notations, and invalid dates are rejected', () => {
+  it('dates are read in several notations, and an invalid date gives `undefined` or an empty text', () => {
     expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
     expect(localDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
     expect(localDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
@@ -124,13 +124,13 @@ describe('records', () => {
     expect(copy.when).toBe(when)
   })
 
-  it('the key of a new record has the agreed format', () => {
+  it('each new record key is different, and consists of five groups of hexadecimal digits', () => {
     expect(util.uuid()).toMatch(/^[\da-f]{16}4[\da-f]{3}[89ab][\da-f]{15}$/)
     expect(util.NewGuid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
     expect(util.NewGuid()).not.toBe(util.NewGuid())
   })
 
-  it('a code is the same as a number and as text, and a missing code is not 0', () => {
+  it('a code as a number equals the same code as text, and a missing code does not equal 0', () => {
     expect(isSameCode(4, '4')).toBe(true)
     expect(isSameCode('', 0)).toBe(false)
     expect(isSameCode(null, '0')).toBe(false)
@@ -138,7 +138,7 @@ describe('records', () => {
 })
 
 describe('positions', () => {
-  it('a position of the map provider is corrected by some hundred metres', () => {
+  it('a GCJ-02 position of the map provider is converted to WGS-84', () => {
     const [longitude, latitude] = util.gcj02towgs84({ longitude: 116.404, latitude: 39.915 })
     expect(longitude).toBeCloseTo(116.39775, 4)
     expect(latitude).toBeCloseTo(39.9136, 4)

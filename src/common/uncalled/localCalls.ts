@@ -99,7 +99,8 @@ export const localCalls = {
     const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
-    // A change must not clear the columns that the record lacks.
+    // A new row gets all columns. A changed row gets only the fields of the record, so that its other columns keep
+    // their values.
     const row = listRowOf(record, kind, add)
     void runAndLog(add ? '灾害点表新增' : '灾害点表编辑', () =>
       add ? insertStatement(table, row) : updateStatement(table, row, 'UNIFIEDCODE'),

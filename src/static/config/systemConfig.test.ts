@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from './systemConfig'
 
-test('an address in the settings becomes absolute, and its final slash is added or removed as needed', () => {
+test('addresses in the settings become absolute, and each gets or loses its final slash as its setting requires', () => {
   const file = {
     baseUrl: '/',
     mediaUrl: '/media/',
@@ -19,7 +19,7 @@ test('an address in the settings becomes absolute, and its final slash is added 
   })
 })
 
-test('an error page is not accepted as settings', () => {
+test('if the settings file contains an error page or no `baseUrl`, it is not accepted', () => {
   for (const file of ['<html>', null, undefined, {}, { error: 'x' }])
     expect(readSettings(file, 'https://a')).toBeUndefined()
 })

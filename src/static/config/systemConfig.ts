@@ -5,11 +5,11 @@ import { storage } from '@/platform/storage'
 export interface SystemConfig {
   /** Address of both back-ends; ends in "/". */
   baseUrl: string
-  /** Address of the media server; no closing "/". */
+  /** Address of the media server; doesn't end in "/". */
   mediaUrl: string
   /**
-   * Address of the object store, and its internal host name. In the address of a stored file, the host name is replaced
-   * by `miniOUrl`.
+   * `miniOUrl`: address of the object store. `miniourl`: its internal address, which servers write into the addresses
+   * of stored files. The app replaces it by `miniOUrl`.
    */
   miniOUrl: string
   miniourl: string
@@ -18,18 +18,14 @@ export interface SystemConfig {
   /** Server for base maps and overlays, and the public map tile service. */
   tileServer: string
   publicTileServer: string
-  /**
-   * Only needed if they differ from the other addresses: a second map tile server; host and ":port" for calls of the
-   * map pages.
-   */
+  /** Another map tile server, for some overlays. Optional: if it is missing, `tileServer` is used. */
   tileServer2: string
+  /** Server of the local web pages, and its port, such as ":8080". Optional: if they are missing, the app's own server. */
   domain: string
   port: string
-  /**
-   * Only needed if they differ from the other addresses: host and ":port" of the hazard service and the region service,
-   * for local web pages.
-   */
+  /** Port of the hazard service, for local web pages. Optional. */
   port3: string
+  /** Host and port of the region service, for local web pages. Optional: without a host, `domain` is used. */
   domainSSO: string
   port47: string
   /** Initial centre of a map: longitude, latitude. */
@@ -40,7 +36,7 @@ export interface SystemConfig {
   messagingUrl: string
   signatureUrl: string
   sdkappid: number
-  /** Identifies the media server's module for files of records. */
+  /** Id of the media server's module that stores the files of records. */
   nisjbrhc: string
   /** Role ids sent at sign-in: examiner, trainee, administrator. */
   KPYD: string
@@ -179,7 +175,7 @@ export function settingsReady(): Promise<boolean> {
     }))
 }
 
-// An offline start uses the stored settings, which contain no secrets.
+// Until the settings are loaded, use those that the phone has stored. They contain no secrets.
 Object.assign(record, storage.get(STORAGE_KEY) || {})
 
 export const systemConfig: Readonly<SystemConfig> = record
