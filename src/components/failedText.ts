@@ -1,7 +1,7 @@
 import { LOAD_FAILED } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
-/** Text of a button that loads again after a failure. `reason`: the server's message. */
+/** Text of a button that repeats a failed load. `reason`: the server's message about the failure. */
 export const retryButtonText = (reason = '') =>
   !reason && session.mode === 'offline'
     ? '没有网络，恢复在线后可以查看'

@@ -80,7 +80,7 @@ it('if the user has typed a new search text but not searched, a refresh uses the
   await last().respond()
   list.next()
   list.filter.key = 'typed but not searched'
-  // Deletes the last row of the list and the row after it.
+  // The server deletes row 4, which the list shows, and row 5, which is not loaded yet.
   all.splice(3)
   list.refresh()
   await calls[2].respond()

@@ -24,7 +24,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
   const size = source.size === 'whole' ? 0 : (source.size ?? 10)
   let loadedPages = 0
   let activeFilter: Q
-  /** Number of the latest load. The response to an earlier load is ignored. */
+  /** Counts the loads. Only the response to the latest load is used. */
   let latestLoad = 0
   /** Whether the listed rows have to be loaded again. */
   let needsReload = false

@@ -15,7 +15,7 @@ const network = vi.hoisted(() => ({
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
 /** Delays the server's response with the file groups until the returned promise resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
-/** Mock that shows a message. Returns a promise for whether the user has read it. */
+/** Mock that shows a message. Its promise tells whether the user has read the message. */
 const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))

@@ -70,8 +70,8 @@ const toAttachment = (f: FileRecord): Attachment => ({
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
 /**
- * Start of the storage keys for lists of pending files of saved records. A list is deleted when all of its files are
- * uploaded and bound.
+ * Each save stores the list of its pending files under a key with this prefix. The list is deleted when all of its
+ * files are uploaded and bound.
  */
 const KEY_PREFIX = 'binding:'
 const storageKey = (owner: string) => `${KEY_PREFIX}${session.userId()}:${owner}`
@@ -85,7 +85,7 @@ const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key
 const writeList = (key: string, files: PendingAttachment[]) =>
   files.length ? kept.setShort(key, files) : kept.remove(key)
 
-/** Files that the user has deleted, also while they were being uploaded. */
+/** Files that the user has deleted. An upload that is already running must not bind them. */
 const deleted: PendingAttachment[] = []
 const isDeleted = (file: PendingAttachment) =>
   deleted.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))

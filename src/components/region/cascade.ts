@@ -15,7 +15,7 @@ export interface Cascade {
   choose(level: number, division: Division | undefined): Promise<void>
   /** Repeats the request of the level that failed. */
   retry(): Promise<void>
-  /** Whether no level is loading or has failed. Only then do the chosen divisions belong together. */
+  /** `false` while a level is loading or after it has failed: the chosen divisions may then not belong together. */
   readonly settled: boolean
 }
 

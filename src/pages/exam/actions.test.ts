@@ -21,7 +21,7 @@ it.each([
   ['with the practical part paid', { ...scored, scPayStatus: '1' }, ['card']],
   ['while the organisation pays for the practical part', { ...scored, entrustPay: 1 }, ['card']],
   ['before the registration is reviewed', { ...due, auditstatus: 0 }, []],
-])('an examination %s offers the right buttons', (_, examine, actions) => {
+])('an examination %s offers only the actions that are possible', (_, examine, actions) => {
   expect(possibleActions(examine as unknown as Examine)).toEqual(actions)
 })
 
@@ -30,6 +30,6 @@ it.each([
   ['2024-05-01 09:00:00', '2024-05-01T08:01:00', true],
   ['', '2024-05-01T08:01:00', false],
   ['待定', '2024-05-01T08:01:00', false],
-])('whether it is too late to pay for an examination at "%s" when it is %s: %s', (examTheoryTime, now, late) => {
+])('for an examination at "%s", it is too late to pay at %s: %s', (examTheoryTime, now, late) => {
   expect(isTooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })

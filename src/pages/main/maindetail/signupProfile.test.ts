@@ -78,6 +78,6 @@ it.each([
   ['2.5', '2'],
   ['25', '25'],
   ['', ''],
-])('the form cuts "%s" years in a post to "%s"', (typed, shown) => {
+])('the sign-up form turns "%s" years in the current post into "%s"', (typed, shown) => {
   expect(toWholeYears(typed)).toBe(shown)
 })

@@ -75,7 +75,7 @@ export interface Layer {
   marker: (r: Row) => string
   /** Menus of the filter bar, in their order. */
   menus: FilterMenu[]
-  /** By filter field: the name under which the server expects it. */
+  /** For each filter field, its name in the request to the server. */
   serverFields: Partial<Record<Field, string>>
   /** Server columns for the two sort orders, by time and by region. */
   sort: Record<string, string>

@@ -23,7 +23,9 @@ import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './mark
 export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const { token = '', RealName = '' } = session.user()
   const userId = session.userId()
-  /** Lines of a track. `undefined`: there is no track, and the map shows its boundary lines. */
+  /**
+   * Lines of the track on the map. `undefined`: there is no track, and the map shows the boundary of the user's region.
+   */
   const lines = shallowRef<Line[]>()
   const marks = shallowRef<Marker[]>([])
   /** Code of the point whose track box is open. '': none. */
@@ -47,8 +49,8 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
   })
   /**
-   * Address of the first position. It is loaded later than the position, so it is read again whenever `elapsed`
-   * changes.
+   * Address of the first position. The recorder loads it later than the position. So read it again whenever `elapsed`
+   * changes, which is every second.
    */
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {

@@ -28,7 +28,7 @@ export function refusalBeforeLocating({ site, steps }: ClockIn, now = new Date()
   return start && now < start ? '未到签到时间，请稍后再签到' : undefined
 }
 
-/** Reason to refuse a clock-in from a position. An unknown position is refused, too. */
+/** Reason to refuse a clock-in at this position: it is unknown or too far from the site. `undefined`: none. */
 export function refusalByDistance(site: Site, at: PositionFix | undefined): string | undefined {
   if (!at) return '未能获取您的位置，请打开定位后重试'
   const metres = metresBetween(site, at)

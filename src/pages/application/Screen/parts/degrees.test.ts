@@ -41,12 +41,17 @@ test.each([
   ['move a point without a position', { LONGITUDE: '', LATITUDE: null, ...corrected }, false, '103.500000'],
   ['do not move a known point that has a position', { ...PICKED, ...corrected }, false, undefined],
   [
-    'do not move a new point that was picked at the same position',
+    'do not move a new point that the user has picked on the map at the same position',
     { ...PICKED, ...typedDegrees([103, 30, 44], [31, 6, 0]) },
     true,
     undefined,
   ],
-  ['move a new point if they were corrected after it was picked', { ...PICKED, ...corrected }, true, '103.500000'],
+  [
+    'move a new point if the user corrects them after picking the point on the map',
+    { ...PICKED, ...corrected },
+    true,
+    '103.500000',
+  ],
 ])('typed degrees %s', (_, record, isNew, LONGITUDE) =>
   expect(positionFromDegrees(record, isNew).LONGITUDE).toBe(LONGITUDE),
 )

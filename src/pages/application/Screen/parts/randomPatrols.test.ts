@@ -295,12 +295,12 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   Object.assign(world, { isDone: false, ownKeys, keys: 0, fault: undefined, isDown: false, isClosed: false })
   let now = Date.parse('2026-03-16T08:00:00+08:00')
 
-  /** By form: the stored draft. */
+  /** The stored draft of each form. */
   let drafts: Record<string, string> = {}
   const storeDraft = (name: string, typed?: DraftInput) =>
     void (world.isClosed || (drafts[name] = JSON.stringify(typed ?? null)))
   const draftOf = (name: string): DraftInput | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
-  /** By form: input since the last complete save or discard. None of it may get lost. */
+  /** For each form, the input since the last complete save or discard. None of it may get lost. */
   let unsavedInput: Record<string, Row> = {}
   /** The last note that the colleague wrote into the record. */
   let colleaguesNote = ''

@@ -39,7 +39,7 @@ export interface PatrolForms {
   /** Declaration of a change or a write-off. `undefined`: the patrol declares nothing. */
   declaration?: SavableForm
   survey?: SavableForm
-  /** Only for a new point: the server creates its record and its declaration in one call. */
+  /** Only for a new point: its project. The server then creates the record and the declaration in one call. */
   application?: { PROJECTGUID: string }
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
   submits: boolean

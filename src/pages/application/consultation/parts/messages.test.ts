@@ -43,7 +43,7 @@ test.each([
   ['刘芳(8)被禁言', undefined],
   ['刘芳被禁言', undefined],
   ['(7)', undefined],
-])('whether the notice "%s" mutes the user with the id 7: %s', (text, silent) =>
+])('the notice "%s" mutes the user with the id 7: %s', (text, silent) =>
   expect(muteChange(messageAt(1, { text }), '7')).toBe(silent),
 )
 

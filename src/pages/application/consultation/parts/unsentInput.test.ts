@@ -42,7 +42,7 @@ test.each([
   ['33', '33', 'closed', ''],
   ['33', '33.5 毫米', 'closed', '33.5 毫米'],
 ] as const)(
-  'the user sends %j and changes the input to %j (%s): when the message has arrived, the input is %j',
+  'if the user sends %j and then changes the input to %j (%s), the input is %j after the message has arrived',
   async (sent, then, meanwhile, left) => expect(await inputAfterArrival(sent, then, meanwhile)).toBe(left),
 )
 

@@ -121,7 +121,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (muted || ended) page.toast(muted ? '禁言中!' : '会商已结束，不能再发送')
     return !muted && !ended
   }
-  /** Time of the latest message. The phone's own clock may be wrong. */
+  /** Time of the latest message. It replaces the current time, because the phone's own clock may be wrong. */
   const latestTime = () => list.value.at(-1)?.time ?? Date.now() / 1000
 
   const sending = ref(false)

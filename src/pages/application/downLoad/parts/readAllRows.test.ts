@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readAllRows } from './readAllRows'
 
-/** A server with 450 rows. `meanwhile` changes them before each page is sent. */
+/** A server with 450 rows. `meanwhile` changes the rows before each page is sent. */
 function server(meanwhile: (rows: number[], call: number) => void = () => {}, most = Infinity) {
   let rows = Array.from({ length: 450 }, (_, at) => at)
   let calls = 0

@@ -5,7 +5,7 @@ import type { Listed } from '@/common/types'
 const PAGE_SIZE = 200
 
 /**
- * `load` also gets the number of rows read so far. If it returns `undefined`, this function also returns `undefined`.
+ * Calls `load` for each page, with the number of rows read so far. Returns `undefined` if `load` does so for a page.
  */
 export async function readAllRows<T>(
   load: (page: number, size: number, loaded: number) => Promise<Listed<T> | undefined>,

@@ -46,7 +46,7 @@ async function isMeasured(crack: Crack): Promise<boolean | undefined> {
 const isSame = (one: Crack, sent: Row) =>
   one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
 
-/** Returns the requests to register a crack that got no response. */
+/** Returns the data of those requests to register a crack that got no response. `step`: identifies the crack. */
 type UnconfirmedRequests = (step: string) => Row[]
 const stepOf = ({ id }: CrackRow) => `crack ${id}`
 /**
@@ -107,7 +107,7 @@ export async function loadCrackFields(
     ),
   }
 }
-/** Message about cracks in the form that a colleague has deleted since. '': there are none. */
+/** Message about cracks that are in the form, but that a colleague has deleted on the server. '': there are none. */
 export function deletedCracksMessage(record: Row, { cracks }: Row): string {
   const deleted = ((record.cracks ?? []) as CrackRow[]).filter(
     ({ id }) => !cracks.some((one: CrackRow) => one.id === id),

@@ -56,7 +56,7 @@ test('if a save got no response, the retry keeps what a colleague has added to t
 test.each([
   ['the content differs', { 'plan.ALARMSIGNAL': '长锣' }],
   ['the user had filled in nothing', {}],
-])("a colleague's documents are not mistaken for the user's own lost save if %s", async (_, typed) => {
+])("if %s, a colleague's documents are not mistaken for the user's own unconfirmed save", async (_, typed) => {
   const form = await opened('', { ...ofPoint, ...typed })
   Object.assign(connection, { arrives: false, lost: true })
   await form.save()

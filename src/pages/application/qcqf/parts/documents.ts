@@ -184,7 +184,7 @@ export const documentsForm: FormTable = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
-/** A new plan or work card: all fields are empty texts, except `less`, which are missing. */
+/** A new plan or work card. All fields are empty texts. The fields `less` are left out. */
 const blank = (name: string, ...less: string[]): Row => {
   const all = Object.fromEntries(allRows(documentsForm).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
   const record: Row = { ...extractRecord(all, name), UNIFIEDCODE: '', GUID: '' }

@@ -102,8 +102,8 @@ const COPIED = {
   ],
 }
 /**
- * Returns the fields that the card copies from the documents. A missing document has none. `unsaved`: unsaved input in
- * the form of the documents.
+ * Returns the fields that the card copies from the documents. The fields of a missing document are left out. `unsaved`:
+ * unsaved input in the form of the documents.
  */
 function copiedFrom(documents: Partial<PointDocuments>, unsaved: Row = {}): Row {
   const copied: Row = {}
@@ -145,7 +145,7 @@ export function householdStore(query: Query): FormStore {
   const { card, filled: prefilled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
-  /** The server version of the card: fields that the user has not changed are taken from it. */
+  /** The server version of the card. A save takes from it the fields that the user has not changed. */
   let latest: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseRecord(query.unsaved)

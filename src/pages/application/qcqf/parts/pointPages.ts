@@ -1,4 +1,4 @@
-/* The documents and lists of a hazard point that its page offers to open. */
+/* The documents and lists of a hazard point that the user can open from the page of the point. */
 import type { Route } from '@/platform/types'
 
 export interface PointPage {

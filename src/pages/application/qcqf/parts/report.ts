@@ -26,7 +26,7 @@ export const reporterFields = (): Row => ({ UPLOADNAME: session.user().RealName,
 const timed = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
-/** `moduleId` of the photos. Reports of a danger have their own. */
+/** Module ids of the photos: one for reports about watched points, and one for reports of a danger. */
 export const WATCHED_MODULE_ID = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
 export const DANGER_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
