@@ -22,7 +22,7 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
 export async function openFrame(page: Component, scripts?: Plugin[]) {
   // A hidden frame only preloads the code: don't create a map.
   if ((window.frameElement as HTMLElement | null)?.hidden) return undefined
-  // The app checks whether `#app` has content, to find out whether this script was loaded: show a text at once.
+  // Show a text immediately: if `#app` stays empty, the app believes that this script was not loaded.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
   return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { regionCountLoader } from './clusters'
 import { INITIAL_FILTERS, mapLayers } from './layers'
 
-test('zooming to another level shows the stored counts of its regions without a new request', async () => {
+test('if the map zooms to another administrative level, it shows the stored counts without a new request', async () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,

@@ -14,8 +14,8 @@ interface Reply {
 export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
   /**
    * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
-   * loads the counts of all levels, so a change of the level needs no new request. A new request is necessary if the
-   * filter or the user has changed, or to update the counts of the same level.
+   * loads the counts of all levels. So if only the level has changed, the stored counts are shown. In all other cases
+   * the counts are requested again.
    */
   const storedCounts = new Map<string, { request: string; level: string }>()
 

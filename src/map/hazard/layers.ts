@@ -44,13 +44,13 @@ export type Extent = [west: number, south: number, east: number, north: number]
 export interface MapLayer {
   label: string
   icon: string
-  /** Filters in the header of the bottom sheet. `filters` are those in the drawer. */
+  /** Filters in the header of the bottom sheet. `filters` holds the filters in the drawer. */
   selects: Select[]
   filters: Select[]
   list: (state: FilterValues, page: number) => RequestSpec
   /**
-   * Requests for layers that show counts of regions while the map is zoomed out. `call` loads these counts, `view` the
-   * records of the visible area.
+   * Only for a layer that shows the number of records in each region while the map is zoomed out. `call` requests these
+   * numbers, `view` the records of the visible area. `cache` is the storage key for the numbers.
    */
   counts?: {
     cache: string
@@ -104,7 +104,8 @@ const pointFilter = (s: FilterValues) => ({
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 
 /**
- * Whether the number of people that a point threatens is in this range. `true` also for a point without such a number.
+ * Whether the number of people that a hazard point threatens is between `from` and `to`. `true` also for a point
+ * without such a number.
  */
 export function isPeopleCountInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
   const people = parseFloat(String(THREATENPEOPLE))
@@ -274,7 +275,7 @@ export type LayerNumber = keyof typeof mapLayers
 export interface AroundCategory {
   label: string
   path: string
-  /** Whether the server returns the whole list at once, not page by page. */
+  /** Whether the server returns the whole list in one response, not page by page. */
   isComplete?: boolean
   name: string
   lines: (row: Row) => RowLook['lines']
@@ -320,8 +321,8 @@ export const aroundCategories: Record<number, AroundCategory> = {
 export const RADII_KM = [100, 50, 10]
 
 /**
- * Builds the request for records near a position. `radius` is in kilometres; the server expects degrees, 100 km for one
- * degree.
+ * Builds the request for records near the position `at`. `radius` is in kilometres; the server converts it to degrees,
+ * with 100 km for one degree.
  */
 export function aroundRequest(kind: AroundCategory, radius: number, at: [number, number], page: number): RequestSpec {
   const [x, y] = at

@@ -12,7 +12,7 @@ export interface MapPage {
   map: () => InstanceType<typeof MapView>
   /** Returns the component of the open list; `null`: no list is open. */
   rowList: () => InstanceType<typeof MapList> | null
-  /** Opens the bottom sheet with the list half, and moves the map if the sheet covers this position. */
+  /** Opens the bottom sheet to half its height, and moves the map if the sheet would cover the position `at`. */
   reveal: (at: [number, number]) => void
   /** Content of the page: only the map, the map with the list of its layer, or the surroundings of a disaster. */
   mode: Ref<'map' | 'list' | 'around'>
@@ -25,7 +25,8 @@ export interface MapPage {
 }
 
 /**
- * Returns a function that loads rows from the server. `undefined`: the server refused the request or did not respond.
+ * Returns a function that loads rows from the server. The function returns `undefined` if the server refused the
+ * request or did not respond.
  */
 export const rowLoader =
   (requests: MapPage['requests']) =>

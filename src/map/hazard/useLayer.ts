@@ -39,7 +39,7 @@ export function useLayer(
   const forecast = forecastLoader(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
-  /** The day that the latest forecast entered into the date filter; '' if the user chose a day. */
+  /** Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day. */
   const newest = ref('')
 
   let centreOnFirst: MapOperations['centerTo']
@@ -134,8 +134,8 @@ export function useLayer(
     selected.value = list.rows[index]
     if (index < 0) {
       map().removeMarkWave()
-      // The user selected this record while the new list was loading, which moved the map. The list lacks the record,
-      // so centre the map on the first new row.
+      // If the user selected the record while the new list was loading, the map has moved to this record. It is not in
+      // the new list, so centre the map on the first row of the list instead.
       if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
     } else if (!from && !wasNewQuery) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
 import { forecastLoader } from './weather'
 
-test('the map loads the latest forecast each time, unless the user has chosen a day', async () => {
+test('if the user has not chosen a day, the map loads the latest forecast each time', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
   const forecast = forecastLoader(

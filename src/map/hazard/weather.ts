@@ -23,7 +23,7 @@ export interface Forecast extends RowsPage {
   /** Areas to draw on the map. Missing if the forecast has no areas. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
-  /** The day that the forecast entered into the date filter; '' if the user chose a day. */
+  /** Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day. */
   autoFilledDay: string
 }
 
@@ -79,14 +79,14 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 export function forecastLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
   /**
-   * The day that the latest forecast entered into the date filter. The user did not choose this day, so the next
-   * request asks for the latest forecast again.
+   * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, the
+   * next request asks for the latest forecast again.
    */
   let autoFilledDay = ''
 
   /**
-   * Loads the forecast and one page of its rows. `undefined`: no forecast was loaded yet, or its rows could not be
-   * loaded.
+   * Loads the forecast and one page of its rows. If the forecast can't be loaded, uses the forecast that was loaded
+   * last. `undefined`: there is no such forecast, or the rows could not be loaded.
    */
   return async function forecast(tab: Tab, state: FilterValues, page: number): Promise<Forecast | undefined> {
     const shownDay = state.timeStartSelected ?? ''

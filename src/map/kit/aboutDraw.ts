@@ -47,8 +47,8 @@ const sketchStyle = () =>
   )
 
 /**
- * Creates a source that keeps its features in the order in which they were added, because `getCoordinateInfo` needs the
- * last one.
+ * Creates a source that keeps its features in the order in which they were added, because `getCoordinateInfo` reads the
+ * feature that was added last.
  */
 const orderedSource = () => new VectorSource({ useSpatialIndex: false })
 
@@ -209,7 +209,7 @@ export function aboutDraw(map: Map) {
     sketch = undefined
     stopListening()
     const { done } = tool
-    // Wait a moment, because the library adds the shape to the source only after this event.
+    // Call `done` a moment later, because the library adds the shape to the source only after this event.
     if (done) setTimeout(done, 200)
   }
 

@@ -16,7 +16,7 @@ export interface TileServerRecord {
 }
 export interface PublicRecord {
   sourcePackageKey: PublicKind
-  /** Address of the tiles. If empty, the address in the settings of the deployment is used. */
+  /** URL of the tiles. If empty, the URL in the settings of the deployment is used. */
   url: string
   tilesize: number
   zerolevelsize: number

@@ -38,7 +38,7 @@ export const mapTool = (map: Map) => ({
   aboutFeature: aboutFeature(map),
 })
 
-/** Shows markers instead of the markers that the map had before. */
+/** Replaces all markers on the map with the markers of `list`. */
 export function addMark(markers: Markers, list: MapMarker[]) {
   markers.removeAllMarkers()
   markers.addMarkers(list)

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createRegionLevels } from './regions'
 
-it('a retry loads only the region lists that failed', async () => {
+it('if some region lists could not be loaded, a retry loads only these lists', async () => {
   const state = { province: '', city: '', county: '' }
   const below = vi.fn(async (parent: string) => [{ name: `below ${parent}`, value: `${parent}1` }] as const)
   const failNextCall = () => below.mockResolvedValueOnce(undefined as never)

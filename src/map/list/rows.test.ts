@@ -6,7 +6,7 @@ const page = (from: number, count: number, total = 25): RowsPage => ({
   total,
 })
 
-it('a list that could not load a page requests the same page again', async () => {
+it('if a list could not load a page, it requests the same page again', async () => {
   const loadPage = vi.fn()
   const onRows = vi.fn()
   const list = createMapList(10, loadPage, onRows)
@@ -22,7 +22,7 @@ it('a list that could not load a page requests the same page again', async () =>
   expect([list.state, list.rows.at(-1)]).toEqual(['end', { n: 24 }])
 })
 
-it('when two requests are running, the list ignores the response to the earlier request', async () => {
+it('if two requests are running, the list ignores the response to the earlier request', async () => {
   const responses: ((page: RowsPage) => void)[] = []
   const list = createMapList<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
   const first = list.reload()
@@ -33,7 +33,7 @@ it('when two requests are running, the list ignores the response to the earlier 
   expect(list.rows).toEqual([{ n: 50 }, { n: 51 }, { n: 52 }])
 })
 
-it('the list keeps its rows when a refresh with the same filters fails', async () => {
+it('if a refresh with the same filters fails, the list keeps its rows', async () => {
   const loadPage = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
   const list = createMapList(10, loadPage, vi.fn())
   await list.reload()
@@ -45,7 +45,7 @@ it('the list keeps its rows when a refresh with the same filters fails', async (
   expect([list.state, list.rows]).toEqual(['failed', []])
 })
 
-it('a refresh loads as many rows as the list had before and shows them all at once', async () => {
+it('during a refresh the list keeps its old rows until the same number of new rows is loaded', async () => {
   const loadPage = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
   const onRows = vi.fn()
   const list = createMapList(10, loadPage, onRows)

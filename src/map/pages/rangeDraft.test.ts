@@ -24,7 +24,7 @@ async function visit(...drawn: string[]) {
 }
 beforeEach(() => kept.clear(''))
 
-test('new shapes do not overwrite an earlier draft before the user has decided whether to restore it', async () => {
+test('until the user has restored or discarded an earlier draft, new shapes do not overwrite it', async () => {
   const first = await visit()
   await first.drafts.answered()
   await first.draw('old')

@@ -37,7 +37,7 @@ it.each([
   })
 })
 
-it('if several records on the phone have a range for one hazard point, the range of the opened record is shown', async () => {
+it('if several records on the phone have ranges for one hazard point, the opened record shows its own range', async () => {
   const database = await openMemoryDatabase()
   const [layer] = rangeLayers
   const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
@@ -95,18 +95,18 @@ describe('what a save writes', () => {
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])
 
-  it('new shapes are saved in the first record of the layer, and its unreadable entries are kept', () => {
+  it('a save adds new shapes to the first record of the layer, and keeps the unreadable entries of this record', () => {
     expect(plan([b, fresh, a])).toEqual([['1', 'fresh', 'a', 'odd']])
   })
-  it('a shape that the user deleted is also removed from the record that contained it', () => {
+  it('if the user deleted a shape, a save removes it from the record that contained it', () => {
     expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
   })
-  it('saving a layer that has no record yet creates a record, even if nothing is drawn', () => {
+  it('if a layer has no record yet, a save creates a record, even if nothing is drawn', () => {
     expect(plan([], [])).toEqual([[undefined]])
   })
 })
 
-it('shapes of an own save that got no response are not taken for shapes of a colleague', () => {
+it('if the server has stored an unconfirmed save, its shapes do not count as shapes of a colleague', () => {
   const shape = (Coordinates: string): DrawFeature => ({ GeoType: 'Polygon', Coordinates })
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]

@@ -62,9 +62,9 @@ export interface RangeStore {
   /** Loads the layer again right before a save. Shows no message if this fails. */
   reload(layer: RangeLayer): Promise<StoredRange[] | undefined>
   /**
-   * Saves one record of a layer. Creates a new record if `record` is missing; `tried` is then the content of an
-   * earlier, unconfirmed attempt to create it. Returns the stored record, or the reason for the failure as text; '': no
-   * response.
+   * Saves one record of a layer and returns the stored record. After a failure, returns the reason as text; '' if the
+   * reason is unknown, for example because the server did not respond. Without `record`, creates a new record. `tried`
+   * is then the content of an earlier, unconfirmed attempt to create it.
    */
   save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
   /** Message for the user after a save. */

@@ -20,7 +20,7 @@ export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'dev
   onMounted(() => addEventListener('pagehide', cleanUpOnLeave))
   onUnmounted(() => removeEventListener('pagehide', cleanUpOnLeave))
 
-  /** Downloads `all` tiles. `undefined`: the user stopped the download. */
+  /** Downloads a map set. `all` is the number of its tiles. Returns `undefined` if the user stopped the download. */
   async function run(all: number, settings: DownloadSettings): Promise<DownloadResult | undefined> {
     let stopped = false
     progress.value = { percent: 0, done: 0, all, missing: 0 }

@@ -129,7 +129,7 @@ export function useRanges(
   let isAsking = false
   async function start() {
     const readDraft = () => (handover.isEdit ? draft.last() : undefined)
-    // Select the layer of the draft at once, because shapes that the user draws from now on are added to this layer.
+    // Select the layer of the draft before anything else: new shapes are added to the selected layer.
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
     if (layer && layer !== current.value) choose(layer)

@@ -17,7 +17,7 @@ describe('position of the bottom sheet after a drag', () => {
   ])('%s', (_, top, moved, rest) => expect(stopAfterDrag(top, moved, stops)).toEqual(rest))
 })
 
-it('a drag can move the bottom sheet only between its highest and its lowest position', () => {
+it('if a drag goes above the highest or below the lowest position of the bottom sheet, the sheet stays', () => {
   expect([
     topWhileDragging(420, 300, stops),
     topWhileDragging(420, 79, stops),
@@ -25,7 +25,7 @@ it('a drag can move the bottom sheet only between its highest and its lowest pos
   ]).toEqual([300, 420, 420])
 })
 
-it('a half-open bottom sheet stays half open when the phone is rotated', () => {
+it('if the phone is rotated, a half-open bottom sheet stays half open', () => {
   const turned = stopsOf(360)
   expect([80, 420, 659, 500].map((top) => stopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
 })

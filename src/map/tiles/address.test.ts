@@ -5,14 +5,14 @@ const SERVER = { origin: 'south-west', tilesize: 512, zerolevelsize: 36, levels:
 const beijing: [number, number] = [116.4, 39.9]
 
 describe('tile addresses', () => {
-  it('the rows of tiles are counted from the south for the tile server and from the north for the public service', () => {
+  it('tile rows are counted from the south for the tile server, but from the north for the public service', () => {
     expect(tileAt(SERVER, 0, beijing)).toEqual({ z: 0, x: 8, y: 3 })
     expect(tileAt(PUBLIC_GRID, 3, beijing)).toEqual({ z: 3, x: 6, y: 1 })
   })
 
   it.each([
     [
-      'an address on the tile server has an encoded package name and padded numbers',
+      'a tile URL of the tile server has an encoded package name and padded numbers',
       fillTemplate(
         tileServerUrl('http://t/Vorandel.Server/Service/DOM/dom.ashx', '全国天地图地图'),
         { z: 0, x: 8, y: 3 },
@@ -21,17 +21,17 @@ describe('tile addresses', () => {
       `http://t/Vorandel.Server/Service/DOM/dom.ashx?T=${encodeURIComponent('全国天地图地图')}&L=0&X=0008&Y=0003`,
     ],
     [
-      'the tile numbers are added with "&" to an address that already has a query',
+      'if a URL already has a query, the tile numbers are added with "&"',
       fillTemplate(tileServerUrl('http://t/a?b=1', 'k'), { z: 11, x: 999, y: 1234 }, 'padded'),
       'http://t/a?b=1&T=k&L=11&X=0999&Y=1234',
     ],
     [
-      'an address of the public service has plain numbers and the key',
+      'a tile URL of the public service has numbers without padding, and the key',
       fillTemplate(publicTileUrl('http://p/DataServer', 'vec_c', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
       'http://p/DataServer?T=vec_c&L=3&X=6&Y=1&tk=key',
     ],
     [
-      'an address of the public service without a layer type has no key',
+      'if a tile URL of the public service has no layer type, it has no key',
       fillTemplate(publicTileUrl('http://p/DataServer', '', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
       'http://p/DataServer?L=3&X=6&Y=1',
     ],
@@ -42,7 +42,7 @@ describe('tile addresses', () => {
     ],
   ])('%s', (_, made, wanted) => expect(made).toBe(wanted))
 
-  it('the degrees per pixel are halved from each zoom level to the next level', () => {
+  it('at each higher zoom level a pixel covers half as many degrees', () => {
     expect(resolutions(SERVER).slice(0, 2)).toEqual([36 / 512, 18 / 512])
     expect(resolutions(PUBLIC_GRID)).toHaveLength(19)
   })

@@ -1,4 +1,4 @@
-/* Computes which tile covers a position, and the address of a tile. This module must not import the map library. */
+/* Computes which tile covers a position, and the URL of a tile. This module must not import the map library. */
 
 /** The GIS tile server counts rows from the south, the public service from the north. */
 export type TileGridOrigin = 'south-west' | 'north-west'
@@ -13,7 +13,7 @@ export interface GridSpec {
 export interface TileNumber {
   z: number
   x: number
-  /** Row of the tile. The `kind` of the grid says whether rows are counted from the south or from the north. */
+  /** Row of the tile. The `origin` of the grid says whether rows are counted from the south or from the north. */
   y: number
 }
 
@@ -40,15 +40,15 @@ export const padTileNumber = (n: number) => String(n).padStart(4, '0')
 
 const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? '&' : '?') + query
 
-/** Returns the address template for the tiles of a data package on the GIS tile server. */
+/** Returns the URL template for the tiles of a data package on the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
   return withTileNumbers(withQuery(url, `T=${dataserverkey}`))
 }
-/** Returns the address template for a `url` that already contains the name of its data package. */
+/** Returns the URL template for a `url` that already contains the name of its data package. */
 export const withTileNumbers = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
-/** Returns the address template for tiles of the public service. */
+/** Returns the URL template for tiles of the public service. */
 export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
   withQuery(url, kind ? `T=${kind}&L={z}&X={x}&Y={y}&tk=${tk}` : 'L={z}&X={x}&Y={y}')
 

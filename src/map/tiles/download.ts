@@ -27,8 +27,8 @@ export interface DownloadJob {
 }
 export interface DownloadProgress {
   /**
-   * Progress as a whole number. It changes only when a zoom level is complete. Base tiles and labels each count for
-   * half.
+   * Progress in percent, as a whole number. It changes only when a zoom level is complete. The first half is for the
+   * base tiles, the second half for the labels.
    */
   percent: number
   done: number

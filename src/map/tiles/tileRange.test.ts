@@ -10,7 +10,7 @@ import {
   tilesIn,
 } from './tileRange'
 
-it('the number of tiles to download is computed correctly without listing the tiles', () => {
+it('`countTiles` returns the number of tiles that `tilesIn` lists', () => {
   expect([...tilesIn(WORLD, 1, 1)].map((t) => `${storedRowFolder(t)}/${storedFileName(t)}`)).toEqual([
     '1/0000/0000_0000.png',
     '1/0000/0000_0001.png',

@@ -8,7 +8,7 @@ export interface TilePosition {
   column: number
 }
 
-// A position on the line between two tiles belongs to the western or northern tile.
+// Slightly less than 180 and 90: so a position on the line between two tiles belongs to the western or northern tile.
 const EAST = 179.99999999
 const NORTH = 89.99999999
 const spanOf = (z: number) => 180 / 2 ** (z - 1)

@@ -26,5 +26,5 @@ test.each([
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })
 })
 
-test('no middle is found for a map set without tiles', async () =>
+test('if a map set has no tiles, `findMiddleOfSet` returns undefined', async () =>
   expect(await findMiddleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())

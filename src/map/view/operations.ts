@@ -183,7 +183,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
 
     async toLocation(callback?: (at: LonLat, fix: PositionFix) => void) {
       const ownRequest = ++locationRequest
-      // Request the position without its address, which no page needs and which may take a minute on a slow connection.
+      // Request only coordinates, no postal address: no page needs it, and it may take a minute on a slow connection.
       const fix = await device.locate({ datum: 'wgs84' })
       if (ownRequest !== locationRequest) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })

@@ -7,11 +7,11 @@ export const moduleIds = {
   modeId_Dzdiaocha: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E',
   /** hazard screening */
   modeId_Dzpaicha: '863484DB-BCA2-1587-87A6-6E6AD38CCC5E',
-  /** mass monitoring of hazards */
+  /** monitoring of hazards by residents */
   modeId_Dzqunce: '8639647B-B462-1587-87A6-6E6AD3874C5E',
-  /** relocation and avoidance */
+  /** relocation of endangered residents */
   modeId_Dzbanqian: '863484DB-BCA2-1587-87A6-541AD38CCC5E',
-  /** hazard management projects */
+  /** engineering projects against hazards */
   modeId_Dzproject: '863484DB-BCA2-1587-87A6-5484738CCC5E',
   /** groundwater monitoring point */
   modeId_MonitorObject: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E',
@@ -43,7 +43,7 @@ export const moduleIds = {
   modeId_SoilGather: '2419D71A-98DA-4351-AA5C-C1CF5F6F9B96',
   /** mine shaft */
   modeId_KJInfo: '83C7F5B8-5C73-48cc-9B90-449D947FD98F',
-  /** management works */
+  /** engineering works against hazards */
   modeId_ZLGCInfo: '7761ab3a-1cda-4fbb-3923-c87399c17626',
   /** mined-out area */
   modeId_CKQInfo: '78DC9B1A-870D-47F4-B7EB-083212890E4E',
@@ -67,10 +67,10 @@ export const moduleIds = {
   modeId_Yjzh_yjdc: '863251DB-BCA2-8183-87A6-6E6AD384CC5E',
   /** work card, evacuation card and emergency plan of a hazard point (两卡一表) */
   modeId_LKYB: '28faccd1-4d78-4caf-b904-df74e772e076',
-  /** management project query */
+  /** query of engineering projects against hazards */
   modeId_ZLGC: 'd7f779aa-d2c0-41cc-8859-d42668408f42',
-  /** relocation and avoidance query */
+  /** query of relocations */
   modeId_BQBR: 'ecce6ba5-0ce1-4c71-af06-12dec020bc4a',
-  /** mass monitoring collection */
+  /** data that residents collect when they monitor hazards */
   modeId_QCQF: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { $BasicinfoDTO, NewGuid, gcj02towgs84, getLocaleDatetime } from './common'
 import { XZJB, XZQHTitle, setTransform, valueToText, wordLimitTo } from './texts'
 
-it('the region picker has the right title for each level', () => {
+it('the title of the region picker names the level of the regions, such as "省" for provinces', () => {
   expect([0, 1, 2, 3, 5].map(XZQHTitle)).toEqual(['请选择省', '请选择地/市', '请选择区/县', '请选择街/镇', undefined])
   expect(XZJB).toBe('镇')
 })
@@ -12,7 +12,7 @@ it('a text is shortened only if it is longer than the limit', () => {
   expect(wordLimitTo('abcdef', 6)).toBe('abcdef')
 })
 
-it('codes are replaced by the texts of a dictionary', () => {
+it('codes in a record are replaced by their texts from a dictionary', () => {
   const kinds = [
     { value: 2, text: '滑坡' },
     { value: '3', text: '崩塌' },

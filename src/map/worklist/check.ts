@@ -35,7 +35,7 @@ export function localFilter(s: FilterValues) {
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
     ['DISASTERTYPE = ?', s.HazardType],
     ['UPDATETYPE = ?', s.UPDATETYPE],
-    // The column HCZT contains codes in some rows and texts in others, so compare whether both are pending.
+    // The column HCZT contains codes in some rows and texts in others. So filter only by whether the check is pending.
     [`(${isPending}) = (? = '${PENDING}')`, s.HCZT],
     ['substr(SBSJ, 1, 10) >= ?', s.STARTTIME],
     ['substr(SBSJ, 1, 10) <= ?', s.ENDTIME],

@@ -21,7 +21,7 @@ const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: na
 function detail(r: Row, category: string): RowAction {
   const shared = {
     DISASTERNAME: r.disasterunitname,
-    // The pages expect the data source as `origin` and the id of its record as `sjly`, unlike the fields of the server.
+    // The opened pages use other names than the server: `origin` is the data source, `sjly` the id of its record.
     origin: r.sjly,
     sjly: r.sjlyid,
     UNIFIEDCODE: r.unifiedcode,
