@@ -109,7 +109,7 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
   expect(merge(own, baseVersion, serverVersion, together)).toMatchObject({ record, clashes }),
 )
 
-it('an unconfirmed change still counts as a change, but a new update time alone does not', () => {
+it('if the server already has a change, the field still counts as changed; a new update time does not', () => {
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)
@@ -118,7 +118,7 @@ it('an unconfirmed change still counts as a change, but a new update time alone 
   expect(changedFieldNames(again.record, again.knownServerVersion)).toEqual(['A'])
 })
 
-it("an online save keeps colleagues' changes, except in fields that the user has changed, too", () => {
+it("if both users have changed a field, an online save stores the user's value", () => {
   const baseVersion = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
   const own = { ...baseVersion, LON: 2, A: 2, EXTRA: 'x' }
   const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }

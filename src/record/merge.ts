@@ -31,8 +31,8 @@ export interface Merged {
   /** The merged record, as it should be saved on the server. Fields with a conflict have the server's value. */
   record: Row
   /**
-   * The server version, but with the base value in fields where the server already has the user's change. So `record`
-   * differs from it in every field that was changed on the phone.
+   * The server version, for a comparison with `record`: the fields that differ still have to be uploaded. If the server
+   * already has a change, this contains the base value of the field, so that the field is uploaded again.
    */
   knownServerVersion: Row
   /** For each conflict, the fields that differ. */
@@ -107,8 +107,8 @@ export function merge(
 }
 
 /**
- * Merges a record for a save online. Changes by colleagues are kept. If the user has changed the same field, the user's
- * value wins.
+ * Merges a record for an online save. Changes by colleagues are kept, except in fields that the user has changed, too:
+ * there, the user's value is saved.
  */
 export function mergeForSave(
   own: Row,

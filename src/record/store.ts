@@ -35,8 +35,8 @@ export const jsonRecordStore = (json: string | undefined): RecordStore => ({
 })
 
 /**
- * Returns a store that reads several records and combines them into one, each under its name. If a record does not
- * load, the other records are still shown, also while the missing record is requested again.
+ * Returns a store that reads several records and combines them into one, each under its name. Records that have loaded
+ * are shown even if another record fails to load, and they stay visible while the missing record is requested again.
  */
 export function combineStores(stores: Record<string, RecordStore>): RecordStore {
   const loaded: Row = {}

@@ -25,7 +25,7 @@ beforeEach(() => {
 test.each([
   ['the first request had arrived', arriveWithoutResponse, mustNotSend],
   ['the first request arrives just before the second request', loseResponse, refuseSecond],
-])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
+])('if the response was lost and %s, the next tap succeeds', async (_, first, next) => {
   expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ noResponse: 'sent' })
   expect(await readUnconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
@@ -34,7 +34,7 @@ test.each([
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
 
-test('an unconfirmed request is remembered only for the user who sent it', async () => {
+test('an unconfirmed request is stored only for the user who sent it', async () => {
   await submitOnce('exam', {}, way(loseResponse))
   userId = 'b'
   expect(await readUnconfirmedRequest('exam')).toBeUndefined()

@@ -45,5 +45,5 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
 /** Returns the last request with this name that got no response. */
 export const readUnconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
   (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
-/** Deletes the note about an unconfirmed request. Call this when its record was found on the server. */
+/** Deletes an unconfirmed request from the phone. Call this when its record was found on the server. */
 export const forgetRequest = (name: string) => kept.remove(storageKeyOf(name))

@@ -368,7 +368,7 @@ afterAll(() => void vi.useRealTimers())
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 700)
 test.each<RecordType>(['changed', 'new', 'append-only'])(
-  'a record that is %s keeps the values of the user and of colleagues, whatever events coincide',
+  'after random events, a record that is %s contains the right values of the user and of colleagues',
   async (recordType) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
     await fc.assert(

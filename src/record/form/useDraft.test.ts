@@ -122,7 +122,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     const form = createForm(table, store)
     const dialog = async ({ ok }: { ok?: string }) => {
       if (ok === '恢复') return restores ? 'ok' : 'cancel'
-      // The question about deleting a draft does not show its input, so the test checks what is deleted.
+      // The second question asks whether to delete the draft. The user always agrees.
       return 'ok'
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
@@ -236,7 +236,7 @@ test.each([
   ['creates its own record keys', true, 'CODE'],
   ['creates its own record keys and finds records only by name', true, 'NAME'],
 ] as const)(
-  'each record is stored once, even if the user does not wait for its save, on a server that %s',
+  'if the user does not wait for a save, each record is stored once on a server that %s',
   async (_, ownKeys, by) => {
     await fc.assert(
       fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) =>
@@ -247,7 +247,7 @@ test.each([
   },
 )
 
-test('a new record that contains only a photo is offered as a draft', async () => {
+test('if a new record contains only a photo, the app asks whether to restore its draft', async () => {
   disk.clear()
   const dialog = vi.fn(async () => 'ok')
   async function open() {
@@ -335,7 +335,7 @@ test.each<[string, { k?: object; earlier?: object }, string[], string[], number]
   expect((await openRecord(['ok'])).shown).toEqual(shown)
 })
 
-test('a draft that was continued in an offline copy is still compared with the original record', async () => {
+test("if a draft was continued in an offline copy, a colleague's later change is still a conflict", async () => {
   storeDrafts({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
   const copied = { NAME: 'copy', TEAM: 'copy' }
   const offline = await openRecord(['ok'], true, {
@@ -351,7 +351,7 @@ test('a draft that was continued in an offline copy is still compared with the o
   expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
 })
 
-test('input that was saved offline stays when the user closes the form and discards later input', async () => {
+test('if the user closes the form and discards later input, the input that was saved offline stays', async () => {
   storeDrafts({ k: SAVED })
   const type = async () => {
     const { form, formDraft } = await openRecord()
@@ -371,7 +371,7 @@ test('input that was saved offline stays when the user closes the form and disca
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
-test('discarding a draft deletes a new photo, but not the photo that was saved offline', async () => {
+test('if the user discards later input, only the photos that were saved offline stay', async () => {
   const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
     PendingAttachment,
     PendingAttachment,
@@ -389,7 +389,7 @@ test('discarding a draft deletes a new photo, but not the photo that was saved o
   expect((await openRecord(['ok'])).held).toEqual([saved, since])
 })
 
-test('drafts stay unchanged when the user does not answer the question', async () => {
+test('if the user does not answer whether to restore drafts, the drafts stay unchanged', async () => {
   storeDrafts({ k: SAVED, earlier: TYPED })
   const before = [...disk]
   const { formDraft } = await openRecord(['dismissed'])
@@ -397,7 +397,7 @@ test('drafts stay unchanged when the user does not answer the question', async (
   expect([...disk]).toEqual(before)
 })
 
-test('discarding a draft keeps the photos of the record that was saved from it', async () => {
+test('if the user discards the draft of a saved record, the photos of the record stay', async () => {
   for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
   storeDrafts({ k: { ...TYPED, id: 'k' }, earlier: { ...TYPED, id: 'another', here: ['another'] } })
   expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['stored', ''], asked: 2 })
@@ -426,14 +426,14 @@ test.each([
   expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
 })
 
-test('a photo that was taken offline is restored online, together with its draft', async () => {
+test('if a draft with a photo from offline work is restored online, the photo is restored, too', async () => {
   photos.clear()
   photos.set('patrol', [{ path: 'since' }])
   storeDrafts({ k: { ...TYPED, here: ['since', 'uploaded'] } })
   expect(await openRecord(['ok'])).toMatchObject({ shown: ['stored', 'typed'], held: [{ kept: 'since' }] })
 })
 
-test('the user is asked about a photo that was taken after the offline save', async () => {
+test('if a photo was taken after the offline save, the app asks whether to restore it', async () => {
   photos.set('k', [{ path: 'saved' }, { path: 'since' }])
   const here = ['saved', 'since']
   storeDrafts({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
@@ -441,7 +441,7 @@ test('the user is asked about a photo that was taken after the offline save', as
   expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
 })
 
-test('a form that goes online uploads only the photos that were added in this form', async () => {
+test('if a form goes online, it uploads only the photos that were added in this form', async () => {
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
   storeDrafts({})

@@ -1,4 +1,5 @@
-/* Keeps the input of a form as a draft while it is filled in, and offers the draft when the record is opened again. */
+/* Stores the input of a form as a draft while the user fills in the form. When the record is opened again, asks the
+   user whether to restore the draft. */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
 import {
@@ -76,7 +77,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     if (!keeping) return savedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
-    // Photos alone need no draft in an existing record of the phone: they are uploaded with that record.
+    // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
     if (!typed && !waiting.length && !(isNew && localPhotos.length) && !savedPart) return undefined
     const input = currentInput()
     if (input !== last.input) last = { input, at: timeText() }
@@ -110,8 +111,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
-   * Asks whether to restore these drafts, and restores them. `false`: none was restored. `undefined`: the user has not
-   * answered, and nothing changes.
+   * Asks the user whether to restore these drafts, merges them into one, and restores and returns it. `false`: nothing
+   * was restored. `undefined`: the user has not answered, and nothing changes.
    */
   async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
@@ -119,7 +120,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
     const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
-    // Don't ask about a draft that changes nothing: its save has arrived after all.
+    // If the draft would change nothing in the record, the server has already saved it: don't ask the user.
     if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
       return false
     const restores =
@@ -131,7 +132,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
   }
-  /** Finds drafts of new records that have become this record: their save arrived, but the response was lost. */
+  /** Returns the drafts of new records whose save has created this record, although the response was lost. */
   async function findDraftsOfThisRecord(candidates: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
     const keys = Object.values(opened.value.record ?? {})
     const isThis = async ({ key, draft }: StoredDraft) => {
@@ -150,12 +151,11 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     let restoredFrom: StoredDraft[] = []
     let draft: Draft | false | undefined
     const isTyped = ({ draft }: StoredDraft) => !isSavedOffline(draft)
-    /**
-     * Typed drafts come last, since later drafts override earlier ones and typed input overrides what was saved
-     * offline.
-     */
+    // When drafts are merged, later drafts override earlier ones. Put typed drafts last, so that their input overrides
+    // what was saved offline.
     const inOrder = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
-    // Each new record has a draft of its own. All drafts of an existing record belong together.
+    // For new records, each draft is a record of its own, so ask about each draft separately. All drafts of an existing
+    // record are merged.
     const groups = opened.value.isNew ? offers.map((offer) => [offer]) : [inOrder]
     for (const [n, group] of offers.length ? groups.entries() : []) {
       draft = await askAndRestore(group, n)
@@ -188,16 +188,15 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
    * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
    */
   async function movePhotos(waited: Waiting[] = []): Promise<void> {
-    // Remove duplicates: the table may contain some of these photos already, because a full phone could not write the
-    // draft after they were moved.
+    // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
     if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
     const rows = await findUnsentFiles(localPhotos)
     if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
     else files.resume([...waited, ...rows.map(toPendingAttachment)])
   }
   /**
-   * Deletes the rows of the draft's photos from the phone's media table, once the draft itself lists them. On a full
-   * phone the rows stay, since the draft could not be written.
+   * After a move online, the draft itself lists its photos. So deletes their rows from the phone's media table. If the
+   * phone is full, the rows stay, because the draft could not be written.
    */
   async function clearPhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
@@ -254,10 +253,10 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await load(onLoaded)
     },
     keepDraft,
-    /** `paths`: photos that were added on the phone (`added`) or deleted. */
+    /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
     async filesChanged(paths: string[] = [], added = false) {
       localPhotos = [...localPhotos.filter((place) => !paths.includes(place)), ...(added ? paths : [])]
-      // Write the draft at once: the next photo may open the camera, and the phone may close the app meanwhile.
+      // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
       if (added && keeping) void drafts?.now()
       else keepDraft()
       if (!added || onPhone()) return
@@ -281,7 +280,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await drafts?.now()
       if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
     },
-    /** Keeps new input in the draft again, for a form that stays open after its save. */
+    /** Starts to store input in the draft again, for a form that stays open after its save. */
     resumeDraft() {
       keeping = true
       keepDraft()

@@ -14,7 +14,7 @@ import { recordName, type FormTable, type SaveMessages } from './table'
 import { useDraft } from './useDraft'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
-/** Returns the form that contains a row component. */
+/** For the component of a row: returns the form that contains the row. */
 export const useForm = () => inject(FORM)!
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
@@ -38,7 +38,7 @@ export interface RecordFormHow extends FormOptions {
 
 /**
  * Creates a form for the current component. `stores`: one store, or a function that returns the store for online or
- * offline work. With a function, the form changes its store when the phone goes online or offline.
+ * offline work. If it is a function, the form switches to the other store when the phone goes online or offline.
  */
 export function useRecordForm(
   table: FormTable,
@@ -68,7 +68,7 @@ export function useRecordForm(
 
   // ---- the phone goes online or offline while the form is open
   let moving: Promise<unknown> = Promise.resolve()
-  /** Changes to the store for online or offline work. The input and the pending files are kept. */
+  /** Switches to the store for online or offline work. The input and the pending files are kept. */
   function follow(online: boolean): Promise<void> {
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'
@@ -243,7 +243,8 @@ export function useRecordForm(
     /** Returns the save that is running. `undefined`: no save is running. */
     saving: () => saving,
     /**
-     * Makes a save wait for work that adds something to the record. If it resolves to `undefined`, the save is stopped.
+     * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined`, the save is
+     * stopped.
      */
     addPendingWork(work: Promise<unknown>) {
       pendingWork.add(work)

@@ -7,7 +7,7 @@ test.each([
   ['the save was stopped without a message', stopped(''), '保存失败！'],
   ['the server refused the record', refused('项目已关闭'), '保存失败！项目已关闭。'],
   ['the server did not respond', notSent, '保存失败！'],
-] as const)('a user who has left the page reads why the record was not saved: %s', (_, outcome, told) => {
+] as const)('if %s, a user who has left the page reads why the record was not saved', (_, outcome, told) => {
   expect(failureTextAfterLeaving('甲坡', outcome as Parameters<typeof failureTextAfterLeaving>[1])).toContain(
     `“甲坡”${told}`,
   )

@@ -24,8 +24,8 @@ export interface FormPageSettings {
   /** Runs after a save, instead of leaving the page. */
   then?: (saved: Saved) => unknown
   /**
-   * Used if a colleague has saved first, and the colleague's record has a page with another query: moves the input to
-   * that record, and returns that query.
+   * Called if a colleague has saved first and the page needs another query to open the colleague's record. Moves the
+   * user's input to the draft of that record, and returns the query.
    */
   elsewhere?: () => Promise<Query>
 }
@@ -143,7 +143,7 @@ export function useFormPage(
     page.back(back(outcome))
   }
 
-  /** Shows the message that an earlier save counts, and closes the page, because nothing is left to do. */
+  /** Tells the user that an earlier attempt has saved the record, and closes the page: nothing is left to do. */
   async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
     if (!page.ref.alive) return tell(text)
     saved = true

@@ -12,7 +12,7 @@ export interface Tab {
   on?: Record<string, (...payload: never[]) => unknown>
   /** Creates the component again each time the tab is opened. By default, the component keeps its state. */
   anew?: true
-  /** Creates the component together with the page, and keeps it as long as the page. */
+  /** Creates the component when the page opens, and keeps it until the page closes. */
   early?: true
   /** Hides the title. The component and its content stay. */
   hidden?: boolean

@@ -10,7 +10,7 @@ import type { CodeFormat, OptionSource } from '../codes'
 export interface FieldValue extends CodeFormat {
   field: string
   from?: OptionSource
-  /** Shows only the day of a date and time. */
+  /** Shows only the date, without the time. */
   day?: true
   /** Shown instead if this value is empty. */
   or?: Value
@@ -119,7 +119,7 @@ export const day = (label: string, field: string, more: More = {}): ViewRow => (
 })
 /** Returns a row with several fields in one text, or with fixed text: see `TextValue`. */
 export const text = (label: string, text: string, more: More = {}): ViewRow => ({ kind: 'row', label, text, ...more })
-/** Orientation of a rock layer (产状): direction and angle of its slope. */
+/** Returns a row for the orientation of a rock layer (产状): the direction and the angle of its slope. */
 export const attitude = (label: string, direction: string, angle: string, more: More = {}): ViewRow =>
   text(label, `{${direction}}∠{${angle}}`, more)
 export const heading = (label: string, more: Settings = {}): ViewHeading => ({ kind: 'heading', label, ...more })
@@ -155,12 +155,12 @@ export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
 const holds = (value: unknown) => String(value ?? '') !== ''
-/** `ifAny`: at least one field has a value. `ifNone`: no field has one. */
+/** `ifAny`: shows the row if at least one of the fields has a value. `ifNone`: shows it if all of them are empty. */
 export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(holds) } })
 export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => !values.some(holds) } })
 
 // ---- functions that read a table
-/** Returns the value of a field, which may be a path. */
+/** Returns the value of a field. `field` may be a path, such as 'plan.GUID'. */
 export const valueAt = (record: Row, field: string): unknown =>
   field.split('.').reduce<unknown>((at, name) => (at as Row | undefined | null)?.[name], record)
 

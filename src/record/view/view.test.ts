@@ -45,7 +45,7 @@ const {
   when,
 } = words
 
-/** A record for the table of cases below, which uses every function that builds rows. */
+/** The record for the test cases below. Together, the cases use every function that builds rows. */
 const record = {
   NAME: '青城山',
   ZERO: 0,
@@ -139,7 +139,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ["a slot for the page's own content", slot('map'), [{ kind: 'slot', name: 'map' }]],
 ])('a view shows %s', (_, items, lines) => expect(viewLines([items].flat(), record)).toEqual(lines))
 
-test('fieldsOf lists all fields that a view reads', () => {
+test('`fieldsOf` returns all fields that a view reads', () => {
   const items = [
     text('地', '{A}[{B}村]', { or: { field: 'C' } }),
     group(ifSet('D'), [list('readings', [plain('位置', 'PLACE')])]),
@@ -147,7 +147,7 @@ test('fieldsOf lists all fields that a view reads', () => {
   expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
 })
 
-test('a record is shown as soon as it has loaded, even if another record of the view does not load', async () => {
+test('if one of several records does not load, `combineStores` still shows the others', async () => {
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: jsonRecordStore('{"B":2}') }
