@@ -1,4 +1,4 @@
-/* Checks with the tool axe whether people with poor eyesight can use the app. One page of each type is examined. */
+/* Uses the tool axe to check whether people with poor eyesight can use the app. Examines one page of each type. */
 import { AxeBuilder } from '@axe-core/playwright'
 import type { App } from './fixture'
 import { expect, test } from './fixture'

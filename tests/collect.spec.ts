@@ -113,7 +113,7 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
 
   await newLandslide(page, '新测的滑坡')
-  // The phone closes the app. After the restart the app restores the form before the list from which it was opened.
+  // The phone closes the app. After the restart, the app first restores the form, and later the list below the form.
   await page.waitForTimeout(700)
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -123,7 +123,7 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
   await expect(rows(page).first()).toContainText('新测的滑坡')
 
-  // The list doesn't reload after a form that saved nothing.
+  // If the user leaves a form without saving, the list doesn't reload.
   const countListCalls = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
   const before = countListCalls()
   await rows(page).first().getByRole('button', { name: '编辑' }).click()
@@ -532,7 +532,7 @@ test.describe('upload', () => {
       if (!lostCall) total = calls
       else {
         const continueButton = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
-        // If the lost response belongs to a background call, the upload continues without the user.
+        // If the lost response belongs to a background request, the upload continues without a question to the user.
         await expect(continueButton.or(page.getByText('全部上传完成。'))).toBeVisible()
         if (await continueButton.isVisible()) await continueButton.click()
         await expect(page.getByText('全部上传完成。')).toBeVisible()
@@ -605,7 +605,7 @@ test.describe('upload', () => {
     await tapSheet(page, '以后再选')
     await tapSheet(page, '继续上传')
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
-    // The user is not asked again after a lost response to the save.
+    // If the response to the save is lost, the retry doesn't ask again which value to keep.
     server.fail('SaveBySH', { silent: true, times: 1 })
     // The app ignores a second tap within 0.4 seconds, so that a double tap doesn't hit the next button.
     await page.waitForTimeout(500)
@@ -775,7 +775,7 @@ test.describe('upload', () => {
     }, names)
     for (const name of names) {
       const file = { path: `_doc/media/${name}`, fileName: name, ext: name.split('.')[1], type: 'landslip' }
-      // An earlier version of the app uploaded the photo old.jpg and left its copy in full size.
+      // An earlier version of the app uploaded the photo old.jpg, and left the photo on the phone in full size.
       const upload = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
       await insert(page, 'mediaTable', { ...file, ...upload, name: '照片' })
     }
@@ -903,7 +903,7 @@ test.describe('offline', () => {
     await signIn(page, '登录')
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     await expect.poll(async () => (await localRows(page, 'select * from user').catch(() => [])).length).toBe(1)
-    // The phone stores the projects of the last list for offline use.
+    // The phone stores the project list for offline use.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)
     await expect.poll(() => keptValues(page, 'projects:')).toHaveLength(1)
@@ -918,7 +918,7 @@ test.describe('offline', () => {
     await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
-    // Change only the address: a restart would ask for the password.
+    // Change only the part of the URL after '#': a restart of the app would ask for the password.
     const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
     await go(`${LISTS}/selectXM`)
     const openList = () => top(page).getByText(project.name).click()

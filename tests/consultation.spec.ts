@@ -26,8 +26,8 @@ async function choosePicture(page: Page) {
 }
 
 /**
- * Returns a function `hold`. After a call of `hold`, messages from the phone don't reach the server. `hold` returns
- * another function, which sends them on.
+ * Returns a function `hold`, which stops all messages from the phone to the server. `hold` returns another function,
+ * which delivers the stopped messages.
  */
 async function holdMessages(page: Page) {
   let held = Promise.resolve()
@@ -150,8 +150,8 @@ test("two members of a consultation receive each other's messages immediately", 
   await other.goto(addressOf(server))
   for (const one of [page, other]) await expect(log(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
-  // The app fetches missed messages only every 25 seconds. A message that appears within 10 seconds was sent to it
-  // directly.
+  // The app asks for missed messages only every 25 seconds. If a message appears within 10 seconds, the server has sent
+  // it without being asked.
   await expect(log(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
   await expect(input(page)).toHaveValue('')
   await choosePicture(other)

@@ -32,7 +32,8 @@ test('a double tap books a course only once, and the course then appears in the 
   await expect(card(page, '作业现场隐患排查')).toHaveCount(0)
 
   await card(page, '灭火器的选择和使用').click()
-  // The gateway in front of the server responds, so the app can't know whether the booking was saved.
+  // The error comes from the gateway, not from the server behind it. So the app doesn't know whether the server has
+  // saved the booking.
   server.fail('reserveOperTrain', { status: 503, json: { status: 503, error: 'Service Unavailable' }, times: 1 })
   await button(page, '预约').click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
@@ -90,7 +91,9 @@ test('a trainee can clock in only within 4 km of the place of the class', async 
 test('when a class ends, the button for clocking in is no longer highlighted for that class', async ({ page, app }) => {
   const coloursOf = (name: string) =>
     button(page, name).evaluateAll((all) => all.map((element) => getComputedStyle(element).backgroundColor))
-  /** Expects for each button "签到" on the page whether it is plain, that is, not highlighted. */
+  /**
+   * Compares all buttons "签到" on the page with `plain`: `true` for a normal button, `false` for a highlighted button.
+   */
   const expectPlain = async (plain: boolean[]) =>
     expect
       .poll(async () => {

@@ -37,7 +37,8 @@ test('if a reload interrupts a batch of SQL statements, either all statements of
 })
 
 test.describe('right after the app was closed', () => {
-  // The test starts a worker that locks a file as the closed app would. The page's security policy would forbid it.
+  // The test starts a worker that locks a file, like an app that is still closing. The security policy of the page
+  // would forbid this worker, so the test turns the policy off.
   test.use({ bypassCSP: true })
 
   test('no row is lost if the closed app still locks the database file for a moment', async ({ page }) => {
@@ -128,7 +129,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
         })),
       ),
     )
-    // Open an address of the same origin without the app, so that nothing locks the file.
+    // Open a URL of the same server that doesn't start the app, so that nothing locks the file.
     await page.goto('/settings.json')
     await page.evaluate(async (harm) => {
       const root = await navigator.storage.getDirectory()
@@ -148,7 +149,8 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     server.fail('uni_name.db', { silent: true })
     await page.goto(address)
     const count = () => run(page, 'select count(HCYJ) as n from tbl_hc')
-    // Damage in the middle is detected only by a statement that reads that part. After its error the file is repaired.
+    // If the middle of the file is damaged, only a statement that reads this part fails. After the failure, the app
+    // repairs the file.
     if (harm !== 'cut short') expect(await count()).toMatchObject({ error: expect.stringContaining('已损坏') })
     const counted = await count()
     const n = counted.ok && counted.rows[0].n
@@ -188,7 +190,7 @@ test('if the disk is full, the app shows an error message and no stored data are
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
-  // The browser reports this error if the disk itself is full, not only the app's share of it.
+  // The browser reports this error if the whole disk is full, and not only the space that the app may use.
   const writeToFullDisk = page.evaluate(() => {
     const { prototype } = FileSystemFileHandle
     const { createWritable } = prototype
@@ -316,7 +318,7 @@ test('the app reduces the size of large pictures, and the back key closes the pi
 })
 
 test('a list shows the original photo if no thumbnail can be made', async ({ page, server }) => {
-  // Pictures of another origin can be shown, but the app can't read their data.
+  // The app can show a picture from another server, but can't read its data to make a thumbnail.
   await page.route('https://elsewhere.example/**', (route) =>
     route.fulfill({
       headers: { 'content-type': 'image/svg+xml', 'access-control-allow-origin': 'https://another.example' },

@@ -355,7 +355,8 @@ test('if the phone is too full to store a draft, one message warns the user', as
   await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(before)
   await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
 
-  // Without a draft, input whose save got no response would be lost. So the app asks before the user leaves the form.
+  // The save gets no response, and there is no draft that would keep the input. So the app asks before the user leaves
+  // the form.
   await saveWithoutResponse(page, '保存', /SaveBySH/)
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()

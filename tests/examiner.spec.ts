@@ -23,7 +23,8 @@ test('an examiner can accept or refuse a task, which then disappears from the ho
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
   await expect(card(page, '第1场')).toHaveCount(0)
-  // The examiner refuses the task twice without a response. Only the second refusal reaches the server.
+  // The examiner refuses the task twice. The server doesn't get the first request. It handles the second request, but
+  // the response is lost.
   server.fail('arrangeexaminer/update', { silent: true, times: 1 })
   for (const left of [1, 0]) {
     await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
@@ -90,7 +91,7 @@ test('a marking sheet opens only after the face check has recognised the examine
 
   await exam.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '罗建军').getByRole('button')).toHaveCount(0)
-  // The face of another person opens no marking sheet.
+  // If the face of another person is recognised, no marking sheet opens.
   await card(page, '冯军').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
@@ -132,7 +133,7 @@ test('a signed marking sheet is saved only once, even if the response is lost', 
   await page.reload()
   await expect(top(page).getByText('70', { exact: true })).toBeVisible()
   await expect(photo).toBeVisible()
-  // A link from another app closes the sheet without a question.
+  // A link from another app closes the sheet without a question, but the marks and the photo are kept.
   await page.evaluate(() => void (location.hash = '#/pages/message/message'))
   await expect(page.getByText('考评纪律提醒')).toBeVisible()
   await app.open('pages/appraisal/detail/Operat', { id })
@@ -174,7 +175,7 @@ test('a signature contains all strokes of the finger, even if the hand also touc
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
   server.store.rows('faceCheck').push({ by: userId, idCard })
-  // Remove `Touch`, because scripts on an iPhone can't create `Touch` objects.
+  // Remove `Touch` to simulate an iPhone, where scripts can't create `Touch` objects.
   await page.addInitScript(() => Reflect.deleteProperty(window, 'Touch'))
   await app.open('pages/appraisal/detail/Operat', { id })
   await button(page, '考评员签字').click()
@@ -491,8 +492,8 @@ test('if a marking sheet is not on the server yet, the app reminds the examiner 
   await page.waitForTimeout(500)
   await expect(later).toHaveCount(0)
 
-  // The server doesn't know this examinee, so the app doesn't remind the examiner. The list still offers the sheet,
-  // because two people have signed it.
+  // The server doesn't know this examinee, so the app doesn't remind the examiner of the marking sheet. The list still
+  // has a button to submit the sheet, because two people have signed it.
   server.fail('markingSheet', { json: { code: 400, success: false, msg: '考生不存在' } })
   const refused = page.waitForResponse(/markingSheet/)
   await app.open('pages/index')

@@ -18,7 +18,7 @@ const people = {
 } as const
 
 export interface App {
-  /** Stores a session in the browser, as a sign-in does. Open a page afterwards. */
+  /** Stores a session in the browser, as a sign-in does. The app uses it when the test opens the next page. */
   signIn(who: keyof typeof people): Promise<void>
   /**
    * Reloads the app and opens a page, as a link does. Some data can be passed only by the previous page in the app. To
@@ -30,7 +30,7 @@ export interface App {
 }
 
 /**
- * Whether a console message reports a fault of the app. The browser's messages about failed requests don't count,
+ * Whether a console message reports a fault of the app. Messages of the browser about failed requests are not faults,
  * because tests make requests fail on purpose.
  */
 const isFault = (type: string, text: string) =>

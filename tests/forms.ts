@@ -24,8 +24,8 @@ export function formOn(page: Page, route: string) {
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
     /**
-     * Opens the section `title` and adds the photo 后缘.png there. '' if the section is already open. `part`: the form to
-     * use if the page has several forms.
+     * Opens the section `title` and adds the photo 后缘.png there. If the section is already open, `title` is ''. `part`:
+     * the form to use if the page has several forms.
      */
     async addPhoto(title = '多媒体', part = form) {
       if (title) await part.getByRole('button', { name: title, exact: true }).click()
@@ -77,8 +77,8 @@ export async function turn(page: Page, wheel: Locator, rows: number): Promise<st
 }
 
 /**
- * Makes a picker wheel spin very slowly. Returns a function: call it after the next tap, and it returns the text that
- * was in the middle of the wheel when the tap began.
+ * Makes a picker wheel spin very slowly. Returns a function for use after the next tap: it returns the text that was in
+ * the middle of the wheel when this tap began.
  */
 export async function throwWheel(page: Page, wheel: Locator): Promise<() => Promise<string | undefined>> {
   await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
@@ -112,8 +112,8 @@ export async function pickToday(page: Page) {
 }
 
 /**
- * Types the captcha. Waits for its picture first, because the input is cleared when a new picture appears, such as
- * after a refused sign-in.
+ * Types the captcha. Waits for the captcha picture first: when a new picture appears, for example after a refused
+ * sign-in, the app clears the field.
  */
 export async function typeCode(page: Page, code = '1234') {
   const form = page.locator('.page:not([inert])')
@@ -149,15 +149,15 @@ export async function leaveDuringSave(page: Page) {
   await page.goBack()
 }
 
-/** The global properties that the app gives to all its components. */
+/** Returns the global properties of the Vue app, or `undefined` if the app has not started yet. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties
 
 /** Sends an event to the app, as if another page returned its result. */
 export async function answer(page: Page, event: string, payload: unknown) {
   const all = await page.waitForFunction(members)
-  // The global properties are set after the first page is shown. Pass functions, not text: the page's security policy
-  // forbids evaluating text.
+  // Wait, because the global properties are set only after the first page is shown. Pass functions to the page: its
+  // security policy forbids running code that is passed as text.
   const hub = await page.waitForFunction((all) => all!.$eventHub, all)
   await hub.evaluate((hub, [event, payload]) => hub.emit(event, payload), [event, payload] as const)
 }

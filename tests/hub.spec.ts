@@ -39,7 +39,7 @@ test('the tab "应用" is hidden from trainees, and field staff can retry if its
 }) => {
   await app.signIn('trainee')
   await app.open('pages/index')
-  // The first call comes from the sign-in by the test, and the second call from the app.
+  // Wait for the second request, which the app sends. The test has sent the first request to sign the user in.
   await expect.poll(() => server.calls('MD5Helper').length).toBeGreaterThan(1)
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
 
@@ -67,7 +67,7 @@ test('if the servers are down, field staff can continue offline with the data on
   server.fail('GetBusinessMenu', { status: 500 })
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(5)
-  // The web server in front of the back-ends still responds.
+  // The back-ends are down. Only the web server in front of them still responds, with an error page.
   server.fail('/api/', { status: 502, text: '<h1>502 Bad Gateway</h1>' })
   await tabs(page).filter({ hasText: '应用' }).click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
@@ -102,7 +102,7 @@ test('field staff see a notice about pending uploads until everything is uploade
   const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
   for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
     await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
-  // The user starts the app again: it begins with the sign-in page and continues to the home page.
+  // The user starts the app again. The app opens the sign-in page first, and then the home page.
   await app.open('pages/login/login')
   await expect(notice).toBeVisible()
   await tabs(page).filter({ hasText: '应用' }).click()
@@ -160,7 +160,8 @@ test('if the network fails, the user can open the patrols that are stored on the
 
   await top(page).getByRole('button', { name: '恢复在线' }).click()
   await expect(top(page).getByRole('button', { name: '值班表' })).toBeVisible()
-  // Wait until the requests of the hub page have succeeded: a failed request would show the question before the tap.
+  // Wait until the requests of the hub page have succeeded. If one of them failed, the app would ask whether to
+  // continue offline before the tap.
   await expect(top(page).getByRole('button', { name: '我的待办' })).toHaveText(/\d$/)
   await expect(top(page).getByRole('heading', { name: '最新预警' })).toBeVisible()
   server.fail('/api/', { status: 502 })

@@ -69,7 +69,7 @@ test('messages that were sent while the connection was down are received after i
   await page.goto('/tests/harness/im.html')
   const other = await colleague(server.origin)
   const group = other.groupID
-  // A restart keeps the user signed in, so the messaging session is opened when a page requests the client.
+  // The user is already signed in, so no sign-in opens the messaging session. It opens when a page requests the client.
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(true)
   await other.say('一')
   await expect.poll(() => heard(page)).toEqual(['一'])

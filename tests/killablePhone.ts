@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { chromium, type LaunchOptions, type Page } from '@playwright/test'
 
 export interface Phone {
-  /** Starts the browser on the same profile as before. */
+  /** Starts the browser with the profile of the previous start, so that its stored data are still there. */
   start(): Promise<Page>
-  /** Kills all processes of the browser at once. */
+  /** Kills all processes of the browser together. */
   kill(): Promise<void>
   /** Kills the browser and deletes its profile. */
   end(): Promise<void>

@@ -1,4 +1,4 @@
-/* Limits for the number and size of the files that the app loads. `npm run bench` measures times. */
+/* Limits for the number and size of the files that the app loads. `npm run bench` measures how long this takes. */
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
@@ -20,7 +20,9 @@ const waitFor = (page: Page, shown: string) =>
     shown,
   )
 
-/** Names of the app's files that were requested between the two times. Calls of the back-ends are not included. */
+/**
+ * Returns the names of the app's files that were requested between the two times, without requests to the back-ends.
+ */
 const files = (page: Page, from: number, until: number) =>
   page.evaluate(
     ([from, until]) =>

@@ -37,7 +37,7 @@ async function openMap(page: Page, name: string, id: string, extras: object, loc
   return frame!
 }
 
-/** Colour of the base map at a position, after all its tiles are drawn. */
+/** Waits until all tiles of the base map are drawn, and returns the colour at a position. */
 function colourAt(frame: Frame, at: [number, number], zoom: number, container = '.mapDiv') {
   return frame.evaluate(
     async ([position, level, selector]) => {
@@ -258,7 +258,7 @@ test("the user can move and delete a drawn shape, but can't select it while draw
   })
   const { ui, frame, drawn } = await openRanges(page, server.origin)
   await expect.poll(drawn).toBe(1)
-  // Wait until the map has stopped at its point. Then move it so that the whole shape is visible.
+  // Wait until the map has moved to the hazard point. Then move the map so that the whole shape is visible.
   await expect.poll(() => frame.evaluate(() => window.map.getView().getAnimating())).toBe(false)
   await frame.evaluate(() => window.map.getView().animate({ center: [103.597, 30.993], duration: 0 }))
   const pixel = (at: number[]) =>
@@ -293,7 +293,7 @@ test("the user can move and delete a drawn shape, but can't select it while draw
     await page.mouse.down()
     await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
     await page.mouse.up()
-    // If the icon of the handle was not loaded yet, the drag has moved the map instead. Then try again.
+    // If the icon of the handle was not loaded yet, the drag has moved the map and not the shape. Then drag again.
     expect(await extent()).not.toEqual(before)
   }).toPass()
 

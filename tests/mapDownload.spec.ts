@@ -118,7 +118,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
         const { data } = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 30, 1)
         return Array.from({ length: 30 }, (_, n) => Array.from(data.slice(n * 4, n * 4 + 4)))
       })
-  // This area has no hazard points, whose markers would hide the tiles.
+  // Use an area without hazard points, because their markers would hide the tiles.
   const mountains: [number, number] = [97, 33.5]
   await showArea(mountains, 1)
   await expect(async () => expectColour(await visibleColours(), await colourAt(mountains, 1))).toPass()

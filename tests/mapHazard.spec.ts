@@ -133,7 +133,8 @@ test('the filters of the list also apply to the markers on the map, until the us
   await expect(rows(page).first()).not.toContainText('都江堰市')
   await expect(rows(page).first()).toBeInViewport()
 
-  // The number applies even if the user closes the filter panel while the cursor is still in its field.
+  // The minimum number of people applies even if the user closes the filter panel while the cursor is still in this
+  // field.
   await button(page, '筛选').click()
   await view(page).getByLabel('最少').fill('90')
   await page.goBack()
@@ -217,7 +218,7 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
   expect(await restingCentre(page)).toBe('103.200,30.200')
 
-  // Leaving the list also resets the level and the day of the forecast.
+  // When the user leaves the list, the filters for the warning level and for the day of the forecast are reset too.
   await button(page, '气象预警').click()
   await openList(page)
   const red = view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警')
@@ -401,7 +402,8 @@ test('the user can list the weather warnings by region or by hazard point, and f
 }) => {
   await app.signIn('field')
   await app.open(MAP)
-  // The app must report the failure: a map without its areas looks like a day without warnings.
+  // The app must report that the warning areas failed to load. Otherwise the user would think that there are no
+  // warnings today.
   server.fail('Content/forecast', { status: 500, times: 1 })
   await button(page, '气象预警').click()
   await expect(page.getByText('气象预警没有加载出来，请再点一次图层')).toBeVisible()

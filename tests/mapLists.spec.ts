@@ -272,12 +272,13 @@ test('offline, the user can search and filter the on-site checks and patrols tha
   }
   await search('')
   await expect(rows(page)).toHaveCount(3)
-  // Another user of this phone is responsible for this check, so the server would refuse a result.
+  // Another user of this phone is responsible for this check. The app shows a message, because the server would refuse
+  // the result.
   await search(' 三号 ')
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()
-  // The details of this record must not have a tab for the check either.
+  // The page with the details of this record must not have a tab for entering the result either.
   await button(page, '详情').click()
   const details = page.locator('[data-route$="examine/examine"]')
   await expect(details.getByRole('tab', { name: '调查表' })).toBeVisible()
@@ -420,7 +421,7 @@ test('if the user moves the map while the list is loading, the loaded rows do no
   release()
   await expect(rows(page).first()).toBeVisible()
   expect(await centre()).toBe(position)
-  // A new filter moves the map to its rows.
+  // After a new filter, the map moves to the rows that match the filter.
   await select(page, '数据类型').selectOption('核查')
   await expect.poll(centre).not.toBe(position)
 })

@@ -40,7 +40,10 @@ async function pick(page: Page, from: Locator, answers: string[], files: Picked[
 }
 const album = ['从相册选择']
 
-/** Presses an element until another element is visible, or for a number of milliseconds. */
+/**
+ * Presses an element until another element is visible, or for a number of milliseconds. Then keeps pressing for
+ * `andThen` milliseconds.
+ */
 async function hold(page: Page, on: Locator, until: Locator | number, andThen = 0) {
   await on.scrollIntoViewIfNeeded()
   await hears(page)
@@ -63,7 +66,10 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   const script = "localStorage.setItem('stranger', 'was here')"
   const hasRun = () => page.evaluate(() => localStorage.getItem('stranger'))
   const { userInfo } = (await openSession(server.origin, 'shiji', demoPassword)) as { userInfo: { token: string } }
-  /** Attaches a file with any type, as a client can: the media server keeps the type that it gets. */
+  /**
+   * Uploads a file and gives it the type `type`, even a wrong one. An attacker could do the same, because the media
+   * server does not check the type.
+   */
   async function attach(type: string, text: string) {
     const file = { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from(text) }
     await page.request.post(`${server.origin}/api/MultimediaApi/ReportMultimedia`, {
@@ -80,10 +86,11 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   await app.open('pages/application/fzknowledge/fzknowledgedetail', { guid: article })
   const opened = page.waitForEvent('popup')
   await top(page).locator('.tile .thumb').last().click()
-  // The browser must show the file as plain text, which is the first of its two types.
+  // The file has two types, plain text and HTML. The browser must show it as plain text, so that its script doesn't
+  // run.
   await expect((await opened).getByText('<!doctype html>说明')).toBeVisible()
   const other = await page.context().newPage()
-  // The browser may download the file instead of showing it.
+  // `goto` fails if the browser downloads the file instead of showing it.
   await other.goto(behindPdf).catch(() => undefined)
   expect(await hasRun()).toBeNull()
 
@@ -177,7 +184,7 @@ test('the user can retry a failed file upload both before and after the record i
   await photos.getByText('重新上传').click()
   await expect(photos.locator('.veil')).toHaveCount(0)
 
-  // An error page with status 200 must not be taken for a file key.
+  // The app must not mistake an error page with status 200 for the key of the uploaded file.
   server.fail('UplodaFile', { text: '<html>502</html>' })
   await pick(page, photos, album, [await photo(page, '二.jpg')])
   await expect(photos.getByText('重新上传')).toBeVisible()

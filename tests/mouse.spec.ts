@@ -77,7 +77,8 @@ test('the user can drag the list on a map up with the mouse, but using a menu in
   const top = async () => (await list.boundingBox())!.y
   const half = await top()
 
-  // The browser draws the menu itself, so the app doesn't get the event when the mouse button is released.
+  // The browser draws the open menu itself, so the app isn't told when the user releases the mouse button. The list
+  // must not follow the mouse.
   const { x, y } = (await menu.boundingBox())!
   const browser = await page.context().newCDPSession(page)
   const mouse = (type: 'mousePressed' | 'mouseMoved', up: number) =>

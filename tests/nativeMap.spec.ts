@@ -180,7 +180,7 @@ test('the map reads positions in degrees, minutes and seconds, and ignores inval
   await expect(cards(page).first()).toBeVisible()
   const { x, y } = JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.condition)
   expect([x, y]).toEqual([103.62, 31.06])
-  // The hazard point at the same position is in the list.
+  // The list contains the hazard point that has the same position as the disaster report.
   await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toHaveCount(1)
 })
 

@@ -12,7 +12,7 @@ declare const page_c: typeof page_b
 
 const log = (page: Page) => page.evaluate(() => t.log.splice(0))
 const routes = (page: Page) => page.evaluate(() => t.pages.stack.map((entry) => entry.route).join(' '))
-/** Waits until the address names this page. The address changes a little later than the page stack. */
+/** Waits until the URL contains this route. The URL changes a little later than the page stack. */
 const waitForAddress = (page: Page, route: string) => expect(page).toHaveURL(new RegExp(`#/${route}$`))
 
 test.beforeEach(async ({ page, app: _ }) => {

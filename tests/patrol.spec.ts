@@ -46,7 +46,7 @@ const villageOn = (page: Page) =>
     .form.getByRole('tabpanel', { name: '调查表' })
     .locator('[data-field="VILLAGE"]')
     .locator('input, textarea')
-/** Opens the survey and waits until it is loaded, because a save does not wait for that. */
+/** Opens the survey and waits until it is loaded. A save does not wait for a survey that is still loading. */
 async function openSurvey(page: Page) {
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toBeVisible()
@@ -253,7 +253,7 @@ test('a declaration that writes off a hazard point shows all its saved values wh
   await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
   await form.row('orzLongitude').getByLabel('经度秒').fill('9')
   await form.row('place').click()
-  // Confirm at once: the picker already shows the town of the point.
+  // Confirm without a choice: the picker already shows the town of the point.
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
@@ -524,7 +524,7 @@ test('a declaration that could not be sent to its approval is sent automatically
   await expectText(page, '提交成功！申请表会在有网络时自动送审。')
   expect(task.STATUS).toBe('已巡查')
 
-  // Close the app before the network is back, because it may retry at any moment.
+  // Close the app before the network is back, because the app may retry the request at any moment.
   await page.goto('about:blank')
   await page.unroute(/CommitSH/)
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
@@ -1552,7 +1552,7 @@ test('an on-site check needs a result and a comment, and a double tap submits th
   const submit = page.getByRole('button', { name: '提交', exact: true })
   await submit.click()
   await expectText(page, '请选择核查结果！')
-  // The check offers no photos, because no page would show them.
+  // The user can't add photos to a check, because no page would show these photos.
   await expect(page.getByRole('button', { name: '添加文件' })).toHaveCount(0)
   await page.getByText('通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('  ')

@@ -111,7 +111,7 @@ test('the app asks the user before the back key discards unsaved profile data or
   await page.getByText('从相册选择').click()
   const upload = server.hold('/api/file/upload')
   await (await chooser).setFiles('public/static/img/add.png')
-  // The question also names a photo that is still being uploaded.
+  // The question also mentions the photo, although the photo is still being uploaded.
   await expect.poll(() => server.calls('/api/file/upload').length).toBe(1)
   await page.goBack()
   await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()
@@ -233,7 +233,7 @@ test('signing out deletes all tokens and downloaded documents, but keeps files t
   await putFiles(page, [...pending, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
   await app.open('pages/index', { data: 4 })
   await localRows(page, "insert into tbl_landslip_history (GUID, UNIFIEDCODE, ISUPLOAD) values ('u1', '510181', '1')")
-  // The script that clears the phone is loaded before, so signing out works without a network.
+  // The app has already loaded the script that deletes the data, so signing out works without a network.
   await page.route('**/assets/*', (route) => route.abort())
   await button(page, '退出登录').click()
   await expect(page.getByRole('alertdialog')).toContainText('手机上还有 1 项数据没有上传')

@@ -538,7 +538,8 @@ test('if the user leaves the map during the save of a range, the range is still 
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
-  // The save first loads the layer, and then sends the range.
+  // Before the save sends the range, it loads the layer. Delay this request, so that the user can leave during the
+  // save.
   const release = server.hold('GetDataLayer')
   await button(page, '保存').click()
   await page.goBack()

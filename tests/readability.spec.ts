@@ -34,7 +34,7 @@ const sizeOf = async (page: Page, text: string) =>
       .getByText(text)
       .evaluateAll((all) => all.map((one) => parseFloat(getComputedStyle(one).fontSize)))),
   )
-/** Number of lines that a part of an element's text takes. */
+/** Returns how many lines on the screen the text `part` of an element takes. */
 const linesOf = (element: Locator, part: string) =>
   element.evaluate((one, part) => {
     const walker = document.createTreeWalker(one, NodeFilter.SHOW_TEXT)
@@ -191,7 +191,10 @@ test('the names in the menu bar are not cut off if the user has doubled the text
 
 /** Enlarges text as the phone does: icons and line heights grow too, but sizes in pixels stay. */
 const enlarge = (page: Page) => page.addStyleTag({ content: 'body * { -webkit-text-size-adjust: 200% !important }' })
-/** Finds texts that are cut off, leave the screen, overlap another text or have hardly a character in a line. */
+/**
+ * Finds texts that are cut off, outside the screen, covered by another text, or so narrow that a line has only one
+ * character.
+ */
 const unreadable = (page: Page) =>
   page.evaluate(() => {
     const found: string[] = []

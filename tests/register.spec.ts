@@ -77,7 +77,7 @@ test('a new trainee can register and sign in, and their identity number is not s
   })
   await checkFace(page)
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
-  // A retry succeeds even if the phone closes the app before it.
+  // The retry succeeds even if the phone closes the app before the retry.
   await page.reload()
   await checkFace(page)
   await expect(page.getByText('注册成功')).toBeVisible()

@@ -21,7 +21,7 @@ const CHECK = `${APP}/onCheck/checked/checked`
 const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const expectText = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
-/** Waits until the save has ended with any message. */
+/** Waits until the save has ended and the app shows a message, whatever its text. */
 const waitForMessage = async (page: Page) => {
   await expect(page.locator('.loading')).toHaveCount(0)
   await expect(page.locator('.messages')).toHaveText(/\S/)
@@ -348,7 +348,7 @@ test('if a check-in got no response, a retry is stored as a new check-in only if
   await expectText(page, /不确定是否成功/)
   await page.unroute(list)
   await context.setGeolocation({ longitude: 103.75, latitude: 31.12 })
-  // Open the page again, because it keeps using a recent position.
+  // Open the page again, because an open page may still use the previous position.
   await app.open(`${APP}/daka/daka`)
   server.fail('QIANDAOApi/SaveForm', { json: { Success: false }, times: 1 })
   await tap(page, '签到')
@@ -475,7 +475,7 @@ test('when the user continues offline after a network failure, the page shows th
   await retry.click()
   await page.getByRole('button', { name: '离线继续' }).click()
   await expect.poll(() => page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
-  // The record may appear at once, or only after one more tap.
+  // The record may appear immediately, or only after a tap on the retry button.
   const name = page.getByText('手机上的滑坡')
   await expect(name.or(retry)).toBeVisible()
   if (await retry.isVisible()) await retry.click().catch(() => undefined)

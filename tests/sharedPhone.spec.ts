@@ -42,8 +42,8 @@ test('after an offline sign-in, the app shows the data of this user, not of the 
     await expect(page).toHaveURL(/login\/login$/)
   }
 
-  // The user signed in by account name before, and now uses their phone number. Their menu is not stored, as if the app
-  // had been closed too early.
+  // The user signed in with their account name before, and now uses their phone number. Delete their stored menu, as if
+  // the app had been closed before it could store the menu.
   await button(page, '离线登录').click()
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (key.startsWith('app:hub:')) localStorage.removeItem(key)
@@ -124,7 +124,7 @@ test('if the session expires while a user fills in a form, their input is restor
   server.fail('/api/', { json: { code: 401 }, times: 1 })
   await button(page, '保存').click()
   await signIn(page, 'xueyuan', '登录')
-  // The hazard side responded late, and only now gives the user another id.
+  // The user gets another id when the hazard side responds. Simulate that this response arrives late.
   await page.evaluate(() => {
     const user = JSON.parse(localStorage.getItem('app:userInfo')!)
     localStorage.setItem('app:userInfo', JSON.stringify({ ...user, userId: '9' }))

@@ -55,7 +55,7 @@ test('after a field worker has signed in, the phone stores their user data, thei
     .poll(() => stored(page, 'userInfo'))
     .toMatchObject({ RealName: '陈志强', userName: 'diaocha', role: 'user', xzqhcode: '510181', xzqhname: '都江堰市' })
   await expect.poll(async () => (await stored(page, 'dataItem')).Success).toBe(true)
-  // Each additional call costs time on a slow network.
+  // The app must send each request only once, because every request takes time on a slow network.
   for (const call of ['MD5Helper', 'GetLoginUserInfo']) expect(server.calls(call)).toHaveLength(1)
 })
 

@@ -79,8 +79,8 @@ for (const [after, mode, token] of [
     const another = await page.context().newPage()
     await another.goto(page.url())
     await expect(another.getByPlaceholder('请输入密码')).toBeVisible()
-    // Only one window at a time can use the phone database. During the reload, the second window might start to use the
-    // phone database.
+    // Close the second window before the reload. Only one window at a time can use the phone database, and during the
+    // reload the second window might take it over.
     await another.close()
     // The user in the first window can continue to work.
     await page.reload()

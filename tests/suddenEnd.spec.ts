@@ -15,8 +15,8 @@ const test = base.extend<{ phone: Phone }>({
 })
 
 /**
- * Signs in and opens a page. Each start signs in again, because the browser may lose a sign-in of the last moments
- * before it was killed.
+ * Signs in and opens a page. Tests call this after every start of the browser: if the browser was killed right after a
+ * sign-in, the session may be lost.
  */
 async function open(page: Page, origin: string, route: string, account = 'xueyuan') {
   const session = await openSession(origin, account, demoPassword, shared.XYD)

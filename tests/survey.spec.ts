@@ -156,7 +156,7 @@ test('when the user corrects the position of a hazard point on the map, the map 
   const centre = () => map.evaluate(() => window.map.getView().getCenter())
   await expect.poll(centre).toEqual([103.7, 31.05])
   await expect(page.frameLocator('.webview iframe').locator('.ol-scale-line-inner')).toHaveText(/^\d+ m$/)
-  // The typed position does not count as picked on the map.
+  // The map opens at the typed position, but the user still has to tap a position on the map.
   await page.getByRole('button', { name: '确认' }).click()
   await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
 })
@@ -510,7 +510,8 @@ test('offline, the user can save a new hazard point with a photo, view it and ed
   await expect(view.getByText('6度分带')).toBeVisible()
   await expect(view.getByRole('button', { name: '后缘.png' })).toBeAttached()
   await expect(view.getByRole('button', { name: '添加文件' })).toHaveCount(0)
-  // The phone can't know which files of the other groups are on the server.
+  // The other groups may have files on the server. The phone doesn't know, so it only says that there are none on the
+  // phone.
   await expect(view.getByText('手机上没有附件')).toHaveCount(3)
   await page.goBack()
 

@@ -186,7 +186,7 @@ test('if the options of a field in the registration form fail to load, the train
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
   const retry = page.getByRole('button', { name: '加载失败，点击重试' })
-  // The button appears in both fields that use these options.
+  // The retry button appears in both fields that use these options.
   await expect(retry).toHaveCount(2)
   await retry.last().click()
   await expect(retry).toHaveCount(0)
@@ -249,7 +249,7 @@ test('if the details of a class fail to load, a trainee can still register, but 
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   expect(server.calls('submitTrainSignup')).toEqual([])
-  // The app can't know whether a code is needed. The server asks for one, and checks it itself.
+  // The app doesn't know whether an invitation code is needed. The server asks for the code, and checks it.
   server.fail('getParamValue', { status: 500 })
   server.fail('submitTrainSignup', { json: { code: 400, success: false, msg: '请填写邀请码' }, times: 1 })
   await page.reload()
@@ -368,7 +368,7 @@ test('a trainee can pay a fee with a QR code, and the app then shows the fee as 
   await expect(page.getByText(/1\d\d秒后可重新点击！/)).toBeVisible()
   expect(server.calls('examineCostQr')).toHaveLength(1)
 
-  // A lost response must not appear as a failed payment.
+  // If the response is lost, the app must not say that the payment has failed.
   server.fail('examineCostQuery', { silent: true, times: 1 })
   await button(page, '缴费').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
@@ -392,7 +392,7 @@ test('if the payment QR code of a fee fails to load, the page does not show the 
 }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: 'A&payCategory=2', kstype: 0, payCategory: 1 }
   const code = page.getByRole('img', { name: '缴费二维码' })
-  // After a lost response the trainee can ask for the code again at once.
+  // After a lost response, the trainee can immediately request the QR code again.
   server.fail('examineCostQr', { silent: true, times: 1 })
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('alert')).toContainText('网络异常，请稍后重试')
@@ -425,7 +425,7 @@ test('the app does not replace a payment QR code automatically, because the trai
   await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
   await page.waitForTimeout(2300)
   expect(server.calls('examineCostQr')).toHaveLength(2)
-  // The trainee can ask for a new code at once.
+  // The trainee can request a new QR code immediately.
   await button(page, '刷新二维码').click()
   await expect(page.getByText('是否跳过？')).toBeVisible()
 })
@@ -449,7 +449,7 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
   await page.reload()
   await button(page, '取消').click()
   await expect(page.getByRole('alert')).toContainText('正在等待用户支付')
-  // The trainee pays while the question is open. They must not get another code.
+  // The trainee pays while the app asks whether to replace the order. The app must not show another QR code.
   await page.reload()
   await expect(page.getByText('是否跳过？')).toBeVisible()
   await page.request.post(`${server.origin}/stand-in/pay/${server.store.rows('payOrder')[0].id}`)
@@ -497,7 +497,8 @@ for (const arrives of [true, false])
       expect(server.calls('examineCostQr')).toHaveLength(before)
       return
     }
-    // The next visit does not show the old code. A trainee who keeps the order can still ask for a new code at once.
+    // When the page opens again, it does not show the old QR code. A trainee who keeps the old order can still request
+    // a new QR code.
     expect(await page.evaluate(() => localStorage.getItem('app:EWIMG'))).toBeNull()
     await page.reload()
     await button(page, '取消').click()

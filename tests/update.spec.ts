@@ -67,7 +67,7 @@ test('if an installed update still has the old version number, the app does not 
   await start(page, host.server.origin)
   await expect(page.getByText('检测到有新版本更新，是否更新?')).toBeVisible()
   await expect(page.locator('meta[name=build]')).toHaveCount(0)
-  // The app may send other requests during the update.
+  // Other requests that the app sends during the update must not disturb the update.
   await page.evaluate(() => {
     const calling = setInterval(() => fetch('settings.json'), 15)
     setTimeout(() => clearInterval(calling), 5000)
@@ -104,7 +104,7 @@ test('a maintenance page that the server sends instead of a file is never stored
   server,
   context,
 }) => {
-  // Only the service worker requests these files.
+  // The server sends a maintenance page instead of these two files. Only the service worker requests them.
   for (const file of ['/index.html', '/assets/store.worker']) {
     server.fail(file, { status: 200, text: '<!doctype html><h1>系统维护中</h1>' })
     await start(page, server.origin)
@@ -130,7 +130,7 @@ test('a script that was damaged during its download is loaded again, even if the
   page,
   host,
 }) => {
-  // Only the service worker requests this file. Its size, time and ETag stay the same.
+  // Damage a file that only the service worker requests. The size, time and ETag of the file stay the same.
   const file = `assets/${readdirSync(join(dist, 'assets')).find((name) => name.startsWith('store.worker'))}`
   host.change(file, 'function', 'funktion')
   await start(page, host.server.origin)
@@ -174,7 +174,7 @@ test('when a new build becomes active, it does not delete the files of a newer b
   await start(page, host.server.origin)
   await expect.poll(state).toBe('waiting,active')
 
-  // The first file of the list arrives last.
+  // Delay the first file of the third build, so that this build is not complete yet.
   await host.deploy('third', 'index.html', 'static/img/app.svg', 'static/img/home.png')
   const release = host.server.hold('/index.html')
   await page.reload()

@@ -427,7 +427,8 @@ test('the write-off of a hazard point is saved with the reasons that the user ha
     }),
   ])
 
-  // The form is opened again, and the point isn't found. Every field shows its saved value, and can be edited.
+  // The user opens the form again, but the server has deleted the hazard point. The fields show their saved values and
+  // can be edited.
   server.store.rows('HAZARDBASICINFO').splice(0)
   await press(frame, '销号表')
   await expect(frame.getByRole('checkbox', { name: '完成搬迁避让' })).not.toBeChecked()

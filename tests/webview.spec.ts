@@ -52,7 +52,7 @@ test('if another page covers a framed web page, the web page keeps its input, an
     bridge!.pages.push('t/c' as Route, { secret: 'a' } as never)
   })
   await expect(page.getByLabel('c 输入')).toBeVisible()
-  // The local web page counts as the previous page, so it may pass values that an address may not.
+  // The local web page is the previous page of the new page, so it may pass values that a URL can't pass.
   expect(await page.evaluate(() => t.pages.stack.at(-1)!.query)).toEqual({ secret: 'a' })
   await expect(page.locator('iframe')).toBeHidden()
   await page.goBack()

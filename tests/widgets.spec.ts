@@ -277,7 +277,8 @@ test('selecting another group of workers (发证对象) in the filter clears the
   expect(result.str_result).toMatchObject({ many: '3,1', people: '3,9', word: '电' })
   expect(result.hasChoose).toBe(true)
 
-  // The Enter key confirms the filter, and completes the input like a tap elsewhere.
+  // The Enter key confirms the filter. Before that, the app corrects the typed number, as it does when the user leaves
+  // the field.
   await page.getByLabel('人数上限').fill('2')
   await page.getByLabel('人数上限').press('Enter')
   await expect(tile('确认')).toBeHidden()

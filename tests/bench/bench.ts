@@ -1,6 +1,7 @@
 /*
- * `npm run bench` measures how fast the app is on a slow phone. Each other file in this folder is one measurement with
- * its targets. The figures are printed, never tested. `npm run bench sign` runs the files whose name contains "sign".
+ * `npm run bench` measures how fast the app is on a slow phone. Every other file in this folder measures one part of
+ * the app. The results are printed beside their targets, but a bad result is not an error. `npm run bench sign` runs
+ * the files whose name contains "sign".
  */
 import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -13,19 +14,19 @@ export interface Bench {
   server: StandIn
   /** Opens a fresh browser profile, with the processor slowed down four times. */
   open(): Promise<{ page: Page; cdp: CDPSession; context: BrowserContext }>
-  /** Prints a figure beside its target. */
+  /** Prints a measured value beside its target. */
   report(what: string, value: number, unit: string, aim?: number): void
 }
 export type Measure = (bench: Bench) => Promise<void>
 
-/** Median of several runs, because a single run says little. */
+/** Returns the median of several runs, because a single run may be unusually fast or slow. */
 export async function median(times: number, run: () => Promise<number>): Promise<number> {
   const all: number[] = []
   for (let i = 0; i < times; i++) all.push(await run())
   return all.sort((a, b) => a - b)[Math.floor(times / 2)]
 }
 
-/** Shortest of several runs, because other work on the machine can only make a run longer. */
+/** Returns the time of the shortest run, because other work on the machine can only make a run longer. */
 export async function best(times: number, run: () => Promise<number>): Promise<number> {
   let shortest = Infinity
   for (let i = 0; i < times; i++) shortest = Math.min(shortest, await run())
@@ -40,7 +41,7 @@ export const tapUntil = (tap: Locator, shown: string) =>
         const checkVisible = () => {
           const visible = [...document.querySelectorAll(shown)].some((found) => found.checkVisibility())
           if (!visible) return requestAnimationFrame(checkVisible)
-          // The frame with the element has been drawn when a task after that frame runs.
+          // The message arrives only after the browser has drawn the frame that contains the element.
           const drawn = new MessageChannel()
           drawn.port1.onmessage = () => done(performance.now() - start)
           requestAnimationFrame(() => drawn.port2.postMessage(0))
@@ -87,7 +88,8 @@ async function main() {
             serviceWorkers: 'block',
           })
           contexts.push(context)
-          // The script runner adds calls of `__name` to the functions that run inside the page.
+          // The script runner adds calls of `__name` to the functions that run inside the page, so the page needs this
+          // function.
           await context.addInitScript('globalThis.__name = (f) => f')
           const page = await context.newPage()
           const cdp = await context.newCDPSession(page)

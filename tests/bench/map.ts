@@ -141,7 +141,7 @@ const measure: Measure = async (bench) => {
       }
       return [...cells.values()]
     }
-    // The county level has the most bubbles.
+    // Draw one bubble for each county: the other administrative levels have fewer bubbles.
     mapCtlExt.addMarkerCluster(bubbles(0.6))
   }, POINTS)
   report(`${POINTS} points as bubbles of counties, panned`, await framesWhileMoving(frame, 'pan', 5), 'fps', 30)

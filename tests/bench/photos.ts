@@ -10,7 +10,10 @@ import type { Measure } from './bench'
 const PHOTOS = 30
 const AT_ONCE = 6
 
-/** Memory of all processes of the browser, with shared pages counted once. Works only on Linux. */
+/**
+ * Returns the memory that all processes of the browser use. Memory that several processes share counts once. Works only
+ * on Linux.
+ */
 async function megabytes(page: Page): Promise<number> {
   const cdp = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await cdp.send('SystemInfo.getProcessInfo')
@@ -77,7 +80,8 @@ const photos: Measure = async ({ server, open, report }) => {
     return { page, context, show, measure }
   }
 
-  // Files on the disk, as a camera makes them: data that the test passes to the page would count as memory of the app.
+  // Store the photos as files on the disk, like a camera. If the test passed their data to the page, these data would
+  // count as memory of the app.
   const folder = mkdtempSync(join(tmpdir(), 'photos-'))
   const photoPaths = Array.from({ length: AT_ONCE }, (_, n) => join(folder, `${n}.jpg`))
   for (const path of photoPaths) writeFileSync(path, data)

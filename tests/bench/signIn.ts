@@ -57,7 +57,7 @@ const signIn: Measure = async ({ open, report }) => {
         await page.getByPlaceholder('请输入密码').fill(demoPassword)
         await page.getByPlaceholder('请输入验证码').fill('1234')
         await page.locator('img[src^="data:image/svg"]').waitFor()
-        // No user types faster than this.
+        // Even a fast user needs this time to type their account and password.
         await page.waitForTimeout(4000)
         const from = await page.evaluate(() => performance.now())
         const tapTime = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')

@@ -29,7 +29,7 @@ const survey: Measure = async ({ server, open, report }) => {
     const run = () =>
       page.evaluate(
         async ([route, query, field]) => {
-          /** Resolves when the next frame has been drawn: a task after that frame runs only then. */
+          /** Waits until the browser has drawn the next frame. The message arrives only after that. */
           const drawn = () =>
             new Promise<void>((done) =>
               requestAnimationFrame(() => {

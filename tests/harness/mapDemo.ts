@@ -2,7 +2,7 @@
 import { startDemo } from '@/webkit/demo/page'
 import { setUpReferencePage, sampleShell } from '@/webkit/demo/samples'
 
-// The demo addresses its images relative to the folder of its usual page.
+// The relative URLs of the demo's images start at the folder of its usual page.
 const demoFolder = new URL('../../hybrid/html/js/ol/', location.href).href
 document.head.append(Object.assign(document.createElement('base'), { href: demoFolder }))
 await startDemo()

@@ -23,8 +23,8 @@ const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as nev
 
 const views: Record<string, Component> = {
   'm/list': defineComponent(() => () => card(button('新增', () => pages.push(routeOf('m/form'))))),
-  // Query: `keys`: keys that the save returns ("a,b"); `id`, `type`: props of the component; `closed`: the panel was
-  // never opened.
+  // Query parameters: `keys`: record keys that the save returns ("a,b"); `id`, `type`: props of the component;
+  // `closed`: the panel with the files was never opened.
   'm/form': defineComponent(() => {
     const { id = '', type = '', keys = 'rec-1', closed } = usePage().query
     const commonMedia = ref<InstanceType<typeof MediaDetail>>()
@@ -78,7 +78,7 @@ const views: Record<string, Component> = {
   }),
 }
 
-// Resolve the addresses of the app's files from the folder of the app, not from the folder of this test page.
+// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), onCannotLeave: () => {} })

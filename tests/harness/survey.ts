@@ -10,7 +10,7 @@ import '@/theme.css'
 import { fillForm, readForm } from './survey/filling'
 import host from './survey/host.vue'
 
-// Resolve the addresses of the app's files from the folder of the app, not from the folder of this test page.
+// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 const files = import.meta.glob<{ default: Component }>([
   '/src/pages/application/**/*.vue',

@@ -17,7 +17,7 @@ function typeText(input: HTMLInputElement, text: string): string {
   return input.value
 }
 const usedSheets = new WeakSet<Element>()
-/** Taps a row and returns the sheet that opens. Sheets of other rows may still be closing. */
+/** Taps a row and returns the sheet that opens. Ignores sheets of other rows, which may still be closing. */
 async function sheetOf(row: HTMLElement): Promise<HTMLElement> {
   row.click()
   for (let turns = 0; turns < 50; turns++) {
@@ -63,8 +63,8 @@ async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
     await nextTick()
     return { [field]: rowElement.querySelector('button.value')!.textContent!.trim() }
   }
-  // The form warns about an invalid position, so enter a number that is valid as longitude and latitude.
   if (row.kind === 'date') return { [field]: typeText(inputs[0], `2024-03-${10 + (n % 20)}`) }
+  // The form warns about an invalid position, so enter a number that is valid as longitude and latitude.
   if (row.kind === 'own' && row.warnAbout) return { [field]: typeText(inputs[0], `${n % 90}.5`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
   return Object.fromEntries(fields.map((name, i) => [name, typeText(inputs[i], text + i)]))
@@ -101,7 +101,7 @@ async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
   return filled
 }
 
-/** Fills in every row except the code, the town and the reason, and returns the values. */
+/** Fills in every row except the code, the town and the reason for adding the point. Returns the values. */
 export async function fillForm(kind: string): Promise<Row> {
   document.querySelectorAll('.over').forEach((sheet) => usedSheets.add(sheet))
   const filled: Row = {}

@@ -6,7 +6,7 @@ import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
 import '@/theme.css'
 
-// Resolve the addresses of the app's files from the folder of the app, not from the folder of this test page.
+// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 startPages({
   table: [

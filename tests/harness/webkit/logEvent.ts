@@ -1,4 +1,4 @@
-/** Returns a handler that adds its arguments to `window.heard`, as they are at that moment. */
+/** Returns an event handler that adds a copy of its arguments to `window.heard`. */
 export const logEvent =
   (name: string) =>
   (...args: unknown[]) =>

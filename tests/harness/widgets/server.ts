@@ -5,7 +5,7 @@ export interface Organ {
   kind: string
 }
 
-/** A list of 500 organisations. Tests choose whether it responds at once, late, or not at all. */
+/** A list of 500 organisations. Tests choose whether the server responds immediately, late, or not at all. */
 export const server = {
   fail: false,
   delay: 0,
