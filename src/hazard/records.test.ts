@@ -20,34 +20,34 @@ const { findSavedRecord: findSaved } = await import('./records')
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
 it.each<[string, Row, boolean]>([
-  ['an unconfirmed new survey is found on the server by its key', { ...sent, F_DCXMID: 'k' }, true],
+  ['if the server has saved an unconfirmed survey, the app finds it by its key', { ...sent, F_DCXMID: 'k' }, true],
   [
-    'an unconfirmed new survey is found on the server if it got another key there and a colleague edited it',
+    'if the server gave an unconfirmed survey another key and a colleague edited it, the app still finds it',
     { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' },
     true,
   ],
   [
-    'an unconfirmed new survey is found on the server by its position if a colleague has renamed it',
+    'if a colleague has renamed an unconfirmed survey, the app finds it by its position',
     { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 },
     true,
   ],
   [
-    'an unconfirmed new survey is found on the server by its name if a colleague has changed its position',
+    'if a colleague has changed the position of an unconfirmed survey, the app finds it by its name',
     { ...sent, ...keys, LONGITUDE: '103.7' },
     true,
   ],
   [
-    'an unconfirmed new survey is found by its position even if the server stores degrees and minutes',
+    'if the server stores positions in degrees and minutes, the app still finds an unconfirmed survey by its position',
     { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 },
     true,
   ],
   [
-    "a colleague's survey with the same name is not recognised as the sent survey",
+    "if a colleague's survey has the same name, the app does not mistake it for the unconfirmed survey",
     { ...sent, ...keys, CREATORUSERID: '77' },
     false,
   ],
   [
-    'another survey of the same user is not recognised as the sent survey',
+    'if the user has another survey with the same code, the app does not mistake it for the unconfirmed survey',
     { ...keys, CREATORUSERID: '12', DISASTERUNITNAME: '东坡', LONGITUDE: '103.9' },
     false,
   ],

@@ -71,8 +71,8 @@ export const findUnconfirmedSheets = async () => (await unconfirmed()).filter(({
 
 const inTurn = makeQueue()
 /**
- * Asks the server whether it has the unconfirmed sheets. Uploads the photos of a sheet that it has. Deletes the photos
- * if a colleague has saved the sheet instead. `absent`: the sheets that the server doesn't have.
+ * Asks the server whether it has the unconfirmed sheets. If the server has a sheet, uploads the photos of this sheet.
+ * If a colleague has saved the sheet instead, deletes the photos. `absent`: the sheets that the server doesn't have.
  */
 export const checkSentSheets = (messages: Messages) =>
   inTurn(async () => {
@@ -83,8 +83,8 @@ export const checkSentSheets = (messages: Messages) =>
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
-      // Skip a sheet whose page is open: the page asks the server itself. The user may also open the page during the
-      // request.
+      // Skip a sheet whose page is open, because that page also asks the server. The user may open the page during the
+      // request, so look again after it.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
       const saved = readTrainingRecord(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))

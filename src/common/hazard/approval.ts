@@ -30,7 +30,10 @@ export async function whyReadOnly(token: string, declaration: Row | null | undef
   if (!isAccepted(reply)) return ''
   return UNDER_APPROVAL_STATUSES.includes(String(declaration.AUDITSTATUS)) ? UNDER_APPROVAL_MESSAGE : APPROVED_MESSAGE
 }
-/** Like `whyReadOnly`, but takes the key of a declaration. '': the patrol has no declaration, so it can be changed. */
+/**
+ * Like `whyReadOnly`, but takes the key of the patrol's declaration. A patrol without a declaration can always be
+ * changed.
+ */
 export async function whyPatrolReadOnly(token: string, declaration: unknown): Promise<string | undefined> {
   if (!declaration) return ''
   const reply = await screenApi.GetFormData(token, String(declaration))

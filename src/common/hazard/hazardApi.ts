@@ -123,7 +123,7 @@ export class hazardApi extends hazardCalls {
     UNIFIEDCODE,
     body,
   )
-  /** Returns all rows at once instead of one page. */
+  /** Lists the cards of all households that match the query, not only one page of them. */
   static getbzbmlist = hazardPost<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),

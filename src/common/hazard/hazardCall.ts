@@ -62,8 +62,8 @@ export const hazardAdd = <T = Row>(path: string) =>
   })
 
 /**
- * Builds a call that reads one page of a list. The call takes the page number, the page size and the token before its
- * own arguments. `query` returns the other fields of the request.
+ * Builds a call that reads one page of a list. The call takes the page number, the page size and the token before all
+ * other arguments. `query` returns the other fields of the request.
  */
 export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
   method: 'GET' | 'POST',

@@ -38,6 +38,7 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
 
 /**
  * Runs a save that may give a point another code, and then updates the point's ranges. `from`: the code on the server.
+ * `to`: the code in the survey that is saved.
  */
 export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: string }>(
   from: string,
@@ -69,8 +70,8 @@ async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTY
       if (!layer) return false
       for (const range of layer.Result?.resultdata ?? []) {
         const fields = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
-        // `SJLYID` holds the code of the point, or the key of the report or patrol for which the range was drawn. Keep
-        // such a key.
+        // `SJLYID` holds either the code of the point, or the key of the report or patrol for which the range was
+        // drawn. Change only the code.
         const codes = names.map((name) => [name, (range[name] ?? from) === from ? to : range[name]])
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
         const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })

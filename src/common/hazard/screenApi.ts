@@ -4,7 +4,7 @@ import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
 
-/** A survey or patrol project. The root of the list has no parent: its `parentId` is '' or '0'. */
+/** A survey or patrol project. The projects form a tree, whose roots have the `parentId` '' or '0'. */
 export interface ProjectNode {
   id: string
   value: string

@@ -48,8 +48,8 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
 }
 
 /**
- * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or that value
- * isn't a number.
+ * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or the first
+ * value that is not empty isn't a number.
  */
 export function firstNumberIn(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')

@@ -11,6 +11,9 @@ export interface RiskView extends ViewTable {
   onlySuccess?: true
 }
 
-/** A row that shows the name of a code from a dictionary of the server. A value with several codes shows nothing. */
+/**
+ * A row that shows the name of a code from a dictionary of the server. If the value contains several codes, the row
+ * shows nothing.
+ */
 export const codeRow = (label: string, field: string, list: string, more: Settings = {}): ViewRow =>
   named(label, field, dict(list), { whole: true, ...more })

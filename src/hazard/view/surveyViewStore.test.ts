@@ -4,42 +4,42 @@ import { embeddedReadsFrom, pageReadsFrom, type ReadFrom } from './surveyViewSto
 const source = { sjly: '3', sjlyid: 's', UNIFIEDCODE: 'c' }
 test.each<[string, ReadFrom, ReadFrom]>([
   [
-    'a survey page reads its record from the server when online',
+    'if the app is online, a survey page reads its record from the server',
     pageReadsFrom({ ...source, origin: 'st' }, true),
     { from: 'server', source },
   ],
   [
-    'a survey page without a data source in its query stays empty',
+    'if the query of a survey page has no data source, the page stays empty',
     pageReadsFrom({ UNIFIEDCODE: 'c' }, true),
     undefined,
   ],
   [
-    'a survey page opened from the list of local records reads from the phone',
+    'if the user opens a survey page from the list of local records, it reads from the phone',
     pageReadsFrom({ ...source, loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
-    'a survey page opened from the list of local records needs no data source',
+    'if the user opens a survey page from the list of local records, it needs no data source',
     pageReadsFrom({ UNIFIEDCODE: 'c', loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
-    'a survey page reads from the phone when offline',
+    'if the app is offline, a survey page reads its record from the phone',
     pageReadsFrom({ UNIFIEDCODE: 'c' }, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
-    'an embedded survey view reads its record from the server when online',
+    'if the app is online, a survey view within another page reads its record from the server',
     embeddedReadsFrom(source, true),
     { from: 'server', source },
   ],
   [
-    'an embedded survey view without a point stays empty',
+    'if a survey view within another page gets no code of a point, the view stays empty',
     embeddedReadsFrom({ sjly: '3', sjlyid: 's' }, true),
     undefined,
   ],
   [
-    'an embedded survey view reads from the phone when offline',
+    'if the app is offline, a survey view within another page reads its record from the phone',
     embeddedReadsFrom(source, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],

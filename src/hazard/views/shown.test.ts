@@ -60,7 +60,7 @@ const sameLabel = (field: string, form: string, view: string) =>
   plainLabel(form) === plainLabel(view) ||
   [form, view].every((label) => otherLabels[field]?.includes(plainLabel(label)))
 
-/** Fields of the form that the view doesn't show on purpose, by hazard kind. */
+/** Fields that the form has and the view intentionally doesn't show, by hazard kind. */
 const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
 
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {

@@ -1,4 +1,4 @@
-/* Views of points that were written off (核销). Each type of justification has its own view. */
+/* Views of points that were written off (核销). Each type of reason for a write-off has its own view. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
@@ -31,7 +31,7 @@ const opinion = (of: string): ViewItem[] => [
   plain('复核人', `${of}VERIFYPEOPLE`),
 ]
 
-/** Builds a view that shows the point and its write-off. `reason`: the rows for the justification. */
+/** Builds a view that shows the point and its write-off. `reason`: the rows for the reason of the write-off. */
 const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
   sections: [
     {
