@@ -1,6 +1,6 @@
 /**
  * Groups neighbouring items for which `isGrouped` returns `true`. Each of the other items gets a group of its own. The
- * order stays.
+ * order of the items stays the same.
  */
 export const groupNeighbours = <T>(items: T[], isGrouped: (item: T) => unknown): T[][] =>
   items.reduce<T[][]>((groups, item) => {

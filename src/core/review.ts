@@ -1,4 +1,4 @@
-/* Codes that patrols, declarations, approvals and inspections use in common, for the app and its web maps. */
+/* Codes that patrols, declarations, approvals and inspections share. The app and its web maps use them. */
 import { letterOptions, optionsFromOne } from './options'
 import type { PatrolRecord } from './records'
 

@@ -30,7 +30,7 @@ export interface TrackState {
   recording: boolean
   /** Duration of the recording, as "01:02:03". */
   elapsed: string
-  /** Whether there is no position yet, or the last request for one failed. */
+  /** Whether the recorder waits for a position: it has none yet, or the last request failed. */
   waiting: boolean
   /** Warning for the user if the last position was inaccurate. */
   accuracyWarning?: string
@@ -50,7 +50,7 @@ export interface TrackOptions {
 
 export const CLOCK_MS = 1000
 export const POSITION_INTERVAL_MS = 5000
-/** Shorter gaps are not reported: indoors it can take half a minute to get a position. */
+/** Gaps shorter than this are not reported, because indoors it can take half a minute to get a position. */
 const REPORTED_GAP_MS = 60_000
 const POSITION_TIMEOUT_MS = 30_000
 
@@ -113,7 +113,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   }
 
   /**
-   * Looks up the address in the background, because offline there is no response, and the next positions must not wait.
+   * Looks up the address of a position in the background, because the next positions must not wait for it. Offline this
+   * request gets no response.
    */
   async function findAddress(t: Track, at: TrackPoint) {
     if (isFindingAddress) return
@@ -170,7 +171,9 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       void requestPosition()
     },
 
-    /** Ends the recording and returns the track. The track stays on the phone until `sent` is called. */
+    /**
+     * Ends the recording and returns the track. The track stays on the phone until `sent` is called after its upload.
+     */
     stop(): Track | undefined {
       const ended = endRecording()
       if (!ended) return undefined
@@ -200,8 +203,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
 export type TrackRecorder = ReturnType<typeof createTrackRecorder>
 
 /**
- * Asks the user whether to upload the tracks that are still on the phone. `send` resolves with whether the server has
- * the track.
+ * Asks the user whether to upload the tracks that are still on the phone. `send` uploads one track and returns whether
+ * the server now has it.
  */
 export async function offerPendingTracks(
   recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
@@ -225,7 +228,7 @@ export async function offerPendingTracks(
   messages.toast(failed ? `${failed} 条轨迹没有上传，已保留在本机` : '轨迹上传成功！')
 }
 
-/** The track as a record of the server. */
+/** Converts a track to the record that is sent to the server. */
 export const trackRecord = (track: Track, USERID: string, USERNAME: string) => ({
   GUID: '',
   STARTLOCATION: track.startAddress,
@@ -237,8 +240,8 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
   USERNAME,
 })
 /**
- * Whether the server already has this track. An earlier upload may have reached the server but got no response, and the
- * track must not be stored twice.
+ * Whether the server already has this track. If an earlier upload got no response, the app doesn't know whether the
+ * server has saved the track, and must not send it twice.
  */
 export const isTrackUploaded = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
   rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

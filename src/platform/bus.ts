@@ -33,7 +33,7 @@ export function createEventHub(): EventHub {
       for (const l of active) {
         if (l.exclusive && l !== newest) continue
         if (l.answer && sender && l.party && sender.opener !== l.party) continue
-        // Ignore a reply from a page that is already closed: the user has left it without choosing.
+        // Ignore a reply from a closed page, because the user has left that page without choosing anything.
         if (l.answer && sender && !sender.alive) continue
         if (l.once) drop(event, l)
         try {
@@ -53,8 +53,8 @@ export function createEventHub(): EventHub {
 }
 
 /**
- * Returns a bus for one page. `registerCleanup` gets a function that removes the listener. Call this function when the
- * component is unmounted.
+ * Returns a bus for one page. `registerCleanup` gets a function that removes a listener. It must call this function
+ * when the component is unmounted.
  */
 export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: () => void) => void = () => {}): Bus {
   const listen = (event: string, l: Listener) => {

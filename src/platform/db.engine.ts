@@ -1,4 +1,5 @@
-/* Runs SQL in SQLite, and rescues the data of a broken file. Runs in the worker and, in memory, in unit tests. */
+/* Runs SQL in SQLite, and rescues the data of a broken file. The worker uses this code for the database file, and unit
+   tests use it for a database in memory. */
 import type {
   BindableValue,
   Database as Connection,
@@ -27,7 +28,7 @@ export class SqliteEngine {
   private bindText: (statement: WasmPointer, index: number, text: number, bytes: number, keep: number) => number
   private sqlite3: Sqlite3Static
   private db: Connection
-  /** Returns the error behind SQLite's general "disk I/O error". */
+  /** Returns the real reason when SQLite only reports "disk I/O error". */
   private cause: () => unknown
 
   constructor(sqlite3: Sqlite3Static, db: Connection, cause: () => unknown = () => undefined) {
@@ -40,8 +41,8 @@ export class SqliteEngine {
   run(s: Statement): EngineResult {
     return this.attempt(() => {
       const rows = this.step(s)
-      // Refuse a statement that leaves a transaction open. All callers share one connection, so their statements would
-      // be part of it.
+      // Refuse a statement that leaves a transaction open. All callers share one connection, so their next statements
+      // would become part of this transaction.
       if (this.inTransaction()) throw new Error('Transactions are made with batch')
       return rows
     })
@@ -91,7 +92,7 @@ export class SqliteEngine {
       const rows: Row[] = []
       let names: string[] | undefined
       while (statement.step()) {
-        // Read the names after the first step: SQLite prepares the statement again if a column was added meanwhile.
+        // Read the column names only after the first step. If a column was added, SQLite notices it in that step.
         names ??= statement.getColumnNames()
         const cells = statement.get([]) as unknown[]
         const row: Row = {}
@@ -105,8 +106,8 @@ export class SqliteEngine {
   }
 
   /**
-   * Copies all texts into one block of SQLite's memory and binds them there. This is several times faster than a call
-   * and an allocation for each text, which matters on a phone when ten thousand records arrive.
+   * Binds the values. Copies all texts into one block of SQLite's memory, which is several times faster than an
+   * allocation for each text. This matters on a phone when ten thousand records arrive.
    */
   private bind(statement: PreparedStatement, values: unknown[]): void {
     const { wasm } = this.sqlite3

@@ -19,7 +19,7 @@ export interface DatabaseSetup {
   report(text: string): void
 }
 
-/** Wait this long after a failed opening before the next statement tries again. */
+/** For this time after a failed opening, statements fail without a new attempt to open the database. */
 const RETRY_MS = 3000
 /** Delay before the database opens at the start of the app, so that the first page loads faster. */
 const HEAD_START_MS = 1500
@@ -111,7 +111,7 @@ function ensureOpen(): Promise<boolean> {
   return (opened ??= announced.then(() => getWindowLock().take()).then(() => open(setup!)))
 }
 
-/** Gives the database to another window. Statements of this window wait until it has the lock again. */
+/** Gives the database to another window. Statements of this window wait until this window has the lock again. */
 function handOver(): void {
   const previousOpening = opened
   state = 'opening'
@@ -184,7 +184,7 @@ export const connection = {
 export function setUpDatabase(s: DatabaseSetup): void {
   setup = s
   resolveAnnounced()
-  // Ask the browser never to delete the app's data on its own: records may still be pending.
+  // Ask the browser never to delete the app's data on its own, because some records may not be uploaded yet.
   void navigator.storage?.persist?.()
   const begin = () => setTimeout(() => void ensureOpen(), HEAD_START_MS)
   if (document.readyState === 'complete') begin()

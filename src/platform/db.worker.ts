@@ -51,7 +51,10 @@ let engine: SqliteEngine | undefined
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** Right after a reload, the previous worker may still hold the file: try again for a while. */
+/**
+ * Opens the pool of database files. Tries again for a while, because right after a reload the previous worker may still
+ * have the files open.
+ */
 async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   for (let tries = 0; ; tries++) {
     try {
@@ -60,7 +63,8 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
         initialCapacity: 4,
         // Without this option, a failed attempt deletes the whole database.
         preserveOnInitFailure: true,
-        // Without this option, a second attempt returns the error of the first. It is missing in the library's types.
+        // Without this option, a second attempt fails with the error of the first attempt. The library's types don't
+        // contain this option.
         forceReinitIfPreviouslyFailed: true,
       }
       return await sqlite3.installOpfsSAHPoolVfs(options)
@@ -71,7 +75,9 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   }
 }
 
-/** Loads the shipped database file. A valid copy stays in the cache, so that a broken file can be replaced offline. */
+/**
+ * Loads the shipped database file. A valid copy stays in the cache, so that a broken database can be replaced offline.
+ */
 async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOrder): Promise<Uint8Array> {
   const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
@@ -124,7 +130,8 @@ async function open(order: OpenOrder): Promise<Opened> {
     const path = `/${order.name}`
     const connect = () => {
       const db = new pool!.OpfsSAHPoolDb(path)
-      // With these settings, sorting and the journal need no further files from the pool.
+      // With these settings, SQLite sorts in memory and always uses the same journal file. So it needs no further files
+      // from the pool.
       db.exec(
         'pragma temp_store = memory; pragma locking_mode = exclusive; pragma journal_mode = persist; pragma cache_size = -32000',
       )

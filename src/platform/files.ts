@@ -38,7 +38,7 @@ function describeFile(path: string, data: Blob, givenName = ''): LocalFile {
   return { path, name, ext, type: data.type || typeOf(ext), size: data.size }
 }
 
-/** Stores a chosen file under a unique path: two photos may both be called image.jpg. */
+/** Stores a chosen file under a unique path, because two photos may have the same name. */
 function addTemporary(file: File): LocalFile {
   const ext = extensionOf(file.name) || extensionOfType(file.type)
   const path = `tmp/${crypto.randomUUID()}${ext && `.${ext}`}`
@@ -74,7 +74,7 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
 
 let writer: Worker | undefined
 const enqueue = makeQueue()
-/** Before iOS 26, Safari lets only a worker write files. */
+/** Writes a file in a worker. Before iOS 26, Safari can write files only there. */
 const storeByWorker = (order: WriteOrder) =>
   enqueue(
     () =>
@@ -106,7 +106,7 @@ async function store(folder: string[], name: string, data: Blob): Promise<void> 
     if (isIncomplete) throw new Error(STORAGE_FULL)
   } catch (e) {
     await out?.abort().catch(() => undefined)
-    // Remove an incomplete or empty file.
+    // Leave no incomplete or empty file, which would look like a saved one.
     if (isIncomplete || (await handle?.getFile())?.size === 0)
       await (await openFolder(folder)).removeEntry(name).catch(() => undefined)
     throw isStorageFull(e) ? new Error(STORAGE_FULL) : e
@@ -217,7 +217,7 @@ async function fetchBlob(
           clearTimeout(stalled)
           stalled = setTimeout(() => stop.abort(), STALLED_MS)
           loaded += part.length
-          // `content-length` counts the compressed bytes, so `loaded` can exceed this value.
+          // Report at most 99 %: `content-length` counts the compressed bytes, so `loaded` can exceed it.
           if (total) progress?.(Math.min(99, (loaded / total) * 100))
           out.enqueue(part)
         },

@@ -3,7 +3,7 @@ import type { Http, HttpRequest, Reply } from './types'
 
 const DEFAULT_TIMEOUT_MS = 60_000
 
-/** Converts a value to text for a query or a form. `undefined`: the key is left out. */
+/** Converts a value to text for a query or a form. Returns `undefined` for a value that is left out. */
 function fieldText(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
@@ -24,8 +24,8 @@ export function encodeFields(data: unknown): string {
 }
 
 /**
- * Encodes all characters that a header can't contain. A captcha that the user types in Chinese must be refused by the
- * server, and not make the request throw.
+ * Encodes all characters that a header can't contain, such as Chinese characters in a captcha. Otherwise the request
+ * would throw an error, and the server could not refuse the wrong captcha.
  */
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
@@ -49,7 +49,9 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** Whether a proxy reports that the server behind it does not respond. The app treats this like being offline. */
+/**
+ * Whether a proxy reports that the server behind it does not respond. The app treats this like a missing connection.
+ */
 export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504
 /**
  * Returns the status of a response. An HTML page with status 200 gets status 503, because it comes from a firewall or

@@ -29,7 +29,7 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
 
 /**
  * The entry of `storage` that holds short values while IndexedDB is full. `storage` has a little space of its own. If
- * IndexedDB has the same key, its value is used.
+ * IndexedDB has the same key, the value in IndexedDB is used.
  */
 const SPARE = 'spare'
 const readSpare = () => storage.get<Record<string, string>>(SPARE) || {}

@@ -46,7 +46,7 @@ function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'canc
   })
 }
 
-// Register the question, so that the back key closes it first.
+// Register the question, so that the back key closes the question and not the page.
 let removeOverlay: (() => void) | undefined
 watch(
   question,

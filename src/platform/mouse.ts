@@ -1,8 +1,8 @@
 /* Turns mouse events into touch events on computers, because the draggable parts of the app listen to touch only. */
 
-/** The touch emulator ignores events while an element has this attribute. */
+/** The touch emulator ignores mouse events inside an element with this attribute. */
 const EMULATOR_OFF = 'data-no-touch-simulate'
-/** In pixels. During a click the mouse moves less than this. */
+/** If the mouse moves farther than this while its button is pressed, this is a drag and not a click. */
 const DRAG_THRESHOLD_PX = 15
 
 export function emulateTouchWithMouse(): void {
@@ -17,7 +17,7 @@ export function emulateTouchWithMouse(): void {
   listen('pointerdown', (event) => {
     pressEvent = event
     wasDragged = false
-    // Turn the emulator off for all mouse buttons except the left one, because they open menus.
+    // Only the left mouse button simulates a touch. The other buttons open menus.
     switchEmulatorOff(event.button > 0)
   })
   // Turn the emulator off for real touches: a laptop may have a touch screen, and the browser repeats each touch as
@@ -25,7 +25,7 @@ export function emulateTouchWithMouse(): void {
   listen('touchstart', ({ isTrusted }) => isTrusted && switchEmulatorOff(true))
   listen('pointermove', ({ buttons }) => {
     if (!pressEvent || buttons) return
-    // The button was released over a menu of the browser, which sends no event for this. Send the event now.
+    // If the button is released over a menu of the browser, the browser sends no `mouseup`. Send it now.
     root.dispatchEvent(new MouseEvent('mouseup', pressEvent))
     pressEvent = undefined
   })

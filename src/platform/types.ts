@@ -45,8 +45,8 @@ export interface Pages extends Navigation {
   readonly stack: readonly PageRef[]
 }
 /**
- * Actions of one page. They run at once while the page is on top, wait while the page is covered, and do nothing after
- * it was closed. A question of a closed page resolves with 'dismissed'.
+ * Actions of one page. They run immediately while the page is on top, wait while the page is covered, and do nothing
+ * after the page was closed. A question of a closed page resolves with 'dismissed'.
  */
 export interface PageActions extends Navigation, Messages {
   /** Opens a file with the app's viewer or a suitable app of the phone. */
@@ -69,7 +69,8 @@ export interface Page extends PageActions {
   onShow(f: (first: boolean) => void): void
   onHide(f: () => void): void
   /**
-   * `byAddress`: the page was closed because the user opened another address, so it could not ask about unsaved input.
+   * `byAddress`: the page was closed because the user opened another address, so the page could not ask about unsaved
+   * input.
    */
   onUnload(f: (byAddress: boolean) => void): void
   /**
@@ -179,8 +180,8 @@ export interface Files {
   remove(path: string): Promise<boolean>
   url(path: string): Promise<string>
   /**
-   * The address of a photo's thumbnail. `path` is a file on the phone or an address on a server. `stop` cancels a
-   * download that is no longer needed.
+   * Returns the URL of a photo's thumbnail. `path`: a file on the phone or a URL on a server. `stop` cancels a download
+   * that is no longer needed.
    */
   thumbnail(path: string, stop?: AbortSignal): Promise<string>
   dataUrl(path: string): Promise<string>
@@ -202,7 +203,10 @@ export interface PositionFix {
   longitude: number
   latitude: number
   accuracy: number
-  /** Parts of the address with their names, in the order of the address service. */
+  /**
+   * Parts of the postal address, each with its name, such as ['city', '成都市']. They have the order of the address
+   * service.
+   */
   address?: [part: string, text: string][]
 }
 export interface Camera {
@@ -214,7 +218,7 @@ export interface Camera {
 }
 export interface Device {
   locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<PositionFix | undefined>
-  /** The address of a WGS-84 position. */
+  /** Returns the postal address of a WGS-84 position. */
   addressOf(at: { longitude: number; latitude: number }): Promise<PositionFix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
   record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>

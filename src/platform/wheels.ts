@@ -1,6 +1,7 @@
 /**
- * Stops every turning picker wheel when the user touches something else. Use this for `pointerdown.capture` on an
- * element with picker wheels. A wheel reports its value only when it stops, up to a second after the touch.
+ * Stops every turning picker wheel when the user touches something else. Otherwise a tap on a button could use the old
+ * value, because a wheel reports its value only when it stops, up to a second later. Use this function for
+ * `pointerdown.capture` on an element with picker wheels.
  */
 export function stopPickerWheels({ currentTarget, target, isPrimary }: PointerEvent) {
   for (const wheel of (currentTarget as Element).querySelectorAll('.van-picker-column__wrapper')) {

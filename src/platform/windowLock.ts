@@ -1,5 +1,5 @@
-/* Only one window at a time may use the phone database. A browser lock ensures this, and through a channel another
-   window can ask for the lock. */
+/* Only one window at a time may use the phone database: the window that has the browser lock. Another window can ask
+   for the lock with a message on a channel. */
 
 const TEXTS = {
   text: '应用已在其他窗口打开',

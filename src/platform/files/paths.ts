@@ -52,7 +52,9 @@ const TYPES: Record<string, string> = {
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
 export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
-/** Returns the first of the types that a server has sent, without parameters such as the charset. */
+/**
+ * Returns the MIME type without parameters such as the charset. If a server has sent several types, returns the first.
+ */
 const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
 export const extensionOfType = (type: string): string => {
   const first = firstOf(type)

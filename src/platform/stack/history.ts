@@ -14,7 +14,7 @@ interface State {
 /**
  * Makes the browser's history follow the page stack. Each page has one history entry, which contains the stack up to
  * that page. One more entry lies below the first page, so that the app notices a back press on that page. The stack
- * changes at once, but the history changes asynchronously: `follow` compares the two and makes the next change.
+ * changes immediately, but the history changes asynchronously: `follow` compares the two and makes the next change.
  */
 export function syncHistory(o: {
   stack: () => StoredPage[]
@@ -46,7 +46,8 @@ export function syncHistory(o: {
     outdated.delete(position)
   }
   function go(to: number) {
-    // Browsers keep only fifty entries. If this entry no longer exists, no event arrives, so continue after a second.
+    // Browsers keep only fifty entries. If the browser has deleted this entry, no event arrives, so continue after a
+    // second.
     moveTimer = setTimeout(() => {
       moveTimer = undefined
       current = to

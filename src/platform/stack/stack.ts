@@ -226,7 +226,7 @@ function updateVisibility(entry: PageEntry) {
   entry.el.inert = covered
 }
 
-/** The page whose `unload` hooks are running: it may still navigate and show messages. */
+/** The page whose `unload` hooks are running. It is already closed, but may still navigate and show messages. */
 let unloadingPage: PageEntry | undefined
 
 function replaceStack(next: PageEntry[], byAddress = false) {
@@ -251,7 +251,7 @@ function replaceStack(next: PageEntry[], byAddress = false) {
 }
 
 /**
- * Runs an action of a page: at once if the page is on top, later if the page is covered, and never if the page is
+ * Runs an action of a page: immediately if the page is on top, later if the page is covered, and never if the page is
  * closed.
  */
 export function whenOnTop<T>(entry: PageEntry, act: () => T): T | undefined {

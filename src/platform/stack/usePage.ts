@@ -15,7 +15,7 @@ import { pageBelow, callMissedHooks, createEntry, registerOverlay, remember, typ
 
 export const PAGE: InjectionKey<PageEntry> = Symbol('page')
 
-/** A framed web page has no page stack, so its window counts as its page. */
+/** A framed web page has no page stack. This entry stands for the page of its window. */
 let windowEntry: PageEntry | undefined
 function getWindowEntry() {
   windowEntry ??= Object.assign(createEntry('', {}), {
