@@ -94,7 +94,7 @@ it('if the user has typed a new search text but not searched, a refresh uses the
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
-it('a deleted row disappears at once, even if the list was reloaded after the user tapped the row', async () => {
+it('if the user deletes a row, it disappears at once, even if the list was reloaded meanwhile', async () => {
   const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
   const pending: (() => void)[] = []
   const load = () => {
@@ -113,7 +113,7 @@ it('a deleted row disappears at once, even if the list was reloaded after the us
   expect(list.rows).toEqual([{ key: 'a' }, { key: 'c' }])
 })
 
-it('a list keeps its rows after a failure and requests the same page again', async () => {
+it('if a page could not be loaded, a list keeps its rows and requests the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
   await last().respond()

@@ -103,7 +103,7 @@ test('if several saves could not upload their photos, the app uploads all of the
   expect([...phone.files!]).toEqual([])
 })
 
-test('if the user postpones the photos of one record, the app tries those of other records without asking', async () => {
+test('if the user postpones the photos of one record, the app tries those of the other records without asking again', async () => {
   const owners = ['a', 'b', 'c']
   for (const owner of owners) await save(owner, owner)
   for (const starts of [1, 2]) {
@@ -159,7 +159,7 @@ test.each(['before the upload resumes', 'while it is being uploaded'])(
   },
 )
 
-test('a file that the phone has lost is reported once, and does not block the upload of other files', async () => {
+test('if the phone has lost a file, the app says so once and uploads the other files', async () => {
   const file = (name: string, at: object = { kept: `_doc/waiting/${name}` }) => ({ node: 'n', name, ext: 'jpg', ...at })
   await kept.set('binding:12:a', [file('1'), file('2', {}), file('3', { fileKey: '3' })])
   await kept.set('binding:12:b', [file('4')])
@@ -185,7 +185,7 @@ test('a file that the phone has lost is reported once, and does not block the up
   expect(await kept.keys()).toEqual([])
 })
 
-test('a video that is too large stays on the phone until its record is saved, and is then deleted', async () => {
+test('if a video is too large, it stays on the phone until its record is saved', async () => {
   network.isGood = true
   const media = useAttachments(() => {}, messages)
   await media.load('')
@@ -200,7 +200,7 @@ test('a video that is too large stays on the phone until its record is saved, an
   expect(showAnywhere).toHaveBeenCalledTimes(1)
 })
 
-test('a video that the server refuses after the save is deleted once the user has read the message', async () => {
+test('if the server refuses a video after the save, the phone keeps the video until the user has read the message', async () => {
   await save('video 2', 'a', 'b')
   network.isGood = true
   // The user can't read the message, because the phone closes the app or another user signs in.

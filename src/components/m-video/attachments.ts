@@ -158,8 +158,8 @@ export async function resumeUploads(messages: Messages): Promise<void> {
 }
 
 /**
- * Binds pending files to a saved record, without a page. All calls for one record share a storage key, so that files
- * that are passed twice are stored once.
+ * Binds pending files to a saved record, without a page. All calls for one record share a storage key: if a file is
+ * passed twice, it is still stored only once.
  */
 export function bindPendingAttachments(
   files: PendingAttachment[],

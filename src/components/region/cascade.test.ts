@@ -20,7 +20,7 @@ function source() {
 }
 const chosen = (c: ReturnType<typeof createCascade>) => c.levels.map((l) => l.chosen?.id)
 
-it('the region picker chooses the first city and county when the user chooses another province', async () => {
+it('if the user chooses another province, the region picker chooses its first city and county', async () => {
   const { respond, ...divisions } = source()
   const wheels = createCascade(() => divisions, 3, true)
   wheels.start()

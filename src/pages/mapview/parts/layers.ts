@@ -7,8 +7,8 @@ import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
 /**
- * Filter that all layers share. Each layer sends only its own fields (`serverFields`). The other fields keep their
- * values.
+ * Filter that all layers share. Each layer sends only the fields in its `serverFields` to the server. The other fields
+ * keep their values for the layers that use them.
  */
 export interface LayerFilter {
   name: string

@@ -24,7 +24,7 @@ import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
 import type { PatrolProgress, SavableForm } from './savePatrol'
 
 export interface StoredProgress extends PatrolProgress {
-  /** The form that the declaration was last saved with, and the input that was saved. */
+  /** `by`: name of the form with which the declaration was last saved. `typed`: the input that was saved. */
   by: string
   typed: Row
 }

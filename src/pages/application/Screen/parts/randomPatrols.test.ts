@@ -686,7 +686,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
 ]
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 800)
-test('the record, declaration, survey and approval of a patrol match after any sequence of failures', async () => {
+test('after any sequence of failures, the record, declaration, survey and approval of a patrol match', async () => {
   const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
   await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })
 }, 600_000)

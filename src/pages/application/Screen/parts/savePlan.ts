@@ -2,7 +2,7 @@
 import { needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 
-/** Facts that the decision depends on. */
+/** The facts about a patrol from which `planSave` decides what to save. */
 export interface SaveFacts {
   /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the user has not answered yet. */
   answer: string

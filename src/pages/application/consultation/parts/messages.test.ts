@@ -47,7 +47,7 @@ test.each([
   expect(muteChange(messageAt(1, { text }), '7')).toBe(silent),
 )
 
-test('only web addresses of files are opened', () => {
+test('the file of a message can be opened only if it has a web address', () => {
   expect(webAddressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
   for (const address of ['javascript:alert("http")', 'data:text/html,http', 'file:///http', undefined])
     expect(webAddressOf(address)).toBe('')

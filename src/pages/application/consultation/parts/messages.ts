@@ -47,7 +47,7 @@ export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMe
   const inPage = new Set(page.map(({ ID }) => ID))
   const overlap = known.findIndex(({ ID }) => inPage.has(ID))
   const last = page.at(-1)?.time ?? 0
-  // Messages that were received while the page was being loaded.
+  // Keep the messages that were received while the page was being loaded.
   const later = known.slice(Math.max(0, overlap)).filter(({ ID, time }) => !inPage.has(ID) && time >= last)
   return { list: [...known.slice(0, Math.max(0, overlap)), ...page, ...later], gap: overlap < 0 }
 }

@@ -1,2 +1,5 @@
-/** The fields of a duty log that are chosen from a list. Each list returns its choice under the field's name. */
+/**
+ * The fields of a duty log for which the user chooses from a list. The page with the list stores the choice under this
+ * name.
+ */
 export const CHOICE_FIELDS = ['DUTYNAME', 'PERSONJJ', 'PERSONJB', 'RBJS_text']

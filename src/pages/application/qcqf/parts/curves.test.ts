@@ -37,7 +37,7 @@ const cracks = (...places: [code: string, position?: string][]) =>
     spot: [width(`${n}`, '2024-03-01', n), width(`${n}`, '2024-03-08', n + 1)],
   }))
 
-test('cracks with the same code are distinguished by their position, or else by a number', () => {
+test('if two cracks have the same code, their names also contain their position or a number', () => {
   const found = cracks(['LF', '后缘'], ['LF01', '后缘'], ['LF', '前缘'], ['LF', '后缘'], ['LF'])
   expect(crackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
 })

@@ -11,7 +11,7 @@ vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
 const FZYAData = JSON.stringify({ ALARMSIGNAL: '长锣', ALARMTEL: null })
 
-test('a household card copies values from the documents, but keeps its own if a document is missing', () => {
+test('a household card copies values from the existing documents, and keeps its own values for a missing document', () => {
   const data = JSON.stringify({
     GUID: 'g',
     ALARMSIGNAL: '哨',
