@@ -4,8 +4,8 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { body, endpoint } from './request'
 
 /**
- * Looks up the address of a position, as named parts. The call sends no credentials, because the service may belong to
- * a third party.
+ * Finds the postal address of a position. The result is a list of address parts, each with its name. The call sends no
+ * credentials, because the service may belong to a third party.
  */
 export const findAddress = endpoint<[at: { longitude: number; latitude: number }], PositionFix['address']>({
   method: 'GET',
@@ -18,16 +18,15 @@ export const findAddress = endpoint<[at: { longitude: number; latitude: number }
   },
 })
 
-/** Parts of an address that are not shown. */
 const HIDDEN_PARTS = ['country', 'cityCode']
 
-/** The address as one text; '' if it is unknown. */
+/** Returns the address as one text; '' if it is unknown. */
 export const addressText = (address: PositionFix['address']): string =>
   (address ?? [])
     .filter(([part]) => !HIDDEN_PARTS.includes(part))
     .map(([, text]) => text)
     .join('')
 
-/** The address as one text, or the coordinates if it is unknown. */
+/** Returns the address as one text, or the coordinates if the address is unknown. */
 export const addressOrCoordinates = ({ address, longitude, latitude }: PositionFix): string =>
   addressText(address) || `${longitude.toFixed(6)},${latitude.toFixed(6)}`

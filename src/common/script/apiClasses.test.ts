@@ -247,7 +247,7 @@ test('calls for the region tree and to the external map service send no credenti
   expect(sent).toMatchObject({ line: 'GET http://map/reverse_geocoding/v3?location=1,2', authorization: '' })
 })
 
-test('after a server error, each call returns the value that its pages expect', async () => {
+test('if the server sends an error, each call returns a result in its usual form or `undefined`', async () => {
   answer = () => Response.json({ msg: '维护中' }, { status: 500 })
   expect(await register.getSMSCode({ token: 't' }, { phone: '1' })).toEqual({ msg: '维护中' })
   expect(await user.kpyInfo({ token: 't' }, '1')).toEqual({ msg: '维护中' })
@@ -257,7 +257,7 @@ test('after a server error, each call returns the value that its pages expect', 
   expect(await monitorRecordApi.getWarnlist(1, 10, 't', '1')).toEqual({ success: false, data: {} })
 })
 
-test('a device call without a connection returns an error message for the user', async () => {
+test('if there is no connection, a device call returns an error message for the user', async () => {
   answer = () => {
     throw new TypeError('offline')
   }

@@ -3,7 +3,10 @@ import type { Page } from '@/platform/types'
 
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'
 
-/** Asks the user whether to leave the page without saving. `photos`: photos would be lost, too. */
+/**
+ * Asks the user whether to leave the page without saving. Resolves with `true` if the user wants to leave. `photos`:
+ * whether photos would be lost, too.
+ */
 export async function askToLeave(page: Page, photos: boolean): Promise<boolean> {
   const text = `填写的内容${photos ? '和照片' : ''}还没有保存，确定要离开吗？`
   return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) === 'ok'

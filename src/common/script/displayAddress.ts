@@ -1,14 +1,14 @@
 import { systemConfig } from '@/static/config/systemConfig'
 
 /**
- * Address from which the app shows a file of the media server. `serverPath` contains backslashes, and only its last
- * four segments are used.
+ * Returns the URL of a file on the media server. `serverPath` contains backslashes, and only its last four segments are
+ * used.
  */
 export function displayAddress(serverPath: string | null | undefined): string {
   const segments = (serverPath ?? '').split('\\').slice(-4)
   return segments.some(Boolean) ? systemConfig.mediaDown + segments.map(encodeURIComponent).join('/') : ''
 }
 
-/** Address from which the app shows a file of the hazard back-end, which lists its files as "path;key;extension". */
+/** Returns the URL of a file on the hazard back-end, which lists its files as "path;key;extension". */
 export const attachmentAddress = (stored: string): string =>
   systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')

@@ -6,7 +6,7 @@ export interface Position {
   latitude?: unknown
 }
 
-/** Great-circle distance in metres. `undefined`: a position is missing or invalid. */
+/** Returns the distance of two positions in metres. `undefined`: a position is missing or invalid. */
 export function metresBetween(a: Position | undefined, b: Position | undefined): number | undefined {
   const from = readPosition(a?.longitude, a?.latitude)
   const to = readPosition(b?.longitude, b?.latitude)

@@ -26,7 +26,7 @@ const getByQuery = <T>(path: string) =>
     as: (as) => as,
     reply: body,
   })
-/** A GET call for one record. Its key is sent under the name `name`. */
+/** A GET call for one record. `name`: the parameter that contains the key of the record. */
 const getByKey = <T>(path: string, name = 'id') =>
   endpoint<[as: CallerCredentials, key: string], ApiReply<T>>({
     method: 'GET',

@@ -77,7 +77,7 @@ const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...
     reply: (r, ..._a) => read<T>(r),
   })
 
-/** The list of hazard points has a request of its own, with the filter in the body. */
+/** Requests a page of hazard points. Unlike the other lists, this one needs its filter in the body of the request. */
 const requestHazardPoints = endpoint<
   [page: number, rows: number, sidx: string, queryJson: string, circle: object],
   Listed
@@ -136,7 +136,7 @@ export class mapview {
   /** Searches the records around a position. `radius` is in degrees. */
   static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyType) {
     const circle = { radius, x, y }
-    // This is not JSON, but the server reads it as "any name".
+    // This filter is not valid JSON, but the server accepts it. It finds hazard points with any name.
     if (kind === 1) return requestHazardPoints(page, rows, '', "{txt_Key:''}", circle)
     return requestList(`${CASES}/${AROUND[kind]}`, { page, rows, sidx: '', queryJson: circle })
   }

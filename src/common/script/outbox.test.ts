@@ -77,7 +77,7 @@ test('photos of a saved record are uploaded even if the phone has no space left'
   await vi.waitFor(async () => expect(await countPendingFiles()).toBe(0))
 })
 
-test('a photo that is no longer on the phone is reported to the user once', async () => {
+test('if a photo is no longer on the phone, the app tells the user once', async () => {
   await addToOutbox(of('b', 'gone', '3'))
   await vi.waitFor(() => expect(sent).toContain('3 of b'))
   phone.files = ['gone']
@@ -89,7 +89,7 @@ test('a photo that is no longer on the phone is reported to the user once', asyn
   expect([await countPendingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })
 
-test('a photo whose upload got no response is sent again only if the server does not have it', async () => {
+test('if the upload of a photo got no response, the app sends it again only if the server does not have it', async () => {
   phone.files = ['unconfirmed', 'unsent']
   await addToOutbox(of('c', 'unconfirmed', 'unsent'))
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
@@ -108,7 +108,7 @@ test("a photo is sent even if the server's list of files can't be read", async (
   expect([sent.at(-1), await countPendingFiles()]).toEqual(['unlisted of d', 0])
 })
 
-test('a large video that is already on the server is recognised by its size and not sent again', async () => {
+test('if the server already has a large video, the app recognises it by its size and does not send it again', async () => {
   phone.files = ['video']
   await addToOutbox(of('e', 'video'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
@@ -118,7 +118,7 @@ test('a large video that is already on the server is recognised by its size and 
   expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
 })
 
-test('a media server that does not respond delays all photos together by 20 seconds at most', async () => {
+test('if the media server does not respond, the check of all photos takes at most 20 seconds in total', async () => {
   phone.files = ['late', 'later']
   await addToOutbox(of('f', 'late', 'later'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('later of f'))

@@ -14,7 +14,6 @@ import { isFileMissing, reportMissingFiles } from './missingFiles'
 import { session } from './session'
 import { createRetrier } from './retryUntilDone'
 
-/** A file that is stored on the phone. */
 export interface StoredFile {
   path: string
   name: string
@@ -109,7 +108,7 @@ const outbox = createRetrier(async (tries) => {
 })
 export const sendOutbox = outbox.now
 
-/** Number of this user's files that are still pending. */
+/** Returns the number of files that this user has saved and the server doesn't have yet. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
 
 /**

@@ -45,7 +45,7 @@ export const recentSignIns = {
     ),
   save: (user: UserInfo, userpwd: string, typed: string) =>
     queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
-  /** Adds fields to the entry that arrived only after the sign-in. */
+  /** Adds fields that arrived after the sign-in to the user's entry. */
   addFields: (user: UserInfo) =>
     queue(async () => {
       const signIn = await kept.get<RecentSignIn>(keyOf(user))

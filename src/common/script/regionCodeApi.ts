@@ -2,13 +2,11 @@ import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { body200, endpoint } from './request'
 
-/** An area of the hazard side. */
 export interface HazardArea extends Row {
   F_AreaId: string
   F_AreaCode: string
   F_AreaName: string
 }
-/** A division of the training side. */
 export interface TrainingRegion extends Row {
   id: string
   title: string
@@ -35,8 +33,8 @@ const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
 /** Calls about administrative divisions and the codes of hazard points. */
 export class regionCodeApi {
   /**
-   * Returns the children of a division. With credentials these are divisions of the training side, and with a hazard
-   * token areas of the hazard side.
+   * Returns the children of a division. Call this with credentials for divisions of the training side, and with a
+   * hazard token for areas of the hazard side.
    */
   static GetAllByParentCodes(as: Credentials, query: { parentCode: string }): Promise<TrainingReply>
   static GetAllByParentCodes(token: string, parents: string[]): Promise<HazardReply>

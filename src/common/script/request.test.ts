@@ -130,7 +130,7 @@ test.each([
   expect([seen.toasts, seen.stack.length, seen.stored.access_token]).toEqual([[], 1, 'new'])
 })
 
-test('functions that read a response body accept any content without an error', () => {
+test('if a response body has an unexpected form, the functions that read it throw no error', () => {
   const cases: [unknown, boolean][] = [
     [undefined, false],
     ['<html>', false],

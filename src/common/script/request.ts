@@ -91,7 +91,7 @@ function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
   messages.toast(SESSION_TEXTS[how], { at: 'centre', ms: 2000 })
   // Clear the token. Otherwise the sign-in page would use it to sign in, fail here again, and repeat this for ever.
   storage.set('access_token', '')
-  // Don't open a second sign-in page, or one on top of the registration.
+  // Don't open the sign-in page on top of another sign-in page or of the registration.
   if (!isPublicRoute(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
@@ -125,7 +125,7 @@ export class requestClient {
     this.config = change(this.config)
   }
 
-  /** Adds the parameters that the session proxy needs. */
+  /** Adds the stored session id to an address, for calls that go through a proxy server. */
   addProxyParams(url: string): string {
     const sessionId = storage.get('sessionInfo')?.sessionId
     if (sessionId) return withQuery(url, { sessionIdCon: 'sessionIdCon', sessionId })
@@ -133,7 +133,7 @@ export class requestClient {
     return url
   }
 
-  /** `undefined`: there was no response, or the session has expired. */
+  /** Sends a request. Resolves with `undefined` if there was no response or the session has expired. */
   async request(options: HttpRequest): Promise<Reply | undefined> {
     if (this.config.ready && !(await this.config.ready())) return undefined
     const base = (options.url.includes('media') && this.config.mediaUrl) || this.config.baseUrl
@@ -277,7 +277,7 @@ export const resultWithMessage =
     ok: (body: any) => boolean
     done: string
     failed: string
-    /** The server's own reason, used in place of `failed`. */
+    /** Returns the server's reason for the failure, which replaces the message `failed`. */
     why?: (r: Reply) => string | undefined
   }) =>
   (r: Reply | undefined): { success: boolean; message: string; data: T | undefined } => {
@@ -325,7 +325,7 @@ export function isSaved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
-/** Whether the server has done what was requested. `Success` alone only says that it has received the request. */
+/** Whether the server has done what was requested. `Success` only says that the server has received the request. */
 export const isAccepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 

@@ -115,7 +115,7 @@ test("a sign-in stores the user's hazard record and the dictionaries", async () 
   expect(await session.hazardReady()).toBe(true)
 })
 
-test('a sign-in does not wait for a slow hazard side, and the hazard record is added later', async () => {
+test('if the hazard side is slow, the sign-in does not wait for it, and the hazard record is added later', async () => {
   seen.stored.user_id = '7'
   seen.wait = 9000
   void session.signIn(reply)
@@ -149,7 +149,7 @@ test('a user who has signed in with a password can sign in offline later', async
   expect(JSON.stringify(storedSignIn())).not.toContain('token')
 })
 
-test('a user who has signed in offline stays offline when a slower online sign-in succeeds', async () => {
+test('if a user signs in offline before a slow online sign-in succeeds, the app stays offline', async () => {
   seen.wait = 4000
   const isLast = session.watchSignIn()
   void session.signIn(reply)
@@ -166,7 +166,7 @@ test('a user who has signed in offline stays offline when a slower online sign-i
   ])
 })
 
-test('a hazard record that arrives after another user has signed in is ignored', async () => {
+test('if another user has signed in before a hazard record arrives, the app ignores this record', async () => {
   seen.wait = 9000
   void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(5100)
@@ -230,7 +230,7 @@ test('a user can sign out even if the phone has no space left', async () => {
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
 })
 
-test('the next start of the app finishes a sign-out that was interrupted', async () => {
+test('if a sign-out was interrupted, the next start of the app finishes it', async () => {
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   for (const id of ['7', '9', '8']) seen.kept.set(`typed:${id}:pages/score/score:{}`, {})
   const open = { access_token: 'a', isOnline: 1, user_id: '7', userInfo: { userId: '9' } }
@@ -252,7 +252,7 @@ test('the next start of the app finishes a sign-out that was interrupted', async
   expect(session.mode).toBe('online')
 })
 
-test('the app starts offline if its settings load slowly, and goes online when they are loaded', async () => {
+test('if the settings load slowly, the app starts offline, and goes online when they are loaded', async () => {
   Object.assign(seen.stored, { access_token: tokenUntil(Date.now() + 3_600_000), userInfo: { account: 'diaocha' } })
   const modes: unknown[] = []
   const off = bus.on('sessionMode', (mode) => modes.push(mode))

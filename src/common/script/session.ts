@@ -63,7 +63,7 @@ function setMode(mode: 1 | 2 | ''): void {
 
 const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
 
-/** Storage key of the last sign-in on this phone, in any of its windows. */
+/** Storage key for the user and the time of the latest sign-in, in any window of the app. */
 const SIGNED_IN = 'signedIn'
 /**
  * Key in `sessionStorage` for the user whose pages are open in this window; '' without a user. Like the pages, the
@@ -217,7 +217,7 @@ export const session: Session = {
       !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-      // From here on the user is signed in. All further steps only add data to the session.
+      // From here on the user is signed in. The steps below only add data to the session.
       setMode(1)
       markSignIn()
       storage.set('byCode', !hash)

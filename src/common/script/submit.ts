@@ -17,7 +17,10 @@ export function showNetworkError(page: Page): void {
   page.toast(NETWORK_ERROR)
 }
 
-/** Returns functions that run one action at a time. While an action runs, a second tap only shows a message. */
+/**
+ * Returns functions that run one action at a time. If the user taps again while an action runs, they only see a
+ * message.
+ */
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
   /** `undefined`: another action is still running. */

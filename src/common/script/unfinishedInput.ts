@@ -3,7 +3,7 @@ import { kept } from '@/platform/kept'
 
 /** Prefix of the keys under which `keepInput` stores what was typed into a page. */
 export const INPUT_KEY_PREFIX = 'typed:'
-/** Key of a registration that waits for the face check. */
+/** Storage key of a registration that waits for the face check. */
 export const REGISTRATION_KEY = 'registration'
 
 export const clearRegistration = () => kept.remove(REGISTRATION_KEY)

@@ -1,9 +1,8 @@
 import { reactive } from 'vue'
 import type { UserInfo } from '@/common/types'
 
-/** User and version for templates, in memory only. Pages read the session from `session`, not from here. */
+/** The signed-in user and the version of the app, for templates. Other code reads the user from `session`. */
 export const userLog = reactive({
-  /** The installed version. */
   version: '',
   userInfo: { userId: '', userName: '', RealName: '', token: '', role: '', xzqhcode: '' } as UserInfo,
   setUserInfo(record?: UserInfo): void {

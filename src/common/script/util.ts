@@ -52,7 +52,10 @@ export const util = {
   /** Type name of a value: "array", "object" for a plain record, "null", "date", "string" and so on. */
   typeOf: (value: unknown): string => Object.prototype.toString.call(value).slice(8, -1).toLowerCase(),
 
-  /** Copies lists and plain records; everything else is shared. */
+  /**
+   * Returns a copy. Lists and plain records inside it are copied, too, but other values, such as dates, are the same
+   * objects.
+   */
   deepCopy<T>(value: T): T {
     if (Array.isArray(value)) return value.map((item) => util.deepCopy(item)) as T
     if (util.typeOf(value) !== 'object') return value
@@ -93,7 +96,10 @@ export const util = {
     return dayText(new Date(from.getFullYear(), from.getMonth(), from.getDate() + Number(days)))
   },
 
-  /** Returns a record with exactly the keys of `template`. The values come from `source` if it has the key. */
+  /**
+   * Returns a record with exactly the keys of `template`. Each value comes from `source` if `source` has the key,
+   * otherwise from `template`.
+   */
   diff<T extends AnyRecord>(template: T, source: AnyRecord): T {
     const record: AnyRecord = { ...template }
     for (const key of Object.keys(template)) if (Object.hasOwn(source, key)) record[key] = source[key]
@@ -113,8 +119,8 @@ export const util = {
   },
 
   /**
-   * Whether a password is too weak. The first character never counts as a special character, but a later capital letter
-   * does, because the servers apply the same rule.
+   * Whether a password is too weak. The first character never counts as a special character, but each later capital
+   * letter counts as one. The servers apply the same rule.
    */
   checkPassword(password?: string | null): boolean {
     if (!password) return true
@@ -134,7 +140,7 @@ export const util = {
     return base64(cbc(key, key).encrypt(new TextEncoder().encode(text)))
   },
 
-  /** Address from which a stored picture or document can be shown. */
+  /** Returns the URL of a stored picture or document. */
   GetminiOUrl(path?: string | null): string {
     if (!path) return ''
     if (path.includes('http')) {

@@ -24,7 +24,7 @@ test.each([
   },
 )
 
-test('a failed update shows a message on any page, but a failed check shows none', async () => {
+test('if a download fails, the app shows a message, but if the check for an update fails, it shows none', async () => {
   const fail = vi.fn()
   await versionManager.updateVersion({ fail })
   expect(fail).toHaveBeenLastCalledWith({ success: false, message: '检测版本更新失败！' })

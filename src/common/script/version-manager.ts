@@ -97,7 +97,7 @@ export class versionManager {
     else callbacks.complete?.()
   }
 
-  /** Asks the server for its version. `data` of the result contains the decision about the update. */
+  /** Asks the server for the newest version, and decides whether to update. The decision is in `data.data`. */
   static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
     const { success, message, data } = await versionManager.getServerVersion()
     if (!data) return { success, message }

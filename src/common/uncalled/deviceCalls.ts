@@ -9,7 +9,10 @@ import { systemConfig } from '@/static/config/systemConfig'
 const LIST_FAILED = '施工录入列表获取失败！'
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 
-/** Makes a call of the device workflow. Its first argument is the token; the others give address and data. */
+/**
+ * Returns a function for one call of the device workflow. Its first argument is the token. `path`, `data` and `address`
+ * receive its other arguments.
+ */
 function device<A extends unknown[]>(
   method: 'GET' | 'POST',
   path: Path<A>,

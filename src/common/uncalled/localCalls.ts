@@ -216,7 +216,10 @@ export const localCalls = {
   ...degrees,
 }
 
-/** Creates a table without a definition from its first record. Resolves with the table's columns. */
+/**
+ * Creates a table that has no definition, with the fields of `record` as its columns. Resolves with all columns of the
+ * table.
+ */
 async function makeTable(table: string, record: Row): Promise<Row> {
   await new Promise((done) => void db.initTable(checkedName(table), record, done, true))
   const columns = await select('select name from pragma_table_info(?)', [table])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from './systemConfig'
 
-test('addresses in the settings become absolute, and each gets or loses its final slash as its setting requires', () => {
+test('if an address in the settings has no host, it gets the host of the app', () => {
   const file = {
     baseUrl: '/',
     mediaUrl: '/media/',

@@ -7,16 +7,15 @@ export interface SystemConfig {
   baseUrl: string
   /** Address of the media server; doesn't end in "/". */
   mediaUrl: string
-  /**
-   * `miniOUrl`: address of the object store. `miniourl`: its internal address, which servers write into the addresses
-   * of stored files. The app replaces it by `miniOUrl`.
-   */
+  /** Address of the object store. */
   miniOUrl: string
+  /** Internal address of the object store. If the URL of a stored file contains it, the app replaces it by `miniOUrl`. */
   miniourl: string
   /** Address for showing and downloading stored files; ends in "/". */
   mediaDown: string
-  /** Server for base maps and overlays, and the public map tile service. */
+  /** Server for base maps and overlays. */
   tileServer: string
+  /** Public map tile service. */
   publicTileServer: string
   /** Another map tile server, for some overlays. Optional: if it is missing, `tileServer` is used. */
   tileServer2: string
@@ -30,10 +29,11 @@ export interface SystemConfig {
   port47: string
   /** Initial centre of a map: longitude, latitude. */
   mapCenter: [number, number]
-  /** Service that finds the address of a position. */
+  /** Service that finds the postal address of a position. */
   addressService: string
-  /** Messaging service (a WebSocket), and the service that signs users in to it. */
+  /** Messaging service (a WebSocket). */
   messagingUrl: string
+  /** Service that returns the signature with which a user signs in to the messaging service. */
   signatureUrl: string
   sdkappid: number
   /** Id of the media server's module that stores the files of records. */
@@ -123,8 +123,8 @@ const record: SystemConfig = {
 type Given = Record<string, unknown>
 
 /**
- * Returns the known settings of a file, with addresses made absolute on `origin`. `undefined`: the file contains no
- * settings.
+ * Reads the known settings from a file. An address without a host gets the host of `origin`. `undefined`: the file
+ * contains no settings.
  */
 export function readSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
   const given = file as Given | undefined

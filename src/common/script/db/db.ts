@@ -38,7 +38,10 @@ export const insertStatement = (table: string, record: Row, withId = false): Sta
   }
 }
 
-/** Returns a statement that updates all columns but the key. `was`: the row's old key, if the record has a new key. */
+/**
+ * Returns a statement that updates the row of a record. `was`: the key that the row has now, if the update changes the
+ * key.
+ */
 export const updateStatement = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
   const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
   return {

@@ -12,8 +12,8 @@ import { updateStatement, insertStatement, checkedName, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
- * Creates the table for fields that have no column in their record's own table. It stores them as JSON, so that an
- * upload sends the complete record.
+ * Creates the table `local_extra`. It holds, as JSON, the fields of a record that have no column in the record's own
+ * table. An upload must send these fields, too.
  */
 export const CREATE_LOCAL_EXTRA =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
@@ -68,7 +68,7 @@ const changedIn = (record: Row, before: Row, always = /^$/): Row =>
 const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
 /**
- * Returns statements that replace a hazard point's old code (`before`) by its new code in its drawn ranges. Most ranges
+ * Returns statements that replace a hazard point's code (`before`) by its new code in the drawn ranges. Most ranges
  * contain the code in both columns.
  */
 export const rangeMoveStatements = (before: string, code: string): Statement[] =>
@@ -77,7 +77,10 @@ export const rangeMoveStatements = (before: string, code: string): Statement[] =
     values: [code, before],
   }))
 
-/** Returns the statements that save a record, and the key of its row. `loaded`: the row to update, if it exists. */
+/**
+ * Returns the statements that save a record, and the key of its row. `loaded`: the stored row, unless the record is
+ * new.
+ */
 export function saveStatements(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
@@ -170,7 +173,7 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
   return statements
 }
 
-/** The row with '' in place of `null` and the text 'null'. */
+/** Returns the row with '' in place of `null` and of the text 'null'. */
 export const withoutNulls = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 

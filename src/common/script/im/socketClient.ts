@@ -95,7 +95,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     }
   }
 
-  /** Closes a connection and tries again later. Calls that still wait for a response end with `NO_RESPONSE`. */
+  /** Closes a connection and opens a new one later. Calls that still wait for a response end with `NO_RESPONSE`. */
   function closeConnection(closing: WebSocket | undefined) {
     if (!closing || socket !== closing) return
     socket = undefined
@@ -149,7 +149,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
-        // Begin with the service's time, because the phone's clock may be wrong by minutes.
+        // For the first value of `since`, use the service's clock: the phone's clock may be wrong by minutes.
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
         connectionListeners.forEach((f) => f(true))
       } else if (since && !answer.noResponse) {
