@@ -17,7 +17,7 @@ export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?
  */
 export const getCookie = (name: string): string => (name === 'userDistrictcode' ? userCode().replace(/(00)+$/, '') : '')
 
-/** Returns a full address on the hazard server. `regionUrl` does the same for the region server. */
+/** Returns the full URL of a path on the hazard server. `regionUrl` does the same for the region server. */
 export const hazardUrl = (path: string) => mapSettings.domain + mapSettings.port3 + path
 export const regionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
 

@@ -1,5 +1,6 @@
 /*
- * Events with which the components of the web pages report a new value. Pages listen to `input` or use `v-model:value`.
+ * Events that a component of the web pages emits when its value changes. Pages listen to `input`, or use
+ * `v-model:value`.
  */
 export interface ValueEvents<T> {
   input: [value: T]

@@ -3,13 +3,13 @@ import { filterOptions, findItems, nameItems } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
-test('the options are filtered with a regular expression that ignores case, and an invalid expression gives undefined', () => {
+test('a filter is a regular expression that ignores case; if it is invalid, the result is undefined', () => {
   expect(filterOptions(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
   expect(filterOptions(fruits, '(')).toBeUndefined()
   expect(filterOptions(fruits, '')).toEqual(fruits)
 })
 
-test('a selected entry with the code "2" is replaced by the dictionary item with the code 2', () => {
+test('if a selected entry has the text "2" as its code, the dictionary item with the number 2 replaces it', () => {
   const items = [
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },

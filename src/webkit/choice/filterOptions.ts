@@ -4,7 +4,7 @@ import { toRaw } from 'vue'
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type OptionRecord = Record<string, any>
 
-/** Returns an option as JSON text, to compare options: two options with equal text are the same option. */
+/** Returns an option as JSON text. Two options with equal text count as the same option. */
 export const optionText = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
 
 /**
@@ -30,7 +30,8 @@ export function nameItems(items: OptionRecord[]) {
 }
 
 /**
- * Returns for each entry the item whose `value` equals the entry's `subcode`. `undefined`: an entry has no `subcode`.
+ * Returns for each entry the item whose `value` equals the `subcode` of the entry, or the entry itself if there is no
+ * such item. Returns `undefined` if any entry has no `subcode`.
  */
 export function findItems(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
   if (entries.some(({ subcode }) => subcode === undefined || subcode === null || subcode === '')) return undefined

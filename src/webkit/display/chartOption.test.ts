@@ -9,7 +9,7 @@ const record: ChartRecord = {
 /* eslint-disable-next-line @typescript-eslint/no-explicit-any -- an option is whatever the library takes */
 const option = (given: Partial<ChartRecord>, kind: 'bar' | 'line' | 'pie' = 'bar'): any => chartOption(given, kind)
 
-test('the data record sets the line length, rotation and number of labels on the category axis', () => {
+test('the chart record controls the line length, rotation and number of the category labels', () => {
   expect(wrapLabel('一二三四五六七八', 3)).toBe('一二三\n四五六\n七八\n')
   expect(wrapLabel('一二三', 3)).toBe('一二三')
   expect(option({ ...record, XaxleArrange: '3' }).xAxis.axisLabel.formatter('一二三四')).toBe('一二三\n四\n')
@@ -18,11 +18,11 @@ test('the data record sets the line length, rotation and number of labels on the
   expect(option({ ...record, XaxleRotate: 30 }).xAxis.axisLabel.rotate).toBe(30)
 })
 
-test('a chart title without a text style is visible', () => {
+test('if the chart record has a title but no title style, the chart gets only the text and its position', () => {
   expect(option({ ...record, title: '全年' }).title).toEqual({ text: '全年', left: 'left' })
 })
 
-test('a chart can stack its bars but not its lines, and a pie shows missing values as 0', () => {
+test('the option `top` stacks bars but not lines, and a missing value in a pie chart counts as 0', () => {
   const stacked = { ...record, top: 1 }
   expect(option(stacked).series.map((s: { stack: string }) => s.stack)).toEqual(['总体情况', '总体情况'])
   expect(option(stacked, 'line').series[0].stack).toBeUndefined()

@@ -19,8 +19,8 @@ export const BASIC_LINES: FormLine[] = [
   line('date', '批准销号时间', 'XHSJ'),
 ]
 /**
- * The grounds (reasons) for a write-off. Each ground has a checkbox, which enables its form lines. Without a check the
- * lines are empty and disabled.
+ * The grounds (reasons) for a write-off. Each ground has a checkbox and form lines. While the checkbox is not selected,
+ * the lines are empty and disabled.
  */
 export const GROUNDS: { box: Ground; label: string; lines: FormLine[] }[] = [
   {

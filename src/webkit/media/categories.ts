@@ -23,8 +23,8 @@ export async function loadCategories(): Promise<Module[] | undefined> {
 }
 
 /**
- * Returns the categories of a module. An unknown module gets the general categories, which are the last but one entry
- * of the list.
+ * Returns the categories of a module. For an unknown module, returns the general categories, which are at the
+ * second-to-last place of the list.
  */
 export const categoriesOf = (modules: Module[], moduleId: string): Category[] =>
   (modules.find((one) => one.moduleId === moduleId) ?? modules.at(-2))?.item ?? []

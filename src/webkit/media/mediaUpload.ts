@@ -34,7 +34,7 @@ type Add = (
 ) => Promise<void>
 
 export interface MediaChanges {
-  /** Files to link to the record, each as "category#file,". */
+  /** Files to link to the record, each as "CATEGORY#FILE,": the code of its category and the key of the file. */
   addData: string
   /** Keys of the links to delete, each followed by a comma. */
   deleteData: string

@@ -43,7 +43,7 @@ export function useLevels(
         level,
         cascade.levels[level]!.options.find((one) => one.code === code),
       ),
-    /** Selects the first option of each of the highest `levels` levels. The user has only one option there. */
+    /** Selects the first option at each of the highest `levels` levels, where the user has no other choice. */
     async selectOnlyOptions(levels: number) {
       for (let level = 0; level < levels; level++) {
         if (cascade.levels[level]!.chosen) continue

@@ -1,4 +1,4 @@
-/* Don't use this on the same page as `area0.ts`, which registers another `area-select`. */
+/* Don't use this on the same page as `area0.ts`, which registers another component with the name `area-select`. */
 import { componentPlugin } from '..'
 import AreaRange from '../regions/AreaRange.vue'
 import AreaWheels from '../regions/AreaWheels.vue'

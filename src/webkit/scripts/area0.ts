@@ -1,4 +1,4 @@
-/* Don't use this on the same page as `area.ts`, which registers another `area-select`. */
+/* Don't use this on the same page as `area.ts`, which registers another component with the name `area-select`. */
 import { componentPlugin } from '..'
 import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
 import AreaSelect from '../regions/AreaSelect.vue'
