@@ -109,7 +109,7 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
   expect(merge(own, baseVersion, serverVersion, together)).toMatchObject({ record, clashes }),
 )
 
-it('if the server already has a change, the field still counts as changed; a new update time does not', () => {
+it("if the server already has the user's change, the field still counts as changed", () => {
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)

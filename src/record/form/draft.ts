@@ -265,8 +265,8 @@ export async function moveDrafts(name: string, drafts: PageDraft[], as = (offer:
     if (await kept.set(offer.key.replace(`:${offer.draftKey}`, `:${name}`), as(offer))) await kept.remove(offer.key)
 }
 /**
- * Marks the page with this draft key as being saved until `save` ends. During that time its drafts are not offered to
- * the user.
+ * Marks the page with this draft key as being saved until `save` ends. During that time, the user is not asked whether
+ * to restore its drafts.
  */
 export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
   beingSaved.add(name)
@@ -327,7 +327,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     /** Resolves when the draft is stored. */
     now,
     isRefused: () => isMine() && writer!.isRefused(),
-    /** Marks the draft as being saved until `save` ends. During that time the draft is not offered to the user. */
+    /** Marks the draft as being saved until `save` ends. Until then, the user is not asked whether to restore it. */
     async during<T>(save: Promise<T>): Promise<T> {
       return currentKey ? markSaving(currentKey, save) : save
     },

@@ -300,8 +300,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
    * record is new.
    */
   function mergeDraft(typed: DraftInput) {
-    // A draft of a new record has no `before`. If the record has been saved since, compare with the values that the
-    // form had set itself.
+    // A draft of a new record has no `before`. If the server has saved the record meanwhile, compare it with the values
+    // that the form had set itself.
     const baseValues = typed.before ?? (typed.copied ? undefined : typed.first)
     return opened.value.isNew || !baseValues ? undefined : applyDraft(typed, record, fieldGroups)
   }

@@ -1,4 +1,4 @@
-/* Fills in some time fields of a new record, so that the user need not: with the time when they started the record. */
+/* Sets some time fields of a new record to the time at which the user started the record. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'

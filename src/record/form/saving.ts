@@ -31,7 +31,7 @@ import {
 export interface SaveAttempt extends UnconfirmedRequest {
   /** Fields that the user had changed. */
   typed: Row
-  /** The sent values of fields for which the store sent another value than the form had. */
+  /** Values that the store sent in place of the form's own values. */
   as?: Row
   /** Names of the files that belonged to the record when it was sent. */
   files?: string[]
@@ -143,8 +143,8 @@ export interface RecordChange {
 }
 
 /**
- * Saves an existing record, and keeps what colleagues have changed since it was opened. If the user has changed the
- * same field, the user's value wins.
+ * Saves an existing record, and keeps what colleagues have changed since it was opened. If the user and a colleague
+ * have changed the same field, the user's value is saved.
  */
 export async function saveChange(
   method: SaveMethod,

@@ -15,9 +15,9 @@ export interface OpenedForm extends OpenedRecord {
   isNew?: boolean
   /** Why the record is read-only now. */
   readOnlyBecause?: string
-  /** In some fields the form shows a default instead of the stored value: the stored values of these fields. */
+  /** The stored values of fields in which the form shows a default value instead. */
   originalValues?: Row
-  /** Values that were taken from other records when the form was opened. They count as changes of this record. */
+  /** Values that were taken from other records when the form was opened. They are saved like the user's input. */
   prefilled?: Row
   /** Values that load later. They are set only in fields that are still empty. */
   lateFields?: Promise<Row | undefined>[]
@@ -57,8 +57,8 @@ export type Outcome =
       /** The record was saved, but something that belongs to it was not. */
       arrived?: true
       /**
-       * Record keys of an earlier attempt that has arrived and can't be changed. That attempt counts as the save, and
-       * the files are assigned to it.
+       * Set if an earlier attempt has already created the record, and the record can't be changed any more: its record
+       * keys. The files are assigned to that record.
        */
       earlierKeys?: string[]
       /**
@@ -111,8 +111,8 @@ export interface SaveContext {
     find?: FindSent<D, T>,
   ): Promise<T | undefined>
   /**
-   * Notes fields that are sent with other values than the form has. Call it before sending: if such a value is found on
-   * the server after a lost response, it counts as the user's own.
+   * Call this before the store sends other values than the form has. If the response is lost, the next save then knows
+   * that these values on the server do not come from a colleague.
    */
   noteSentValues(fields: Row): Promise<void>
   /** Sets fields in the form, whatever the outcome of the save. */

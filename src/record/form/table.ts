@@ -13,7 +13,7 @@ import type { Route, Row } from '@/platform/types'
 import type { OptionSource as Listed } from '../codes'
 import type { FieldGroup } from '../merge'
 
-/** The part of a form's state that functions in its table can read. */
+/** What the functions in a form table can read of the form. */
 export interface FormState {
   readonly online: boolean
   /** How the form was opened: "browse", "edit" ... */

@@ -179,7 +179,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       savedPart = draft.saved
     }
     keeping = true
-    // The old drafts stay until the new draft contains all of them.
+    // `start` deletes the old drafts only after it has written the new draft, which contains their input.
     const oldKeys = restoredFrom.map(({ key }) => key)
     await drafts?.start(draftKey(), isNew ? form.id() : '', oldKeys)
     await clearPhotoRows()
@@ -195,8 +195,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     else files.resume([...waited, ...rows.map(toPendingAttachment)])
   }
   /**
-   * After a move online, the draft itself lists its photos. So deletes their rows from the phone's media table. If the
-   * phone is full, the rows stay, because the draft could not be written.
+   * Deletes the rows of the draft's photos from the phone's media table: online, the draft itself lists its photos. On a
+   * full phone the rows stay, because the draft could not be written.
    */
   async function clearPhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
