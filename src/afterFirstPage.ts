@@ -50,7 +50,8 @@ function watchOtherWindows(): void {
     location.reload()
   }
   addEventListener('storage', check)
-  // Check again when this window becomes visible: in the background it may have missed the event.
+  // Check again when this window becomes visible. In the background it may have missed the event that another window
+  // has changed the session.
   document.addEventListener('visibilitychange', () => document.hidden || check())
 }
 
@@ -100,7 +101,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   updatePendingCount()
   addEventListener('online', () => void resumePendingWork())
   watch(
-    // This value changes with every sign-in and every return from offline work.
+    // This value changes with every sign-in and every return from offline work. Pending work is resumed each time.
     () => session.mode === 'online' && session.isOpen() && session.trainingCredentials().BladeAuth,
     (signedIn) => signedIn && resumePendingWork(),
     { immediate: true },

@@ -19,7 +19,7 @@ import './app.css'
 // Every server call waits for the settings, so load them first.
 void settingsReady()
 
-// Folders named `parts` hold what a page family shares, and no pages.
+// Leave out the folders named `parts`: they contain modules that several pages share, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
 const app = createApp(App).provide(TAB_OF, tabOf)
@@ -35,7 +35,8 @@ async function startAfterFirstPage() {
   // Load the tabs early, because they are the first page after a sign-in.
   files['./pages/index.vue']!().catch(() => undefined)
   for (;;) {
-    // No `.then()` here: the build would merge it into the import, and a missing style file would bypass its handlers.
+    // Don't add `.then()` to this import: the build would merge both, and `catch` would not handle the error of a
+    // missing style file.
     const later = await import('./afterFirstPage').catch(() => undefined)
     if (later) return later.startAfterFirstPage(app, pageStyleOf)
     await new Promise((resolve) => {

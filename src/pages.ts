@@ -132,8 +132,8 @@ const rows = [
   ['pages/application/messageBoard/messageBoardAnswer', '回复', hazard],
   ['pages/application/addressbook/addressbook', '通讯录', hazard],
   ['pages/application/addressbook/peopdetail', '个人信息', { hazard: true, internalKeys: ['data'] }],
-  // Only the previous page may set these keys. Otherwise a link could show one hazard point and save the decision for
-  // another.
+  // These query values may only come from the previous page. Otherwise a link from outside the app could show one
+  // hazard point and save the decision for another.
   [
     'pages/application/AuditList/common/AuditListDetail/AuditListDetail',
     '审批详情',

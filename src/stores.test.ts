@@ -118,7 +118,10 @@ interface Page {
   /** Fields that the user fills in, named as on the server. */
   fields: string[]
   begins?: Row
-  /** `take` handles a call that changes data, and `read` a call that only reads data. `key` comes from the address. */
+  /**
+   * `take` handles a call that changes data, and `read` a call that only reads data. `key`: the record key in the URL
+   * of the call.
+   */
   take?(body: Row, key: string, path: string): unknown
   read?(key: string, path: string): unknown
 }

@@ -46,8 +46,8 @@ async function fetchBuild(): Promise<void> {
   const downloadNext = async () => {
     for (let file = remaining.pop(); file; file = remaining.pop()) {
       const key = cacheKeyOf(file, root)
-      // The browser's own cache may have an incomplete file, which the server confirms as unchanged. In this case,
-      // download the file again without that cache.
+      // The browser's own cache may contain an incomplete file. The server would only confirm that the file has not
+      // changed, and not send it again. In this case, download the file without that cache.
       if (!(await cache.match(key)))
         await cache.put(key, await fetchFile(file, 'no-cache').catch(() => fetchFile(file, 'reload')))
       void notifyPages({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })

@@ -1,4 +1,7 @@
-/* Copies an open record to the phone when the network is lost, in the same form as a download. */
+/*
+ * Copies the record of an open form to the phone when the network is lost. The copy has the same format as a downloaded
+ * record.
+ */
 import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'

@@ -1,6 +1,6 @@
 /*
- * Marks local rows that were downloaded and have not been changed since. The status columns can't show this: a
- * downloaded row has the same status as a row that was added on the phone.
+ * Marks local rows that were downloaded and have not been changed after the download. The status columns can't show
+ * this: a downloaded row has the same status as a row that was added on the phone.
  */
 import { checkedName } from '@/common/script/db/db'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
@@ -16,8 +16,8 @@ const { name: LISTED, DTO } = tableDefinitions.tbl_hazardbasicinfo_history
 const userColumns = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITSTATUS')}`
 
 /**
- * Returns statements that create a database trigger, which notes every change of a downloaded row. So the code that
- * changes a row need not note it.
+ * Returns statements that create a database trigger. The trigger notes every change of a downloaded row, so the code
+ * that changes a row need not do so.
  */
 export const changeTrackingStatements = (table: string): Statement[] => [
   {
@@ -38,7 +38,7 @@ export const markDownloadedStatement = (table: string, guid: string): Statement 
   values: [table, guid],
 })
 
-/** SQL condition on a table named `t`: the row was downloaded and not changed since. */
+/** SQL condition on a table named `t`: the row has not been changed after its download. */
 export const unchangedCondition = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
 

@@ -107,7 +107,8 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect(await rows("select GUID, DISASTERUNITNAME from tbl_landslip_history where UNIFIEDCODE = 'c1'")).toEqual([
     { GUID: 'g1', DISASTERUNITNAME: '后山' },
   ])
-  // The same rows again need no question, even with a new time stamp from the server.
+  // If the same rows are downloaded again, the user is not asked, even if the rows have a new time stamp from the
+  // server.
   sets.only.滑坡[0] = { ...slide, updatetime: '2026-03-16 08:00:00' }
   add([item('only')])
   await settled()

@@ -44,8 +44,8 @@ export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
 }
 
 /**
- * Moves the local ranges of a point to the new code that it has on the server. Ranges that were drawn on the phone stay
- * pending.
+ * Returns statements that move the local ranges of a point to the new code of the point. Ranges that were drawn on the
+ * phone stay pending.
  */
 export const localRangeMoveStatements = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to

@@ -535,7 +535,8 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
         let second: Promise<unknown> | undefined
         async function meanwhile(does: Write | { does: 'uploads' }) {
           if (does.does === 'uploads') second = upload(stays)
-          // Save only on the phone: further calls to the server would change the numbers of the calls.
+          // Save only on the phone. Another call to the server would change the numbers of the later calls, so the
+          // fault would affect the wrong call.
           else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...recordType.of)))
             await write('phone', fields[does.field]!, does.value)
           await new Promise((go) => setTimeout(go))

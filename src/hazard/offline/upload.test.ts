@@ -292,7 +292,7 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect((await findPendingUploads()).size).toBe(0)
 })
 
-it('the answer to a conflict is kept for the next upload, unless a value has changed since', async () => {
+it("the next upload remembers the user's answer to a conflict, unless a value has changed since then", async () => {
   await database.run(insertStatement('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
   server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
@@ -320,7 +320,7 @@ it('the answer to a conflict is kept for the next upload, unless a value has cha
   expect(await database.run({ sql: "select * from local_extra where tbl = 'chosen'" })).toMatchObject({ rows: [] })
 })
 
-it('a conflict that the user postpones changes neither the server nor the phone', async () => {
+it('if the user postpones the answer to a conflict, neither the server nor the phone changes', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
   const colleaguePatrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化' }
   server.patrol = colleaguePatrol
@@ -329,7 +329,7 @@ it('a conflict that the user postpones changes neither the server nor the phone'
   expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
 })
 
-it('the user can undo a change after its upload got no response', async () => {
+it('if the upload of a change got no response, the user can still undo the change', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   const change = async (XCINFO: string) => {
@@ -347,7 +347,7 @@ it('the user can undo a change after its upload got no response', async () => {
   expect(server.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
 })
 
-it("a change that got no response online and was then saved offline does not count as a colleague's change", async () => {
+it("if an online save got no response, a later upload does not take its values for a colleague's change", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
@@ -359,7 +359,7 @@ it("a change that got no response online and was then saved offline does not cou
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
 })
 
-it('a patrol that was saved online is copied to the phone if the phone has its task and no pending patrol', async () => {
+it('if the phone has a task without a pending patrol, a patrol that is saved online is copied to the phone', async () => {
   const task = (GUID: string) => insertStatement('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
   await database.batch([task('t1'), task('t2')])
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
@@ -464,7 +464,7 @@ it('`findPendingSurvey` finds a survey that exists only on the phone, and its au
   expect(await findPendingSurvey(point)).toBeUndefined()
 })
 
-it('a point that was deleted on the server is deleted from the phone, unless it was never uploaded', async () => {
+it('if a point was deleted on the server, its local copy is deleted, too, unless the copy has pending changes', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   await localRecords.save('tbl_landslip_history', point)
   await deleteLocalCopy(point)
@@ -485,7 +485,7 @@ it('a patrol and its task count as one pending upload and are uploaded together'
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
 })
 
-it('a new survey whose save returned no key stays pending until an upload finds its key', async () => {
+it('if the save of a new survey returns no key, the survey stays pending until an upload finds the key', async () => {
   const made: Row[] = []
   const silent = { Success: true, Result: { type: 1, message: '', resultdata: '' } }
   vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementation(async (_, key, record) => {

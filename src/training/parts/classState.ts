@@ -8,7 +8,7 @@ const SOON = HOUR
 interface Times {
   startTime: string
   endTime: string
-  /** Length of the class. It determines the end if the server sends no `endTime`. */
+  /** Length of the class in hours. The end is calculated from this length if the server sends no `endTime`. */
   hours?: Code
 }
 
