@@ -61,8 +61,8 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
       if (await hasPendingChanges(RANGES.table, local)) hasPending = true
       else if (now && local.BOUNDARY !== now.BOUNDARY) await updateRow(RANGES, local, { BOUNDARY: now.BOUNDARY })
     }
-    // Add nothing if a local range is pending. The server may have it already, from an upload that got no response, and
-    // the phone would have it twice.
+    // Add nothing if a local range is pending. The server may already have that range from an upload that got no
+    // response, and the phone would store the range twice.
     if (hasPending || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
     const isOnPhone = ({ GUID }: Row) => layer.rows.some((row) => [row.GUID, row.SPATIALID].includes(GUID))
     await storeNew({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })

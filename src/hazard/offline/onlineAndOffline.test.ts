@@ -1,8 +1,8 @@
 /*
- * Compares the two ways in which an edit reaches the server: saved online at once, or saved on the phone and uploaded
- * later. Each edit is made both ways through the app's own forms, stores and upload. Afterwards the stand-in and the
- * phone have to hold the same data, files included. There are no other expected results, so the test does not notice a
- * fault that both ways have.
+ * Compares the two ways in which an edit reaches the server: the user saves it online, or saves it on the phone and
+ * uploads it later. Each edit is made both ways through the app's own forms, stores and upload. Afterwards the stand-in
+ * and the phone have to hold the same data, files included. There are no other expected results, so the test does not
+ * notice a fault that both ways have.
  *
  * A new table or form with offline saves needs one more entry in `edits`.
  */

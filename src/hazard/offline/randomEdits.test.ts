@@ -462,7 +462,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
       const value = values[field]!
       if (at === 'server') {
         const now = valueOf(serverRecord(), field)
-        // If an earlier save got no response, a colleague may have changed its value on the server since.
+        // If an earlier save got no response, a colleague may have changed the value on the server after that save.
         expect(
           fieldState.tried.length ? [value, fieldState.theirs] : [value],
           `${field} is reported as saved`,
@@ -609,7 +609,7 @@ const photoStep = fc.oneof(
   { weight: 2, arbitrary: does('uploads', { fault }) },
 ) as fc.Arbitrary<PhotoStep>
 
-/** Waits until all work that was started has ended. No code in these tests uses timers. */
+/** Waits until all work that was started has ended. This finds all work, because no code in these tests uses timers. */
 async function settled() {
   for (let before = -1; before !== world.calls; await allWritten()) {
     before = world.calls
@@ -688,7 +688,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   let hasDeleted = false
   async function open() {
     if (app) return
-    // A record with a pending upload is edited on the phone.
+    // A record with a pending upload can only be edited on the phone, so continue offline.
     world.isOffline ||= await hasPendingUpload('tbl_xc_record', 't')
     const store = (online: boolean) => ({
       ...patrol.store(online, false),

@@ -69,7 +69,10 @@ const moveFilesToNewKey: Statement = {
     where k.tbl = '${NEW_KEY}' and k.guid = m.unifiedcode`,
 }
 
-/** Gives downloaded rows without changes the status “uploaded”: a download stores them with the status of new rows. */
+/**
+ * Sets the status “uploaded” for downloaded rows without changes, because a download stores them with the status of new
+ * rows.
+ */
 async function markUnchangedRows(): Promise<void> {
   await ensureMediaTable()
   await runStatements(moveFilesToNewKey)

@@ -15,7 +15,7 @@ export class UploadError extends Error {
     super(reason)
   }
 }
-/** The record was uploaded, but not all of its files. `canRetry`: the next upload tries them again. */
+/** The record was uploaded, but not all of its files. `canRetry`: the next upload tries to send the remaining files. */
 export class IncompleteUpload extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
 export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
@@ -53,8 +53,8 @@ export interface PendingRow {
 }
 
 /**
- * Stops the upload of a row while its author has unsaved input for it: after the upload no form would restore that
- * draft. `list`: the page on which the author can open the form.
+ * Stops the upload of a row if its author has unsaved input for the same record: after the upload no form would restore
+ * that input. `list`: the page on which the author can open the form.
  */
 export async function throwIfUnsavedInput(
   { author }: PendingRow,
@@ -85,7 +85,7 @@ export interface UploadTable {
   groupColumn: string
   /**
    * Local table with the point or task that a row belongs to, and the column that finds it there. The upload status of
-   * that point or task changes together with that of the row.
+   * the point or task is changed whenever the status of the row changes.
    */
   listTable?: { table: string; by: string }
   /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */

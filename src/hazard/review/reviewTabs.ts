@@ -35,7 +35,7 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: surveyViewOf(kindOrSlope(item.type)),
   props: surveyProps(item),
-  // Load the survey at once: the tab with the range needs the position from it.
+  // Load the survey before the user opens its tab: the tab with the range needs the position from the survey.
   early: true,
   // Read the survey again at each visit of the tab: a colleague may have corrected it meanwhile.
   anew: true,

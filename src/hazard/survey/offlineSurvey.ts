@@ -70,7 +70,7 @@ export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarat
       // draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
         await form.discardDraftsOf(declarationStore())
-      // Update the draft for the declaration: if the photos were its only content, it is deleted.
+      // Update the draft for the declaration. If it contained only photos, which are discarded now, it is deleted.
       await saveDraft()
     },
   }

@@ -18,7 +18,8 @@ const REGION = [
 export const PLACE_GROUPS: FieldGroup[] = [
   ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ['X', 'Y', 'FD', 'ZBX'],
-  // The code and the address begin with the county, so they change with it. A declaration has its address in `place`.
+  // The code and the address begin with the county, so they change together with the county. In a declaration, the
+  // field `place` holds the address.
   (own, theirs) =>
     isSameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]

@@ -48,7 +48,8 @@ export default {
     const serverVersion = (await readServerPatrol(row)) ?? {}
     const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
     if (readOnlyBecause === undefined) throw noResponseError()
-    // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
+    // If a colleague has finished the task, the author of a draft can't open the task any more. So the draft must not
+    // stop the upload.
     if (!readOnlyBecause && !completesTask(serverVersion))
       await throwIfUnsavedInput(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
     // Suggest deleting the patrol only after it was approved. While the approval is running, it may still refuse the
