@@ -21,8 +21,8 @@ export interface Cascade {
 
 /**
  * Creates the levels of a region choice, from the province down to the town. Each level offers the divisions within the
- * choice of the level above. With `autoChoose`, each level chooses a division as soon as it is loaded, because a wheel
- * always shows one: the division that contains `homeCode`, or else the first.
+ * choice of the level above. `autoChoose`: whether each level chooses a division as soon as it is loaded, because a
+ * wheel always shows one. The level then chooses the division that contains `homeCode`, or else the first one.
  */
 export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))

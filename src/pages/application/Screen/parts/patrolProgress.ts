@@ -82,7 +82,8 @@ export async function restoreNewPoint(page: Page, draftKey: string, prefix: stri
 export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
   for (const { name: from, record, drafts } of await findNewPointDrafts(listed, point)) {
     if (drafts.some(({ saving }) => saving)) continue
-    // The record was sent together with the declaration: store it in the draft of its own form as an unconfirmed save.
+    // The lost save sent the record together with the declaration. So store the record as an unconfirmed save in the
+    // draft of its own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
     await moveDrafts(draftKey, drafts, ({ key, draft }) =>
       record && key.includes(`:${patrolForm.name}:`)

@@ -186,8 +186,8 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
 }
 
 /**
- * Returns the patrol as the server expects it: `values` contains the width of each measured crack, and replaces the
- * form's fields.
+ * Returns the patrol as the server expects it: without the form's fields for cracks, but with a list `values` of the
+ * measured widths.
  */
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
