@@ -1,4 +1,5 @@
-/* Signs users in by calling the server as the app does. Used by tests and by the check of a deployment. */
+/* Signs users in by calling the server as the app does. Tests use this code, and so does the tool that checks a
+   deployment. */
 import { createCipheriv } from 'node:crypto'
 import { digestOf } from './passwords'
 import { shared } from './settings'

@@ -13,8 +13,8 @@ const host = process.env.QELVORA_HOST || undefined
 async function client(): Promise<Options> {
   if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
   const vite = await import('vite')
-  // Vite's connection for source changes would accept other machines by default. Allow that only if QELVORA_HOST is
-  // set.
+  // Vite reports source changes to the browser over a connection of its own, which other machines can use by default.
+  // Allow that only if QELVORA_HOST is set.
   const server = { middlewareMode: true as const, ws: host ? {} : { host: '127.0.0.1' } }
   const { middlewares } = await vite.createServer({ root, server, appType: 'spa' })
   return { client: middlewares }

@@ -39,7 +39,7 @@ export interface Seen {
 
 export interface StandIn extends Server {
   origin: string
-  /** Makes calls fail or respond late if their path or query contains `part`. Ends at the next reset. */
+  /** Makes calls fail or respond late if their path or query contains `part`. These failures end at the next reset. */
   fail(part: string, failure: Failure): void
   /** Delays the next call whose path or query contains `part`, until the returned function is called. */
   hold(part: string, failure?: Failure): () => void
@@ -302,7 +302,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       res.setHeader('access-control-max-age', '600')
       return res.writeHead(204).end()
     }
-    // Some addresses begin with two slashes, because the client joins an origin that ends with a slash and a path.
+    // Some paths begin with two slashes, because the client joins an origin that ends with a slash and a path.
     const url = new URL(`http://here/${(req.url ?? '').replace(/^\/+/, '')}`)
     let reply: Answer | 'static' | 'silent'
     try {

@@ -1,7 +1,7 @@
 /*
- * Settings of the stand-in, read from the example files in deploy/. Their addresses are relative, so the client calls
- * the server from which it was loaded. In a deployment nginx replaces placeholders with secrets. The stand-in runs
- * without nginx, so its settings contain the example secrets.
+ * Settings of the stand-in, read from the example files in deploy/. Their URLs are relative, so the client calls the
+ * server from which it was loaded. In a deployment nginx replaces placeholders with secrets. The stand-in runs without
+ * nginx, so its settings contain the example secrets.
  */
 import { readFileSync } from 'node:fs'
 

@@ -1,4 +1,4 @@
-/* Types for the files in backend/families/. Each file registers handlers for a family of related addresses. */
+/* Types for the files in backend/families/. Each file registers handlers for a group of related URLs. */
 import type { WebSocket } from 'ws'
 import type { Store } from './store'
 
@@ -17,7 +17,7 @@ export interface Call {
   param: Record<string, string>
   /** First value of a query or form key; '' if the key is missing. Ignores the letter case of the key. */
   query(key: string): string
-  /** All query keys as sent. */
+  /** The query with its keys as the caller sent them. */
   queries: URLSearchParams
   header(name: string): string
   /** Parsed JSON or form fields, or the text itself if it is neither. */
@@ -28,7 +28,7 @@ export interface Call {
   account?: Account
   /** Whether the caller has a token of the hazard side. Training tokens are not accepted there. */
   hazard: boolean
-  /** Address by which the client reached the server, without a closing slash. */
+  /** URL by which the client reached the server, without a closing slash. */
   origin: string
 }
 
@@ -46,8 +46,8 @@ export type Handler = (c: Call) => Answer | Promise<Answer>
 
 export interface Server {
   /**
-   * Registers a handler for an address. Patterns ignore letter case. ':name' matches one part of the path, and '*'
-   * matches the rest of the path. If several patterns match, the most specific pattern is used.
+   * Registers a handler for a path. Patterns ignore letter case. ':name' matches one part of the path, and '*' matches
+   * the rest of the path. If several patterns match, the most specific pattern is used.
    */
   on(method: 'GET' | 'POST' | 'DELETE' | 'ANY', pattern: string, handler: Handler): void
   /** Registers a handler for WebSockets that are opened on this path. */
@@ -57,12 +57,12 @@ export interface Server {
   store: Store
   accounts: Account[]
   sessions: Sessions
-  /** Stores an uploaded file. Returns its path below the object store's address. */
+  /** Stores an uploaded file. Returns its path below the URL of the object store. */
   keepFile(file: Upload, folder?: string): string
 }
 
 export interface Sessions {
-  /** Starts a session and returns the token reply of the training side. */
+  /** Starts a session. Returns the response to a sign-in on the training side, which contains the new token. */
   open(account: Account): Record<string, unknown>
   /** Ends the session that belongs to a token of the training side. */
   close(bearer: string): void
@@ -73,7 +73,7 @@ export interface Sessions {
 }
 
 /**
- * Registers the handlers of a family of addresses. Every file in backend/families/ has such a function as default
+ * Registers the handlers for a group of related URLs. Every file in backend/families/ has such a function as default
  * export.
  */
 export type Family = (server: Server) => void

@@ -1,7 +1,7 @@
 /*
- * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>. `common` holds the
- * operations of all tables, and `own` holds special operations of single tables. If another file in this folder
- * registers a handler for one of these addresses, that handler is used.
+ * The record store of the hazard side. URLs have the form /api/<table>Api/<operation>. `common` holds the operations of
+ * all tables, and `own` holds special operations of single tables. If another file in this folder registers a handler
+ * for one of these URLs, that handler is used.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -20,7 +20,7 @@ interface Ask {
 }
 type Operation = (ask: Ask) => Answer
 
-/** Reads the filter of a call, which is in the address or in the body. */
+/** Reads the filter of a call, which is in the URL or in the body. */
 const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
 
 const survey = new Set(kinds.map((k) => k.table))
@@ -31,7 +31,7 @@ export function keyColumnOf(table: string): string {
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
 }
-/** Name of the table in the store. Several table names in addresses mean the same list of hazard points. */
+/** Name of the table in the store. Several table names in URLs mean the same list of hazard points. */
 const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
 
 const find = ({ store, table }: Ask, key: string): Rec | undefined =>

@@ -20,7 +20,8 @@ const media: Family = (server) => {
   const files = () => server.store.rows('mediaFile')
   const bindings = () => server.store.rows('mediaBinding')
   /**
-   * Response 401 if no user is signed in, otherwise `undefined`. Tokens of the hazard and the training side are valid.
+   * Returns response 401 if no user is signed in, otherwise `undefined`. Tokens of the hazard and the training side are
+   * valid.
    */
   const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
 
@@ -30,7 +31,7 @@ const media: Family = (server) => {
     bussinessGuid: binding?.guid ?? file.guid,
     fileinfoguid: file.guid,
     isComplete: Date.now() - file.at >= conversionTime ? 1 : 0,
-    // Like the real server, return the path of the file on the server's disk. The app derives the web address from it.
+    // Like the real server, return the path of the file on the server's disk. The app derives the file's URL from it.
     originalFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
     transformationFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
   })
@@ -99,7 +100,7 @@ const media: Family = (server) => {
     )
   })
 
-  // Browsers request pictures without a token, so this address needs none. Its random part can't be guessed.
+  // Browsers request pictures without a token, so this URL needs none. Its random part can't be guessed.
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }

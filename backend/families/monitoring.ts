@@ -20,7 +20,7 @@ function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   })
 }
 
-/** If a caller sorts by a key that is not a column: the column to sort by. */
+/** The columns to sort by, for sort keys that are not the name of a column. */
 const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 const sorted = (rows: Rec[], column: string) => sortRows(rows, sortColumns[column] ?? column, 'desc')
 

@@ -1,4 +1,4 @@
-/* Examination fees. Each fee has at most one open order. To pay an order, the user opens the address in its QR code. */
+/* Examination fees. Each fee has at most one open order. To pay an order, the user opens the URL in its QR code. */
 import { toBuffer } from 'qrcode'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'
@@ -50,7 +50,7 @@ const payment: Family = (server) => {
     return apiResult({ OrgResCode: String(found.examine[found.fee.paid]) === '1' ? 'QB' : 'WZF' })
   })
 
-  /** Simulates the payment service: a call of this address marks the order as paid. */
+  /** Simulates the payment service: a call of this URL marks the order as paid. */
   server.on('POST', '/stand-in/pay/:id', (c) => {
     const order = store.find('payOrder', 'id', c.param.id)
     const examine = order && store.find('examine', 'examineId', order.examineId)

@@ -1,4 +1,4 @@
-/* Finds the address of a position. */
+/* Finds the postal address of a position. */
 import { apiRefusal, apiResult } from '../reply'
 import { nearestPlace } from '../seed/places'
 import type { Family } from '../types'

@@ -50,9 +50,12 @@ function areas(): Map<string, Area> {
 export const areaOf = (code: string): Area | undefined => areas().get(code)
 export const areasBelow = (code: string): Area[] => (areas(), children.get(code) ?? [])
 
-/** Full division code: '51' -> '510000', '5101' -> '510100'. '00' and '0' are the root. */
+/**
+ * Returns the full code of a division: '51' becomes '510000', and '5101' becomes '510100'. '00' and '0' stand for the
+ * whole country and become '0'.
+ */
 const full = (code: string) => (/^0*$/.test(code) ? '0' : code.length < 6 ? code.padEnd(6, '0') : code)
-/** Region code of the training side, with two, four, six or nine digits. */
+/** Returns the code of a division on the training side, with two, four, six or nine digits. */
 const short = (code: string) => (code.length === 6 ? code.replace(/(00){1,2}$/, '') : code)
 
 const hazardArea = ({ code, name, parent }: Area) => ({

@@ -87,7 +87,7 @@ const tiles: Family = (server) => {
     return picture(tile, PUBLIC_SERVICE_GRID, kind === 'img_c' ? 'imagery' : kind === 'vec_c' ? 'map' : 'labels')
   })
 
-  // Second address of the same tiles, from which phones download them for offline use.
+  // Second URL of the same tiles, from which phones download them for offline use.
   server.on('GET', '/tiles/:kind/wmts', (c) => {
     if (c.query('tk') !== shared.tileKey) return { status: 403, raw: '' }
     const tile = { z: number(c.query('TileMatrix')), x: number(c.query('TileCol')), y: number(c.query('TileRow')) }

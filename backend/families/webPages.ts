@@ -1,4 +1,4 @@
-/* Responses for components of local web pages that don't come from the record store. */
+/* Responses for components of local web pages. Their data is not in the record store. */
 import { hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 import { areasBelow } from './regions'

@@ -99,7 +99,7 @@ function acrossDateLine(ring: number[][]): number[][][] {
   })
   if (course.every(([x], n) => x === ring[n]![0])) return [ring]
   const [start, end] = [course[0]![0]!, course.at(-1)![0]!]
-  // The outline goes around the south pole. Connect its two ends along the pole.
+  // If the outline goes around the south pole, connect its two ends along the pole.
   if (Math.abs(end - start) > 180) course.push([end, -90], [start, -90])
   return [-360, 0, 360].map((aside) => course.map(([x, y]) => [x! + aside, y!]))
 }

@@ -111,7 +111,7 @@ export interface Line {
   course: Position[]
 }
 
-/** Pairs of places that are closer to each other than any third place is to both of them. */
+/** Returns pairs of places that have no third place between them, so that roads connect only direct neighbours. */
 function neighbours<T extends { at: Position }>(all: T[], longest: number): [T, T][] {
   const away = (a: T, b: T) => (a.at[0] - b.at[0]) ** 2 + (a.at[1] - b.at[1]) ** 2
   return all.flatMap((a, n) =>
