@@ -41,7 +41,9 @@ test.describe('right after the app was closed', () => {
   // would forbid this worker, so the test turns the policy off.
   test.use({ bypassCSP: true })
 
-  test('no row is lost if the closed app still locks the database file for a moment', async ({ page }) => {
+  test('if the closed app still locks the database file for a moment, no row is lost after the restart', async ({
+    page,
+  }) => {
     expect(await run(page, note)).toMatchObject({ ok: true })
     await page.addInitScript(() => {
       async function hold() {
@@ -84,7 +86,7 @@ test('regions and code lists can be read offline', async ({ page }) => {
   expect(await items('none')).toEqual([])
 })
 
-test('the phone database can store ten thousand rows at once and read them page by page', async ({ page }) => {
+test('the phone database can store ten thousand rows in one call, and read them page by page', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     const sql = 'insert into tbl_hc (GUID, HCYJ, HCR, LOCATION) values (?, ?, ?, ?)'
     const made = await database.batch(
@@ -400,7 +402,7 @@ test('the thumbnail of a photo is upright, and is replaced and deleted together 
   })
 })
 
-test('a stored password can still be read after a reload, and its encryption key cannot be exported', async ({
+test('the app can still read a stored password after a reload, but its encryption key cannot be exported', async ({
   page,
 }) => {
   await page.evaluate(() => secret.keep('密码 demo@2024'))

@@ -191,7 +191,7 @@ test('if a colleague has already created the plan of a hazard point, the user ca
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('if the user has typed text into the prevention plan, a new household card contains it even before a save', async ({
+test('if the user types text into the prevention plan, a new household card contains this text before the plan is saved', async ({
   page,
   app,
   server,

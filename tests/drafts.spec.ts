@@ -198,7 +198,7 @@ test('if a colleague has deleted a survey, the user can still read their draft o
   await isKept(page, '白果村')
 })
 
-test('if the user starts a new report while another report is being saved, the app does not offer that one as a draft', async ({
+test('if the user starts a report while another report is being saved, the app does not offer the other report as a draft', async ({
   page,
   app,
   server,
@@ -289,7 +289,7 @@ test('a report whose save got no response can be restored from its draft and is 
   expect(reports()).toHaveLength(1)
 })
 
-test('if the save of a new survey got no response, only that survey offers the draft, and not the next new survey', async ({
+test('if the save of a new survey got no response, its draft is offered for that survey, not for the next new survey', async ({
   page,
   app,
   server,

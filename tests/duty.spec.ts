@@ -5,7 +5,7 @@ import { formOn } from './forms'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
 
-test('the user chooses the people of a new duty log from a list, which also provides their phone number', async ({
+test('when the user chooses people for a new duty log from a list, the form also fills in their phone number', async ({
   page,
   app,
   server,

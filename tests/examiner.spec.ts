@@ -141,7 +141,7 @@ test('a signed marking sheet is saved only once, even if the response is lost', 
   await expect(photo).toBeVisible()
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
-  // The app asks before leaving, because the back key may have been pressed by mistake.
+  // The app asks before it closes the marking sheet, because the examiner may have pressed the back key by mistake.
   await page.goBack()
   await page.getByRole('button', { name: '继续填写' }).click()
 

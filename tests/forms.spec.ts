@@ -26,7 +26,7 @@ const open = (page: Page, route: string, query: Row) =>
 const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).click()
 const read = (page: Page, kind: string) => page.evaluate((kind) => t.readForm(kind), kind)
 
-/** Sends the code of a hazard point to the form, as the page does on which users choose a code. */
+/** Sends the code of a hazard point to the form, like the page on which users choose a code. */
 const giveCode = (page: Page, code: Row) =>
   page.evaluate((code) => {
     const { $eventHub } = (document.querySelector('#app') as unknown as { __vue_app__: VueApp }).__vue_app__.config

@@ -162,7 +162,7 @@ export async function answer(page: Page, event: string, payload: unknown) {
   await hub.evaluate((hub, [event, payload]) => hub.emit(event, payload), [event, payload] as const)
 }
 
-/** Sends the code of a hazard point to the form, as the page does on which users choose a code. */
+/** Sends the code of a hazard point to the form, like the page on which users choose a code. */
 export const giveCode = (page: Page, UNIFIEDCODE: string) =>
   answer(page, 'getCODE', {
     UNIFIEDCODE,

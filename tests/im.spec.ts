@@ -55,7 +55,7 @@ test('after a sign-in, the messaging service knows the real name of the user', a
   await expect.poll(() => server.store.find('imUser', 'userID', field)?.nick).toBe('陈志强')
 })
 
-test('messages that were sent while the connection was down are received after it is restored', async ({
+test('messages that were sent while the connection was down are received when the connection is restored', async ({
   page,
   app,
   server,

@@ -425,7 +425,7 @@ test('the user can list the weather warnings by region or by hazard point, and f
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":""')
 })
 
-test('a recorded track is not lost if its upload fails or the app restarts, and the user can upload it later', async ({
+test('if the upload of a recorded track fails or the app restarts, the user can upload the track later', async ({
   page,
   app,
   server,
@@ -490,7 +490,7 @@ test('a recorded track is not lost if its upload fails or the app restarts, and 
   await expect(button(page, '开始')).toBeVisible()
 })
 
-test('a user who leaves the map while recording a track gets a message that the phone keeps the track', async ({
+test('if the user leaves the map while a track is being recorded, a message says that the phone keeps the track', async ({
   page,
   app,
   context,

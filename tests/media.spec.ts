@@ -196,7 +196,10 @@ test('the user can retry a failed file upload both before and after the record i
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(2)
 })
 
-test("a message names each file that can't be added, and the other files are added", async ({ page, server }) => {
+test("if some of the selected files can't be added, a message appears, and the other files are added", async ({
+  page,
+  server,
+}) => {
   server.maxUpload = 200_000
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')

@@ -324,7 +324,7 @@ test('the chart of a device shows the sensor that the user selected, even if the
   await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
 })
 
-test('the user can load the data of a chart again, even if the server sends dates with slashes', async ({
+test('if the server sends dates with slashes, the user can still load the data of a chart again', async ({
   page,
   app,
   server,

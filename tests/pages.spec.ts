@@ -114,7 +114,7 @@ test('reloading the app restores all open pages', async ({ page }) => {
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('after a reload, a page gets back all values that it had stored, even values from when another page covered it', async ({
+test('after a reload, a page gets back all its stored values, even values that it stored while it was covered', async ({
   page,
 }) => {
   await page.evaluate(() => page_a.page.remember({ tab: 1 }))
@@ -188,7 +188,7 @@ test('opening the same page twice in a row opens it only once, and an unknown ro
   expect(await routes(page)).toBe('t/a t/b t/b')
 })
 
-test('if the user types the URL of a page into the browser, the page opens with parameters that are decoded only once', async ({
+test('if the user types the URL of a page into the browser, the page opens, and its parameters are decoded only once', async ({
   page,
 }) => {
   await page.evaluate(() => t.pages.push('t/b'))
@@ -235,7 +235,7 @@ test('the back key closes the app from the sign-in page, even if other pages are
   await expect(page).toHaveURL('about:blank')
 })
 
-test('if the back key would close the app, the first press only shows that a second press closes it', async ({
+test('if the back key would close the app, the first press only shows a message, and a second press closes the app', async ({
   page,
   context,
 }) => {

@@ -828,7 +828,7 @@ test('a new hazard point that the user wrote off by mistake can be submitted aft
   await submit('U')
 })
 
-test('if the user does not say that the hazard point has changed and enters no change, no declaration is saved', async ({
+test('if the user says nothing about a change of the hazard point, the patrol is saved without a declaration', async ({
   page,
   app,
   server,
@@ -1247,7 +1247,7 @@ test('if a declaration was started offline, it gets newer values from the server
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test('a declaration that was started offline without the data of its hazard point gets them when the phone is online', async ({
+test('if a declaration was started offline without the data of its hazard point, it loads these data online', async ({
   page,
   app,
   server,

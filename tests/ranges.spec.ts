@@ -659,7 +659,7 @@ test('if a drawn range is not saved when the user submits an on-site check, the 
   await expect.poll(ranges).toBe(0)
 })
 
-test('if the session expires while the user draws a range, the app offers to restore it after the next sign-in', async ({
+test('if the session expires while the user draws a range, the app offers to restore the range after the next sign-in', async ({
   page,
   app,
   server,

@@ -143,7 +143,7 @@ test('if the address of a new position fails to load, the form removes the addre
 })
 
 for (const next of ['xianji', 'diaocha'])
-  test(`if the session expires during the save of a report, only its author is warned (next user to sign in: ${next})`, async ({
+  test(`if the session expires during the save of a report, ${next === 'xianji' ? 'its author' : 'no other user'} is warned at the next sign-in`, async ({
     page,
     app,
     server,

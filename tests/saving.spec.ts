@@ -658,7 +658,7 @@ test('if the server sends a hazard point late, a danger report still shows the n
   await expect(formOn(page, route).row('DISASTRENAME')).toContainText(DISASTERNAME, { timeout: 12_000 })
 })
 
-test('the form for new questions is cleared after each save if it was opened by a link', async ({
+test('if the form for new questions was opened by a link, it is cleared after each save', async ({
   page,
   app,
   server,
@@ -690,7 +690,7 @@ test("if the network fails on a page that can't work offline, the app does not o
   await expect(question(page)).toHaveCount(0)
 })
 
-test('if the server refuses a save after the user has left the form, a message names the record and the input is kept', async ({
+test('if the server refuses a save after the user has left the form, a message says which record it was, and the input is kept', async ({
   page,
   app,
   server,

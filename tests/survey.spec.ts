@@ -161,7 +161,7 @@ test('when the user corrects the position of a hazard point on the map, the map 
   await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
 })
 
-test('each of several quick taps on a date picker counts, and a double tap on a photo does not close the photo again', async ({
+test('several quick taps on a date picker all take effect, and a double tap on a photo does not close the photo again', async ({
   page,
   app,
 }) => {

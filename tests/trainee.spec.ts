@@ -482,7 +482,7 @@ for (const arrives of [true, false])
     )
     await button(page, '确定').click()
     await expect(page.getByText(/可能已失效/)).toBeVisible()
-    // The code stays visible: if the request never arrived, it is still valid.
+    // The old QR code stays visible: if the request never arrived, this code is still valid.
     await expect(code).toHaveAttribute('src', first)
     // A trainee who checks their payment may have just paid, so the app must not replace the order automatically.
     const before = server.calls('examineCostQr').length

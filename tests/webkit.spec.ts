@@ -257,7 +257,8 @@ test.describe('regions', () => {
     await press(frame, '滚轮')
     await press(frame, '完成')
     expect(await takeEvents(frame)).toEqual([['wheels', chosen]])
-    // A province with a single city moves the wheel to its first row, where it stays.
+    // The province Beijing has a single city, so the wheel for cities moves to its first row. The wheel stays there
+    // when the user selects another province.
     await press(frame, '滚轮')
     await wheel(0).getByText('北京市').dispatchEvent('click')
     await expect(wheel(1)).toContainText('市辖区')
@@ -323,7 +324,7 @@ test.describe('regions', () => {
     expect(await takeEvents(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
   })
 
-  test('the number of a hazard point is built from the code of a town and two numbers that the user types', async ({
+  test('the code of a hazard point consists of the code of a town and two numbers that the user types', async ({
     page,
   }) => {
     const frame = await open(page, 'selects', { code: '510000' })
@@ -454,7 +455,7 @@ test.describe('attachments', () => {
   const links = (server: { store: { rows(table: string): { owner?: string }[] } }, owner: string) =>
     server.store.rows('mediaBinding').filter((link) => link.owner === owner)
 
-  test('the user can add, view and delete the files of a record, and each change is saved at once', async ({
+  test('the user can add, view and delete the files of a record, and each change is saved immediately', async ({
     page,
     server,
   }) => {
@@ -488,7 +489,7 @@ test.describe('attachments', () => {
     expect(links(server, 'record-1')).toHaveLength(0)
   })
 
-  test('added and deleted files are sent to the server only when the page saves its record', async ({
+  test('if the user adds or deletes files, the server gets these changes only when the page saves the record', async ({
     page,
     server,
   }) => {

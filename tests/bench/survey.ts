@@ -29,7 +29,7 @@ const survey: Measure = async ({ server, open, report }) => {
     const run = () =>
       page.evaluate(
         async ([route, query, field]) => {
-          /** Waits until the browser has drawn the next frame. The message arrives only after that. */
+          /** Waits until the browser has drawn the next frame. The message to `port1` arrives only after that. */
           const drawn = () =>
             new Promise<void>((done) =>
               requestAnimationFrame(() => {

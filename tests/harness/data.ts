@@ -10,7 +10,7 @@ import { startPages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import '@/theme.css'
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { database, files, secret, localCommon })
 startPages({ table: [['t/data', '数据']], load: async () => NotOffered })

@@ -2,7 +2,8 @@
 import { startDemo } from '@/webkit/demo/page'
 import { setUpReferencePage, sampleShell } from '@/webkit/demo/samples'
 
-// The relative URLs of the demo's images start at the folder of its usual page.
+// Make relative URLs start at the folder of the page that usually shows the demo, because the images of the demo are
+// there.
 const demoFolder = new URL('../../hybrid/html/js/ol/', location.href).href
 document.head.append(Object.assign(document.createElement('base'), { href: demoFolder }))
 await startDemo()

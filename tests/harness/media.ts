@@ -78,7 +78,7 @@ const views: Record<string, Component> = {
   }),
 }
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), onCannotLeave: () => {} })

@@ -10,7 +10,7 @@ import '@/theme.css'
 import { fillForm, readForm } from './survey/filling'
 import host from './survey/host.vue'
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 const files = import.meta.glob<{ default: Component }>([
   '/src/pages/application/**/*.vue',

@@ -8,7 +8,7 @@ import { startPages } from '@/platform/pages'
 import '@/theme.css'
 import host from './views/host.vue'
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table: [['host', '审批详情'], ...pageTable], load: async () => host })

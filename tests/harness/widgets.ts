@@ -17,7 +17,7 @@ const table: PageTable = [
   ['w/chart', '监测曲线'],
 ]
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { t: { server, pages } })
 startPages({

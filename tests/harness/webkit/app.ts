@@ -6,7 +6,7 @@ import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
 import '@/theme.css'
 
-// Relative URLs of the app's files start at the folder of the app, not at the folder of this test page.
+// Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 startPages({
   table: [
