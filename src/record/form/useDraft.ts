@@ -195,8 +195,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     else files.resume([...waited, ...rows.map(toPendingAttachment)])
   }
   /**
-   * Deletes the rows of the draft's photos from the phone's media table: online, the draft itself lists its photos. On a
-   * full phone the rows stay, because the draft could not be written.
+   * Deletes the rows of the draft's photos from the phone's media table: online, the draft itself lists its photos. If
+   * the phone is full, the rows stay, because the draft could not be written.
    */
   async function clearPhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
