@@ -111,7 +111,7 @@ const widthOf = (width: Attributes['width'], oldWidth: number) =>
 
 /**
  * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. The dialog for a single point
- * has no field for the fill, so `dotFill` is the fill of the point's dot.
+ * has no field for the fill, so a point without an icon becomes a dot with the fill `dotFill`.
  */
 export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)

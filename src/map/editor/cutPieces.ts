@@ -9,7 +9,8 @@ import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
 const factory = new GeometryFactory()
 
 /**
- * Returns the parts of a shape that are inside `bound`, as WKT. 'whole': the whole shape is inside, or it can't be cut.
+ * Returns the parts of a shape that are inside `bound`, as WKT. Returns 'whole' if the whole shape is inside, or if the
+ * shape can't be cut.
  */
 export function cutPieces(bound: string, shape: string): string[] | 'whole' {
   const reader = new WKTReader(factory)

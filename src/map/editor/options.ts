@@ -88,7 +88,7 @@ export interface EditorOptions {
   zoomEvent?: ZoomEvent
   /** Whether markers that are close together are shown as one cluster. Applies to the markers of `addMarker`. */
   isCluster: boolean
-  /** Whether the editor calls `zoomEvent`. */
+  /** Whether the editor calls `zoomEvent` when the page has to load data. */
   isAreaCluster: boolean
   highClusterZoom?: number
   distance?: number

@@ -54,8 +54,8 @@ export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined
   e.map.getOverlayById(id) ?? undefined
 
 /**
- * Returns the area of a shape as text. The area is measured in the flat map projection, not on the globe, because the
- * maps in the offices do the same.
+ * Returns the area of a shape as text. The area is measured in the flat map projection, not on the globe, so that it
+ * equals the area on the maps in the offices.
  */
 export function formatArea(geometry: Polygon | Circle): string {
   const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle

@@ -84,7 +84,7 @@ export function useLayer(
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       const failed = () => notLoaded(layer.value.label)
-      // Load the areas only with the first page of the list: all pages belong to the same forecast.
+      // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
       if (!from)
         editor().loadGeoJsonFile(
           result.areas && [{ geoJsonUrl: result.areas.url, geoJsonStyle: result.areas.style, failed }],

@@ -243,7 +243,7 @@ export interface LoadedRange {
 
 const keyOf = ({ stored }: LoadedRange) => stored.key
 
-/** Whether a colleague has changed the layer since it was loaded. `sent`: contents of own unconfirmed saves. */
+/** Whether a colleague has changed the layer since it was loaded. `sent`: contents of the user's unconfirmed saves. */
 export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
   records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
   storedNow.some(
@@ -266,7 +266,7 @@ export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[])
   })
 
 /**
- * Returns the shapes that colleagues have added, as one list for each stored record. `sent`: contents of own
+ * Returns the shapes that colleagues have added, as one list for each stored record. `sent`: contents of the user's
  * unconfirmed saves.
  */
 export function shapesOfColleagues(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {

@@ -118,8 +118,8 @@ export function useRanges(
     }
     editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
     sent = storedDraft.sent
-    // Save shapes that were drawn offline on the phone. If the shapes were drawn online and the app is offline now,
-    // copy the server's records to the phone first.
+    // If the shapes were drawn offline, save them on the phone, even if the app is online now. If they were drawn
+    // online and the app is offline now, copy the server's records to the phone first.
     if (online && !storedDraft.online) toPhone()
     else if (!online && storedDraft.online && storedDraft.records) await moveToPhone()
     if (storedDraft.records) state.value = 'ready'

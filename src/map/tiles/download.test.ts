@@ -50,7 +50,7 @@ it('a second download of the same area fetches only the tiles that are missing o
   expect(fetching).toHaveBeenCalledTimes(5)
 })
 
-it('a download ends early if the user stops it, and fails if the phone can not store a tile', async () => {
+it('a download ends early if the user stops it, and fails with an error if the phone is full', async () => {
   fetching.mockImplementation(async () => image())
   const stopped = await downloadSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
   expect([stopped.done, store.size]).toEqual([3, 3])

@@ -108,7 +108,7 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
       resolutions: resolutions(grid),
       tileSize: grid.tilesize,
     }),
-    // The library always counts rows downwards, so rows north of a southern origin are negative: convert them.
+    // The library counts rows downwards from the origin, so rows north of a southern origin are negative: convert them.
     tileUrlFunction: ([z, x, y]) => fillTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })

@@ -4,7 +4,7 @@ import { padTileNumber } from './address'
 import { TianDiTu, type TileStore } from './layers'
 
 const EDGE = 256
-/** Highest number of zoom levels by which a tile is enlarged. Beyond that, it would be only a blur. */
+/** Highest number of zoom levels by which a tile is enlarged. With more levels, the image would be too blurred. */
 const MAX_LEVELS_UP = 6
 
 /**

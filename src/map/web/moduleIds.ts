@@ -51,13 +51,13 @@ export const moduleIds = {
   modeId_GSWBB: 'f71a62f3-f3c7-4cd8-96bd-db8fc460586c',
   /** fossil site */
   modeId_GSWCD: 'ff1258cb-e4aa-44c8-be33-e9e29280d421',
-  /** monitoring point (heritage side) */
+  /** monitoring point for geological heritage */
   modeId_MonitorObject2: '86343CDB-BCA2-4083-87A6-6E6AD38CCC22',
-  /** domestic specimen leaving the country */
+  /** domestic fossil specimen that leaves the country */
   modeId_DomesticLeave: '49CCD26B-9AFB-4088-A3FB-A6C0761ABF7E',
-  /** domestic specimen entering the country */
+  /** domestic fossil specimen that enters the country */
   modeId_DomesticEntry: '0AB5F741-F312-459C-91ED-D322B3AB926D',
-  /** foreign specimen leaving the country */
+  /** foreign fossil specimen that leaves the country */
   modeId_OverseasLeave: 'EA958ADF-325B-4BC0-91C9-69815D371694',
   /** geopark */
   modeId_GEOPARK: '7ac24d86-a2ef-47b9-ac82-01ee1b72f22d',

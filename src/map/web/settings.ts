@@ -1,9 +1,9 @@
-/* Addresses of the servers that the web pages use. */
+/* URLs and ports of the servers that the web pages use. */
 import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { LonLat } from './common'
 
-/** Address of the app's main folder. Remove the subfolders, because this code also runs in web pages in subfolders. */
+/** URL of the app's main folder. Remove the subfolders, because this code also runs in web pages in subfolders. */
 const root = (() => {
   if (typeof location === 'undefined') return ''
   return location.origin + location.pathname.replace(/(hybrid|tests)\/.*$/, '').replace(/[^/]*$/, '')
@@ -51,8 +51,8 @@ export const mapSettings: MapSettings = {
 }
 
 /**
- * Applies the map settings of a deployment. A server without an address in the settings has the same address as the
- * app.
+ * Applies the map settings of a deployment. A tile server that is missing in the settings has the same host as the main
+ * server (`domain`).
  */
 function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
   for (const key of Object.keys(mapSettings) as (keyof MapSettings)[])
@@ -75,11 +75,11 @@ export async function loadMapSettings() {
   if (reply?.statusCode === 200 && typeof reply.data === 'object') applySettings(reply.data)
 }
 
-/** Returns the full address of a path on the main server of the web pages. */
+/** Returns the full URL of a path on the main server of the web pages. */
 export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port + path
 
 /**
- * Returns the full address of an image. The code and stored records contain paths relative to the folder of a web page,
+ * Returns the full URL of an image. The code and stored records contain paths relative to the folder of a web page,
  * such as "../../img/location.png".
  */
 export const pageAddress = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

@@ -146,7 +146,7 @@ export const checkList: WorkList = {
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
           origin: r.SJLY,
-          // The page shows the tab for the result only if this field is in its query.
+          // The opened page shows the tab for the result only if its query contains `HCYJ`.
           ...(!isForColleague(r, user) && { HCYJ: r.HCYJ }),
           GUID: r.GUID,
           UNIFIEDCODE: r.UNIFIEDCODE,

@@ -89,8 +89,8 @@ const TOWNS = '都江堰 彭州 崇州 大邑 邛崃 汶川 茂县 北川 石棉
 const DAYS = [...'一二三四五六日']
 
 /**
- * Returns the sample data. Call this after the settings of the deployment were loaded, because the data contains server
- * addresses.
+ * Returns the sample data. Call this after the settings of the deployment were loaded, because the data contains the
+ * URLs of servers.
  */
 export const makeData = () => ({
   baseMapIntranet: [
