@@ -39,12 +39,12 @@ test.each([
   [{ Success: true, Result: null }, none],
   [{ Success: true, Result: { rows: null } }, none],
   [refusal, { refused: '没有权限' }],
-])('the response %j is read as an empty list or as a refusal', async (answer, read) => {
+])('a response without rows is read as an empty list, and a refusal as a refusal: %j', async (answer, read) => {
   server.answer = answer
   expect(readPage(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
   expect(readWrappedPage(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
 })
-test('an empty list that the training side sends as `null` is read as an empty list', async () => {
+test('if the training side sends `null` in place of a list, the app reads an empty list', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
   expect(await readPageOfList(Promise.resolve(reply as never))).toEqual(none)
   expect(await readPageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
@@ -56,7 +56,7 @@ test('an empty list that the training side sends as `null` is read as an empty l
   expect((await qcqfApi.getdzzhsc(1, 10, 't', '', '')).data).toEqual(refusal)
 })
 
-test('a downloaded list that the server sends as `null` is read as an empty list', async () => {
+test('if a download contains `null` in place of a list, the app reads an empty list', async () => {
   server.answer = { Success: true, Result: { 任务下达: null, 核查: [{ SBSJ: '2024-03-05T08:09:10' }] } }
   const sets = { 任务下达: [], 核查: [{ SBSJ: '2024-03-05 08:09:10' }] }
   expect(await downloadApi.getHCDataSet('t', 'key')).toEqual({ Success: true, Result: sets })
