@@ -142,8 +142,8 @@ test("if the response to an approver's decision is lost, a retry does not save t
   )
   await expect(top(page).getByRole('listitem').first()).toContainText('何敏')
 
-  // The colleague who was chosen for the check on site finds this task in their list. After the check the task is in
-  // their list of processed tasks.
+  // The colleague who was chosen for the on-site check finds this check in their task list, and later in their list of
+  // processed tasks.
   const check = server.store.rows('HC').at(-1)!
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
@@ -257,7 +257,7 @@ test('if the phone closes the app and restores it, the approval form still shows
   ] as const) {
     await app.open(list)
     const decide = rows.getByRole('button', { name: '审批', exact: true }).nth(1)
-    // `textContent` can be read even while the list is still moving onto the screen.
+    // Read `textContent`, because this works even while the list is still moving onto the screen.
     const name = (await decide.locator('xpath=ancestor::*[.//b][1]//b').first().textContent())!
     await decide.click()
     const point = top(page).getByRole('definition').first()

@@ -509,7 +509,7 @@ test.describe('upload', () => {
       await localRows(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
       await localRows(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
       await localRows(page, 'update mediaTable set fileKey = null, sent = null')
-      // Deletes only the data of new records. The downloaded point and its record stay as they are.
+      // Delete only the data of new records, and keep the hazard point that was downloaded.
       for (const table of ['local_extra', 'local_downloads'])
         await localRows(page, `delete from ${table} where guid in ('u1', 'r1', 'x1')`)
       for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
@@ -757,7 +757,7 @@ test.describe('upload', () => {
         pen.fillRect((n * 7919) % 4000, (n * 104_729) % 3000, 40, 30)
       }
       const drawn = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 })
-      // Cameras store a picture sideways, with an Exif tag that says how to turn it. This code adds that tag.
+      // Cameras may store a picture sideways, with an Exif tag that says how to turn the picture. Add such a tag.
       const turned = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0II*\0')]
       turned.push(8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0)
       const photo = new Blob([drawn.slice(0, 2), new Uint8Array(turned), drawn.slice(2)])
@@ -918,7 +918,8 @@ test.describe('offline', () => {
     await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
-    // Change only the part of the URL after '#': a restart of the app would ask for the password.
+    // Change only the part of the URL after '#', which doesn't restart the app. After a restart, the app would ask for
+    // the password.
     const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
     await go(`${LISTS}/selectXM`)
     const openList = () => top(page).getByText(project.name).click()

@@ -315,7 +315,7 @@ test('after a lost connection, the user still sees their own message, even if ma
   await expect(log(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
   await expect(log(page).getByText('我方已断路')).toHaveCount(1)
   await expect(input(page)).toHaveValue('')
-  // The messages are in the order in which they were sent.
+  // The list shows the messages in the order in which they were sent.
   const texts = (await log(page).innerText()).split('\n')
   expect(texts.indexOf('我方已断路')).toBeLessThan(texts.indexOf('回复1'))
 })
@@ -360,7 +360,7 @@ test('sending a message does not disturb the text that the user is composing wit
   await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
 
-  // A tap on the send button doesn't end the composition in the input method.
+  // The user taps the send button while the text in the input method is unfinished. The tap doesn't finish this text.
   await compose('r')
   await compose('儿')
   release = hold()
@@ -371,7 +371,7 @@ test('sending a message does not disturb the text that the user is composing wit
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
-  // With some keyboards the composition doesn't end even when the user switches to another app.
+  // With some keyboards, the text in the input method stays unfinished even when the user switches to another app.
   release = hold()
   await button(page, '发送').click()
   await compose('组')

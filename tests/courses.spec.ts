@@ -77,7 +77,7 @@ test('a trainee can clock in only within 4 km of the place of the class', async 
   expect(server.calls('clockInTheoryTrain')).toHaveLength(0)
 
   await context.setGeolocation({ ...site, latitude: site.latitude + 0.035 })
-  // The app accepts a position that is up to five seconds old.
+  // Wait, because the app would use a position again that is less than five seconds old.
   await page.waitForTimeout(5500)
   await button(page, '签到').click()
   await expect(page.getByText('签到成功！')).toBeVisible()

@@ -397,7 +397,7 @@ test('the thumbnail of a photo is upright, and is replaced and deleted together 
     gone: [],
     none: '',
     turned: [300, 400, 'red'],
-    // The shorter side keeps 300 pixels, so that the picture is sharp where it fills a square.
+    // The shorter side of a thumbnail has 300 pixels, so that the thumbnail is sharp when it fills a square.
     wide: [1200, 300, 'red'],
   })
 })

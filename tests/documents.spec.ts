@@ -171,7 +171,8 @@ test('if a colleague has already created the plan of a hazard point, the user ca
   await form.save.click()
   await page.getByRole('button', { name: '打开', exact: true }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
-  // Both users have filled in the person who raises the alarm, so the user has to choose between the two names.
+  // The user and the colleague have entered different names for the person who raises the alarm, so the user has to
+  // choose.
   const choosing = page.getByRole('dialog').filter({ hasText: '恢复上次填写的内容' })
   await choosing.getByText('李秀英').click()
   await choosing.getByRole('button', { name: '恢复', exact: true }).click()

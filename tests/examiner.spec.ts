@@ -445,7 +445,7 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
   }) => {
     await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
     await submitWithoutResponse(page, true)
-    // This mistake alone brings the score down to 0.
+    // This mistake reduces the score to 0, whatever the other marks are.
     await page.getByText('带电操作').click()
     await sign(page, '考评员签字')
     await sign(page, '考生签字')
@@ -453,7 +453,7 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
     else if (action === 'reloads the page') await page.reload()
     else await page.goBack()
     await expect(page.getByRole('alertdialog')).toContainText(/何静（安全用具使用）得分85分，手机上评的0分无效/)
-    // While the message is open, the page already shows the saved sheet, or the list without the examinee.
+    // Behind the open message, the page already shows the saved sheet, or the list without this examinee.
     if (action === 'returns to the list') {
       await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
       // The phone closes the app before the examiner has read the message.

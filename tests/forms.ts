@@ -71,7 +71,7 @@ export async function turn(page: Page, wheel: Locator, rows: number): Promise<st
   const names = await wheel.locator('li').allInnerTexts()
   const index = names.indexOf(await chosen.innerText())
   const { x, y, height } = (await chosen.boundingBox())!
-  // The finger rests before it is lifted, so that the wheel doesn't keep spinning.
+  // Stop the finger for a moment before lifting it, so that the wheel doesn't keep spinning.
   await drag(page, way({ x: x + 20, y: y + 20 }, 0, -rows * height * 0.9, 2), 350)
   return names[index + rows]!
 }
@@ -144,7 +144,7 @@ export async function leaveDuringSave(page: Page) {
   const address = page.url()
   await page.goBack()
   await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  // After the first press the app restores the address of the form. A second press is ignored until that has happened.
+  // After the first press, the app restores the URL of the form. It ignores a second press until the URL is restored.
   await expect(page).toHaveURL(address)
   await page.goBack()
 }

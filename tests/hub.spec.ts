@@ -108,7 +108,8 @@ test('field staff see a notice about pending uploads until everything is uploade
   await tabs(page).filter({ hasText: '应用' }).click()
   await expect(top(page).getByRole('button', { name: '离线数据' })).toHaveText('离线数据1')
 
-  // Two other users sign in on this phone. Only the second user may see hazard data, so only they get the notice.
+  // Two other users sign in on this phone. Only the second of them may see hazard data, so only the second user gets
+  // the notice.
   await app.signIn('trainee')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(4)

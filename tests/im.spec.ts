@@ -120,7 +120,7 @@ test('a user can connect to the messaging service only under their own id, and o
     localStorage.setItem('app:isOnline', '2')
   })
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(false)
-  // A trainee has no account on the hazard side.
+  // A trainee has no account on the hazard side, so they can't connect to the messaging service.
   await app.signIn('trainee')
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(false)
   expect(server.calls('im/signature')).toHaveLength(4)

@@ -45,7 +45,7 @@ const kilobytes = (page: Page, names: string[]) =>
 
 test('the app loads only a few small files before the user can sign in', async ({ page }) => {
   test.slow()
-  // Use the production build.
+  // Use the production build: in the build for tests, the test pages share code with the app.
   const root = join(import.meta.dirname, '..')
   execFileSync(process.execPath, [join(root, 'tools/build.js')])
   const server = await createServer({ dist: join(root, 'dist') })

@@ -222,7 +222,7 @@ test('the range of a hazard point that a user draws on the map is saved, and sho
     (corners) => corners.map(([x, y]) => window.map.getCoordinateFromPixel([x, y - 48]).join(' ')),
     CORNERS,
   )
-  // The server creates the record, but the response is lost. The next save detects that.
+  // The server creates the record, but the response is lost. The next save finds out that the record exists.
   await page.route(/SaveFormSH/, async (route) => {
     await route.fetch()
     await route.abort()
@@ -236,7 +236,7 @@ test('the range of a hazard point that a user draws on the map is saved, and sho
   const [polygon] = JSON.parse(rows()[0]!.BOUNDARY) as (typeof SHAPE)[]
   expect(polygon!.Coordinates).toBe(`POLYGON((${[...expected, expected[0]].join(',')}))`)
 
-  // A second save changes the same record.
+  // Another save changes this record, and does not create a second one.
   await drawPolygon(page)
   await ui.getByRole('button', { name: '保存' }).click()
   await expect.poll(() => JSON.parse(rows()[0]!.BOUNDARY).length).toBe(2)

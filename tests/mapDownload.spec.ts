@@ -74,7 +74,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
-  // The form is empty by now, so the page must find out the area of the downloaded map without the form.
+  // The form for the download is empty now, so the page can't read the area of the downloaded map from the form.
   await button(page, '在线地图').click()
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()

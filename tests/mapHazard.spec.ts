@@ -48,7 +48,8 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   await expect(rows(page).first()).toBeVisible()
   const name = await rows(page).nth(2).locator('b').innerText()
   await rows(page).nth(2).getByText('地理位置：').click()
-  // The map has zoomed in, so the list now shows the points in the visible area. The selected point stays selected.
+  // The map has zoomed in, so the list now shows only the points in the visible area. The point that the user selected
+  // is still selected.
   await expect.poll(() => server.calls('GetMapData').length).toBe(1)
   await expect(view(page).locator('.chosen')).toContainText(name)
   await expect(view(page).locator('.css_animation').last()).toBeVisible()
@@ -295,7 +296,7 @@ test("the map shows the user's position and its accuracy, and keeps the hazard p
   expect(isMarked).toBe(true)
 
   const requests = () => server.calls('GetMapData').length
-  /** Moves the map by this number of screen widths. */
+  /** Moves the map sideways by this number of screen widths. */
   const pan = (widths: number) =>
     inMap(
       page,
@@ -418,7 +419,7 @@ test('the user can list the weather warnings by region or by hazard point, and f
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":"1"')
-  // A second tap removes the level from the filter.
+  // A second tap on a warning level removes this level from the filter.
   await button(page, '筛选').click()
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()

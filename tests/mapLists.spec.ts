@@ -385,7 +385,7 @@ test('if list rows or the position of the phone arrive late, the map stays at th
   await expect(frame(page).locator('.css_animation')).toBeVisible()
   expect(await centre()).toEqual(position)
 
-  // The phone has no position until the test sets a position below.
+  // The phone doesn't know its position until the test sets one below.
   await context.grantPermissions(['geolocation'])
   await button(page, '定位').click()
   await rows(page).first().locator('b').click()

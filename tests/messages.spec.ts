@@ -132,7 +132,8 @@ test('the Enter key confirms an open dialog, but never confirms a deletion', asy
   await page.getByRole('button', { name: '保存' }).focus()
   await logged()
 
-  // The Enter key that pressed the button is still held down. It must not confirm the dialog.
+  // The user presses a button with the Enter key and still holds the key down. This must not confirm the dialog that
+  // opens.
   await keyboard.down('Enter')
   await ask()
   await hears(page)
@@ -249,7 +250,7 @@ test('messages of a page that is covered by another page are shown only when the
   await page.getByLabel('b 输入').waitFor()
   await page.evaluate(() => {
     t.pages.push('t/c')
-    // The covered page reacts to late responses. None of this may appear on the top page.
+    // The covered page shows messages because of late responses. None of these messages may appear on the top page.
     const { toast, dialog, loading } = page_b.page
     toast('缴费成功！')
     loading('正在刷新...')

@@ -14,7 +14,7 @@ const toEnd = (page: Page) =>
   top(page)
     .getByRole('list')
     .evaluate((list) => list.scrollTo(0, list.scrollHeight))
-/** Waits until the map has stopped. A tap on a moving map would stop it too early. */
+/** Waits until the map has stopped moving. A tap on a moving map would only stop the map. */
 const waitForMap = (page: Page) =>
   expect(async () => {
     const before = await page.screenshot()
@@ -52,7 +52,8 @@ test('a tap on a map marker shows its record, and a tap on a list row moves the 
   await cards(page)
     .filter({ hasText: second!.DISASTERNAME })
     .click({ position: { x: 150, y: 30 } })
-  // The marker of this record is in the middle now. A tap on it scrolls the list to its row.
+  // The marker of this record is now in the middle of the map. A tap on the marker scrolls the list to the row of the
+  // record.
   await toEnd(page)
   await waitForMap(page)
   await expect(async () => {

@@ -33,7 +33,7 @@ test('if the hazard back-end sends only an error page, the app does not offer to
   await workOffline(page)
   server.fail('/api/', { status: 502, text: '<h1>502 Bad Gateway</h1>' })
   const before = server.calls('GetLoginUserInfo').length
-  // The app checks the server a second time only if the first check has opened no dialog.
+  // The app sends a second request to the server only if the first request has not opened a dialog.
   for (const times of [1, 2])
     await expect(async () => {
       await reconnect(page)
@@ -96,7 +96,7 @@ test('if the user chose to stay offline, the app waits for a while before it off
   await expect(question(page)).toHaveCount(0)
   await page.clock.fastForward('15:00')
   await stayOffline()
-  // The network has not failed again, so the app has no reason to ask.
+  // The network has not failed again, so the app doesn't ask again whether to go online.
   await page.clock.fastForward('16:00')
   await page.waitForTimeout(1000)
   await expect(question(page)).toHaveCount(0)

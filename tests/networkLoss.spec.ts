@@ -105,7 +105,8 @@ test('if the network fails during an edit, the record is saved on the phone, and
   expect(await page.getByText('保存成功！').count()).toBe(0)
   await expect(rows(page)).toHaveText([new RegExp(before.DISASTERUNITNAME)])
   await expect(page.getByRole('heading', { name: '地灾数据采集（1）' })).toBeVisible()
-  // The server version lacks the pending edit, so the app warns before the user types it again.
+  // The form shows the server version, which doesn't contain the pending edit. The app warns the user, so that they
+  // don't type the edit again.
   await rows(page).getByRole('button', { name: '编辑' }).click()
   await expect(question(page, '提示')).toContainText('手机上还有这个灾害点的内容没有上传')
   await page.goBack()

@@ -138,7 +138,7 @@ test('if submitting a patrol fails halfway, the retry repeats only the requests 
   await form.fill('WXHS', '12')
   await form.row('DISASTERUNITNAME').first().locator('input').fill('老鹰岩滑坡')
   await tab(page, '调查表').click()
-  // The survey gets the new name of the point from the declaration.
+  // The survey gets the new name of the hazard point from the declaration.
   await expect(form.row('DISASTERUNITNAME').last().locator('input, textarea')).toHaveValue('老鹰岩滑坡')
 
   server.fail('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '任务已关闭' } }, times: 1 })
@@ -187,7 +187,7 @@ test('the patrol form warns of an invalid longitude in the survey, and the next 
   await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
   await form.save.tap()
   await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
-  // Wait: a tap within half a second would count as a double tap.
+  // Wait, because the app would ignore a second tap within half a second.
   await page.waitForTimeout(600)
   expect(saves(server)).toEqual([])
   await form.save.tap()
@@ -231,7 +231,8 @@ test('if the user leaves the page of a patrol during the save, the patrol is sti
   expect(declared).toMatchObject([{ VILLAGE: '新村' }])
   expect(villages(), 'the point itself changes only with the approval').toEqual(before)
 
-  // The list was loaded before the save, so it opens the task as if it had no patrol yet.
+  // The list was loaded before the save, so it doesn't know the patrol. It opens the task as if the patrol did not
+  // exist yet.
   await row.getByRole('button', { name: '巡查' }).click()
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
@@ -367,7 +368,8 @@ for (const [late, call] of [
     await expect(row('THREATENPEOPLE').locator('input')).toHaveValue('99')
     await expect(row('THREATENASSETS').locator('input')).toHaveValue('88')
     await expect(row('DISASTERLEVEL')).toContainText('中型')
-    // A level that the user corrects in the survey is still different from the declaration after a restart of the app.
+    // If the user corrects the level in the survey, a restart of the app must not replace it by the level in the
+    // declaration.
     await row('DISASTERLEVEL').click()
     await page.getByRole('option', { name: '小型', exact: true }).click()
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('"DISASTERLEVEL":"D"')
@@ -818,7 +820,7 @@ test('a new hazard point that the user wrote off by mistake can be submitted aft
     await form.fill('HXSM', '已搬迁')
   })
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).STATETYPE).toBe('D')
-  // The user taps the save button before the server has responded whether the point is new.
+  // The user taps the save button before the app knows whether the hazard point is new.
   const release = server.hold('GetEntityByUNIFIEDCODE')
   await answerWith('无变化', async () => {
     await form.save.click()
@@ -939,7 +941,7 @@ test('the user can save patrols and on-site checks offline, and upload them late
   await expectText(page, '已保存在手机上，有网络后请上传！')
   expect(await localRows(page, 'select STATUS from tbl_task_assignment')).toEqual([{ STATUS: '已巡查' }])
 
-  // A new point can't be saved offline, because its patrol has no task.
+  // A new hazard point can't be saved offline, because its patrol does not belong to a task.
   await app.open(ROUTE, { type: 'add', DISASTERTYPE: '滑坡' })
   await form.save.click()
   await expect(page.getByText('新增的隐患点需要联网才能保存。')).toHaveCount(2)
@@ -1007,7 +1009,8 @@ test('offline, a patrol can be saved even if the survey of its hazard point was 
   await expectText(page, SAVED_IN_PART)
   expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
   expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
-  // The task was not on the phone either. The save adds it, because lists and uploads find the patrol by its task.
+  // The task was not on the phone either. The save stores the task, because lists and uploads find a patrol by its
+  // task.
   expect(await localRows(page, 'select DISASTERNAME, STATUS from tbl_task_assignment')).toEqual([
     { DISASTERNAME: '甲坡', STATUS: '待巡查' },
   ])
@@ -1046,7 +1049,7 @@ test('a patrol that was saved online can be corrected offline, and the correctio
   await uploadAll(page, app)
   const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(record.XCINFO).toBe('又宽了')
-  // The input for the survey and its photo stay on the phone until the user saves the declaration again.
+  // The survey input and its photo stay on the phone until the user saves the declaration again.
   const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = record
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, DECLAREGUID, ISYHDCHANGE })
   await tab(page, '调查表').click()
@@ -1074,7 +1077,7 @@ test('offline, the app warns a user who edits a hazard point while a change of t
   await expectText(page, '提交成功！')
   const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
   await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
-  // The new approval status of the local copy must not count as an edit that is not uploaded.
+  // The save has changed the approval status in the local copy. The app must not treat this change as a pending edit.
   const point = find(server, 'HAZARDBASICINFO', 'UNIFIEDCODE', task.UNIFIEDCODE)
   point.DISASTERNAME = '新名滑坡'
   await app.open('pages/application/downLoad/downLoad')
@@ -1260,7 +1263,7 @@ test('if a declaration was started offline without the data of its hazard point,
   await field('WXHS').fill('12')
   await photograph()
   await page.unroute(CALLS)
-  // The first request for the point fails, and the save repeats it.
+  // The first request for the data of the hazard point fails, and the save repeats this request.
   server.fail('TBL_LANDSLIPApi/GetFormJson', { status: 502, times: 1 })
   const pointLoaded = page.waitForResponse(/LANDSLIPApi.GetFormJson/)
   await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
@@ -1378,7 +1381,7 @@ test('offline, an on-site check shows a message if the survey to be checked is n
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   const { GUID, UNIFIEDCODE, DISASTERTYPE: type, SJLY, SJLYID } = check
   const onlyOld = page.getByText('手机上只有该点原来的调查表，要核查的内容请联网查看。')
-  // The second check concerns the survey of a declaration, which is not on the phone.
+  // The second check is about the survey of a declaration. This survey is not on the phone.
   for (const [origin, sjly, isOther] of [
     [SJLY, SJLYID, false],
     ['2', 'declared', true],
@@ -1461,8 +1464,8 @@ test('the survey input of a patrol that was started offline is saved when the us
   await submitAll(page)
   await expectText(page, '提交成功！')
   await expectDeclared(server, task)
-  // The declaration loads the hazard point again. The level of the point must not overwrite the level that the user
-  // chose in the survey.
+  // The declaration loads the data of the hazard point again. The level in these data must not replace the level that
+  // the user chose in the survey.
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
@@ -1531,7 +1534,7 @@ test('if a user discards their unsaved survey input, the input that they saved o
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
-  // Leave the field first: the app doesn't interrupt a user who is typing.
+  // Leave the field first: while the user is typing, the app doesn't ask whether to go online.
   await form.row('TEAM').locator('input').blur()
   await goOnline()
   await page.getByRole('button', { name: '取消', exact: true }).click()
@@ -1582,7 +1585,7 @@ test('a patrol is stored only once, even if the phone closes the app after a fai
   await app.open(ROUTE, { ...task, type: 'xpc' })
   let form = await fillChange(page, '新村')
 
-  /** Restarts the app and restores the draft. The app must ask only one question for all forms of the patrol. */
+  /** Restarts the app and restores the draft. The app must ask only once, and not for each form of the patrol. */
   async function restart() {
     // Wait first: the app may lose input of the last two seconds before it is closed.
     await page.waitForTimeout(2500)

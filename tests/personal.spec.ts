@@ -54,7 +54,7 @@ test('a trainee can edit their profile, and the personal page loads the new data
   // The form must accept a space at the end, because a pasted name often has one there.
   await field(page, '姓名').fill('李晓雨 ')
   await field(page, '手机号').fill('13911112222')
-  // The picker opens at the region where the user lives.
+  // The region picker opens at the region that is stored in the profile.
   const region = top(page).getByRole('button', { name: /^所在地区/ })
   await region.click()
   await expect(page.locator('.van-picker-column')).toHaveCount(3)

@@ -82,7 +82,10 @@ for (const [width, height] of [
         const { LONGITUDE, LATITUDE } = (window.frameElement as BridgeFrame).bridge!.self.extras.preload.rowData
         return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
-    /** Checks at many positions whether a tap would reach the map. The hint text counts as covering the map. */
+    /**
+     * Checks at many positions whether a tap would reach the map. The hint text is treated as an element that covers
+     * the map.
+     */
     const free = async () => {
       const at = (await point()) as [number, number]
       return map.evaluate((_, [x, y]) => {
@@ -337,7 +340,8 @@ test('if the network fails, an edited range is saved on the phone, and a later u
   await expect(page.getByText('保存成功！')).toBeVisible()
   const before = stored(server)
 
-  // Only requests to the server fail. The files of the app still load, because on a phone the service worker has them.
+  // Only requests to the server fail. The files of the app still load, as on a phone, where the service worker has
+  // stored them.
   const requests = /\/api\/|settings\.json/
   await page.route(requests, (route) => route.abort())
   await draw(page, OTHER)
@@ -394,7 +398,8 @@ test('offline, the map shows the ranges that the user opened online before, and 
   await button(page, '保存').click()
   await expect(page.getByText('范围表新增成功！')).toBeVisible()
 
-  // An uploaded range has both its local key and its server key. Another download must not store the range twice.
+  // After its upload, a range on the phone has two keys: its own key and the key of the server record. So another
+  // download must find this range, and not store it twice.
   const rows = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
     const table = 'tbl_spatialinfo_history'
@@ -647,7 +652,7 @@ test('if a drawn range is not saved when the user submits an on-site check, the 
   await page.getByRole('button', { name: '继续画图' }).click()
   await expect(submit).toBeEnabled()
   expect(results()).toBe(0)
-  // The range is discarded when the server has accepted the result, and not before.
+  // The app discards the drawn range only after the server has accepted the result of the check.
   server.fail('AuditHcGL', { status: 500, times: 1 })
   await submit.click()
   await page.getByRole('button', { name: '不保存' }).click()

@@ -65,7 +65,8 @@ test('a new trainee can register and sign in, and their identity number is not s
   // The user returns to the form to correct a field. All other fields must still have their input.
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await page.goBack()
-  // The form must ask before another back press discards its input, although the next page already has the input.
+  // The form must ask before another press on the back key discards the input, even though the user has already
+  // submitted this input to the next page.
   await page.goBack()
   await page.getByRole('button', { name: '继续填写', exact: true }).click()
   await field(page, '所在企业名称').fill('新企业')

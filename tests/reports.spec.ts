@@ -78,7 +78,7 @@ test('when the user selects a hazard point for a disaster report, its name and r
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
 
-  // The list below the form shows no reports, so only a message can confirm the save.
+  // The list below the form does not contain disaster reports, so only a message can confirm the save.
   await form.fill('DANGECASETITLE', '前山落石')
   await form.pick('ISZAIQINGORXIANQING', '险情')
   await form.row('OCCURTIME').click()

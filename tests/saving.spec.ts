@@ -305,7 +305,7 @@ for (const [name, list, route, address, table, fill] of [
     await tap(page, '提交')
     await expect.poll(() => server.store.rows(table).length).toBe(before + 1)
     await expect(page.locator('.loading')).toHaveCount(0)
-    // Wait: the current time must differ from the time that the form has preset.
+    // Wait, so that the current time differs from the time that the form has already filled in.
     await page.waitForTimeout(1000)
     await page.reload()
     await restore(page)
@@ -327,7 +327,7 @@ test('if a check-in got no response, a retry is stored as a new check-in only if
   await app.open(`${APP}/daka/daka`)
   await expectText(page, /^打卡时间：/)
   await loseResponse(page, /QIANDAOApi\/SaveForm/)
-  // The network has failed, so the list of check-ins does not load either.
+  // Let the list of check-ins fail too, as it does when the network has failed.
   const list = /QIANDAOApi\/(?!SaveForm)/
   await page.route(list, (route) => route.abort())
   await tap(page, '签到')
@@ -401,7 +401,7 @@ test('a report whose save got no response is stored only once, even if the user 
   expect(await page.locator('.messages').innerText()).not.toMatch(/^保存失败[!！]?$/)
   await form.fill('DANGECASETITLE', '河堤裂缝加宽')
   await tap(page, '提交')
-  // The app either updates the stored report or asks the user.
+  // The app either updates the stored report, or asks the user what to do.
   await expect.poll(async () => (await form.form.count()) === 0 || (await question(page).count()) > 0).toBe(true)
   expect(rows()).toBe(before + 1)
 })
@@ -613,7 +613,7 @@ test('if a longitude is invalid, the form of a monitoring point shows a warning,
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
   await expectText(page, /“1036.5”不是经度/)
-  // Wait: a tap within half a second would count as a double tap.
+  // Wait, because the app would ignore a second tap within half a second.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
   await tap(page, '提交')

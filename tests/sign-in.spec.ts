@@ -152,7 +152,7 @@ test('if the network fails right after the sign-in page has loaded, the user can
   await page.unroute('**/assets/*')
   await signIn(page, 'diaocha')
   await expect(tabs(page)).toHaveCount(5)
-  // The phone database works too.
+  // The phone database also works after the network failure.
   expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
 

@@ -72,7 +72,7 @@ for (const [after, mode, token] of [
       },
       [mode, token],
     )
-    // The phone closes the app and restores it with this page.
+    // The phone closes the app, and later restores the app and this page.
     await page.reload()
     await expect(record).toBeVisible()
 
@@ -89,7 +89,7 @@ for (const [after, mode, token] of [
     await app.open('pages/user/offlineData/offlineData')
     await expect(password).toBeVisible()
     expect(await record.count()).toBe(0)
-    // The back key must not lead to the earlier pages either.
+    // After the app has asked for a sign-in, the back key must not lead to the earlier pages.
     await page.goBack()
     await expect(page).toHaveURL('about:blank')
     await page.goBack()

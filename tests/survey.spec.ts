@@ -119,7 +119,7 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     await input('LONGITUDE').focus()
     await expect(warning('')).toHaveCount(0)
 
-    // A value that is typed right after a message gets its own message.
+    // If the user types another invalid value right after a warning, a new warning appears.
     const expectWarning = async (text: string) => {
       await input('LONGITUDE').fill(text)
       await page.waitForTimeout(600)
@@ -134,7 +134,7 @@ for (const phone of ['', ' (on a phone where buttons take no focus)'])
     }
     await expectWarning('31.05, 103.67')
     await expectWarning('31.06, 103.67')
-    // Wait: a tap within half a second of the message would count as a double tap.
+    // Wait, because the app ignores a tap that follows the message too quickly.
     await page.waitForTimeout(1000)
     await save(page).click()
     await expect(form(page)).toHaveCount(0)
@@ -288,7 +288,7 @@ test('a new hazard point can be saved again after the server refused it, and no 
   await pick(page, 'ZHDADDREASON', '其他')
   await form(page).getByLabel('其他新增原因').fill('群众报告')
 
-  // The form opens the section in which a value is missing.
+  // When the user saves, the form opens the section in which a required value is missing.
   await save(page).click()
   await expect(page.getByText('请选择灾情等级！')).toBeVisible()
   await pick(page, 'DISASTERLEVEL', '小型')
@@ -431,7 +431,7 @@ test('the user can clear the choice in an optional field, but not in a required 
   await row(page, 'DANGERLEVEL').click()
   await clear.click()
   await expect(row(page, 'DANGERLEVEL').locator('.value')).toHaveText('')
-  // Neither field offers to clear its choice: the first field is empty by now, and the second field is required.
+  // Neither field has a button to clear the choice: the first field is already empty, and the second field is required.
   for (const field of ['DANGERLEVEL', 'DISASTERLEVEL']) {
     await row(page, field).click()
     await expect(page.getByRole('option', { name: '中型' })).toBeVisible()
@@ -516,7 +516,7 @@ test('offline, the user can save a new hazard point with a photo, view it and ed
   await page.goBack()
 
   await open(page, FORM, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE })
-  // Values without a column in the local table are stored too.
+  // The phone also stores values for which the local table has no column.
   await expect(row(page, 'FD')).toContainText('6度分带')
   await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
   await section(page, '多媒体').click()
@@ -599,7 +599,7 @@ test('a survey draft with a photo can be restored offline, and restored again on
   await fill(page, 'DISASTERUNITNAME', '信号边缘的滑坡')
   await addPhoto(page)
   await expect(page.getByText('上传失败！')).toBeVisible()
-  // The phone needs a moment to store a large photo.
+  // Wait until the phone has stored the photo, because this takes a moment.
   await expect.poll(() => keptValues(page, 'draft:')).toEqual([expect.stringMatching(/"kept":"_doc/)])
 
   await restart(2)

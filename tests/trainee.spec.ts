@@ -321,7 +321,8 @@ test('if a trainee edits a registration after the server has stored it, the app 
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   server.fail('getParamValue', { silent: true, times: 2 })
   await fillProfile(page)
-  // Both requests about whether a code is needed get no response, so the server must refuse the registration.
+  // The app asks the server twice whether an invitation code is needed, and gets no response. So only the server can
+  // refuse the registration.
   await expect.poll(() => server.calls('getParamValue').length).toBe(1)
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
@@ -435,7 +436,7 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
   const before = await page.getByRole('img', { name: '缴费二维码' }).getAttribute('src')
-  // The phone closes the app while the payment app is open. The code is still valid.
+  // The phone closes the app while the payment app is open. The QR code is still valid.
   await page.reload()
   await expect(page.getByText('正在等待用户支付')).toBeVisible()
   await button(page, '取消').click()
@@ -444,7 +445,7 @@ test('a trainee can replace a payment order that is not paid yet', async ({ page
   await button(page, '确定').click()
   await expect(page.getByRole('img', { name: '缴费二维码' })).not.toHaveAttribute('src', before!)
   expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '', '1'])
-  // Another phone has no stored code to show, so a message explains the situation.
+  // On another phone, no QR code is stored. So the app shows a message instead of the code.
   await page.evaluate(() => localStorage.removeItem('app:EWIMG'))
   await page.reload()
   await button(page, '取消').click()
@@ -484,7 +485,7 @@ for (const arrives of [true, false])
     await expect(page.getByText(/可能已失效/)).toBeVisible()
     // The old QR code stays visible: if the request never arrived, this code is still valid.
     await expect(code).toHaveAttribute('src', first)
-    // A trainee who checks their payment may have just paid, so the app must not replace the order automatically.
+    // The trainee may have paid just before they tap "缴费", so the app must not replace the order automatically.
     const before = server.calls('examineCostQr').length
     await button(page, '缴费').click()
     await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
@@ -538,7 +539,7 @@ test("a trainee can let their organisation pay a fee, but can't change this in t
     await first.getByRole('button', { name: '委托缴费' }).click()
     await button(page, '确定').click()
   }
-  // The server reports success, but has changed nothing.
+  // The server reports success, but has changed nothing. The app must notice this when it reloads the list.
   server.fail('updataEntrustPay', { json: { code: 200, success: true, data: null, msg: '操作成功' }, times: 1 })
   await entrust()
   await expect.poll(() => server.calls('getMyExamList').length).toBe(2)

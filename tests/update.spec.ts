@@ -83,7 +83,7 @@ test("if an update can't be activated, the app shows a message and removes the f
   page,
   host,
 }) => {
-  // Simulate a server that never sends an image that is opened as a page.
+  // To activate an update, the app opens an image in a frame. Simulate a server that never sends this image.
   const hang = "e.request.mode === 'navigate' && e.request.url.endsWith('svg') && e.respondWith(new Promise(() => {}))"
   host.change('sw.js', /^/, `addEventListener('fetch', (e) => ${hang});`)
   await host.deploy('first', 'index.html')
@@ -145,7 +145,7 @@ test('the app can be installed even if an administrator has changed its name and
   page,
   host,
 }) => {
-  // Some web servers send files of an unknown type as HTML.
+  // Some web servers send files of an unknown type as HTML. Simulate this for the manifest of the app.
   const names = { headers: { 'content-type': 'text/html' }, raw: '{ "name": "地灾通" }' }
   host.server.on('GET', '/manifest.webmanifest', () => names)
   host.change('static/img/app.svg', '#0078ff', '#00a050')

@@ -128,7 +128,7 @@ test('the tabs of an embedded survey view stay visible below the tabs of the pag
   expect(await top(inner)).toBeGreaterThan(await top(page.getByRole('tab', { name: '调查表' })))
   expect(await top(title)).toBeGreaterThan((await top(inner)) + 40)
 
-  // A declared point without a code has no survey to show.
+  // A declared hazard point that has no code yet has no survey either, so the view shows a message.
   await showView(page, 'SlopeFormXQ', { sjly: '2', sjlyid: 'declared' })
   await expect(page.getByText('没有查到记录')).toBeVisible()
 })

@@ -73,7 +73,7 @@ test('a patrol can be saved without a measurement, and its record then shows an 
   await app.signIn('field')
   await app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
   await expect(page.getByLabel('裂缝宽度(mm)')).toHaveCount(3)
-  // The weather has a preset value, so the user can change it but not clear it.
+  // The field for the weather always has a value. The user can change this value, but not clear it.
   await formOn(page, `${PATROLS}/monitorinfoaddHP`).row('WEATHER').click()
   await expect(page.getByRole('option', { name: '阴天' })).toBeVisible()
   await expect(page.getByRole('button', { name: '清空' })).toHaveCount(0)
@@ -152,7 +152,7 @@ test('the patrol form warns of a crack width that is not a number, and a second 
   await width.fill('3,5')
   await top(page).getByRole('button', { name: '提交' }).dblclick()
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
-  // The form moves to the field, and doesn't submit.
+  // The form moves the focus to the field with the invalid width, and doesn't save the patrol.
   await expect(width).toBeFocused()
   // The form also warns after the phone has closed the app and the draft was restored.
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('3,5')
@@ -163,7 +163,7 @@ test('the patrol form warns of a crack width that is not a number, and a second 
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   await expect(width).toBeFocused()
   expect(server.calls('SaveEntity_All')).toEqual([])
-  // Wait: a tap within half a second of the message would count as a double tap.
+  // Wait, because the app ignores a tap that follows the message too quickly.
   await page.waitForTimeout(1000)
   await submit(page)
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
@@ -191,7 +191,7 @@ test("a user can't submit a patrol while they are too far away from the hazard p
     await expect(page.getByText('距离隐患点超过2KM,无法进行采集上报')).toBeVisible()
     expect(server.calls('MONITORRECORDApi/SaveForm')).toEqual([])
     await moveTo(0.01)
-    // The app accepts a position that is up to five seconds old.
+    // Wait, because the app would use a position again that is less than five seconds old.
     await page.waitForTimeout(5500)
     await submit(page)
     await expect(page.getByText('保存成功！')).toBeVisible()
@@ -265,7 +265,7 @@ test('a danger report stores the name of the person who receives it and the name
   // The phone closes the app before the user confirms the choice.
   await page.waitForTimeout(1000)
   await page.reload()
-  // The field holds only one person, so the last choice counts.
+  // The field can contain only one person, so the app keeps the last choice.
   await choose('罗军', '何敏')
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.row('RECEIVEPERSON')).toContainText('何敏')

@@ -252,7 +252,7 @@ test.describe('regions', () => {
     // The wheel stays at the second city, which is now in the other province.
     const chosen = { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }
     expect(await takeEvents(frame)).toEqual([['wheels', chosen]])
-    // The page clears the value. The wheels still report the same choice.
+    // The page clears the value of the picker. The picker still returns the same choice.
     await press(frame, '重置')
     await press(frame, '滚轮')
     await press(frame, '完成')
@@ -516,7 +516,7 @@ test.describe('attachments', () => {
     await press(frame, '保存附件')
     await expect(page.getByText('多媒体保存成功')).toBeVisible()
     expect(links(server, 'record-2')).toHaveLength(1)
-    // The list from the server replaces the files that the user has added.
+    // After the save, the list from the server replaces the list of files that the user has added.
     await listed
     await expect(cross).toHaveCount(1)
     await cross.click()

@@ -67,7 +67,7 @@ test('the region picker returns the correct region even if the user confirms whi
   await ok(page).tap()
   await expect(row).toContainText(town)
   await expect(ok(page)).toBeHidden()
-  // The user cancels the next change.
+  // The user turns the wheel again, but cancels the picker. The earlier choice stays.
   await row.click()
   await expect(chosen(towns)).toHaveText(town)
   await turn(page, towns, 2)

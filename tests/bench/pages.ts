@@ -12,7 +12,7 @@ const pages: Measure = async ({ server, open, report }) => {
 
   const openPage = async () => {
     const time = await tapUntil(link, upperPage)
-    // The app ignores a second tap within half a second.
+    // Wait, because the app ignores a second tap within half a second.
     await page.waitForTimeout(600)
     return time
   }

@@ -37,8 +37,8 @@ const photos: Measure = async ({ server, open, report }) => {
   await cameraContext.close()
   const data = Buffer.from(photo, 'base64')
 
-  // Each measurement has its own browser profile: memory that the first measurement leaves occupied would count for the
-  // second measurement.
+  // Each measurement has its own browser. Otherwise the second result would include memory that the first measurement
+  // has not released.
   const openPhone = async () => {
     const { page, context } = await open()
     // The window is high enough for all photos.
