@@ -27,7 +27,7 @@ export function fileAnswer({ type, data }: { type?: string; data: Buffer }): Ans
   }
 }
 
-// ---- training side
+// ---- responses of the training back-end
 export const apiResult = (data: unknown, msg = '操作成功'): Answer => ({
   json: { code: 200, success: true, data, msg },
 })
@@ -51,7 +51,7 @@ export function requireUser(c: Call): Account {
   return c.account
 }
 
-// ---- hazard side
+// ---- responses of the hazard back-end
 export const hazardResult = (Result: unknown): Answer => ({ json: { Success: true, Result } })
 export const hazardRefusal = (message: string): Answer => ({
   json: { Success: false, Message: message, Result: null },

@@ -13,7 +13,7 @@ export interface Call {
   method: string
   /** Decoded path with one leading slash. */
   path: string
-  /** Parts of the path that match a ':name' in the pattern, by that name. The part that matches '*' is in `rest`. */
+  /** Parts of the path that match a ':name' in the pattern, by that name. The part that matches '*' is `param.rest`. */
   param: Record<string, string>
   /** First value of a query or form key; '' if the key is missing. Ignores the letter case of the key. */
   query(key: string): string

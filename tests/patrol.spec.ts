@@ -16,7 +16,7 @@ const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm
 const TO_DO = 'pages/user/Screening/Screening'
 /** Message after an offline save of a patrol that found a change: its declaration can only be completed online. */
 const SAVED_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
-/** Offline message above a declaration that was saved online: its saved values are not on the phone. */
+/** Shown offline above a declaration that was saved online earlier: the phone does not have the saved values. */
 const DECLARED_ONLINE = /之前保存的申请表在服务器上/
 const CALLS = /\/(api|settings)/
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/

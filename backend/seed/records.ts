@@ -371,7 +371,7 @@ export const riskSurveys: Record<string, Rec> = {
   },
 }
 
-/** Reasons for writing off a hazard point: its households were relocated, or protective works were built. */
+/** Fields of a write-off that give its reason: the households were relocated, or protective works were built. */
 export const relocationFields = record(`
   BQBQQK=3户/12人; BQBQQK2=幸福镇人民政府; BQBQQK3=是; BQBQQK4=无; BQBQQK5=已拆除，无回流可能; BQBQQK6=已设置;
 `)

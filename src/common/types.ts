@@ -212,7 +212,7 @@ export interface Divisions {
 export interface LocalRecords {
   /**
    * Finds the row that has this value in this column. `undefined`: there is no such row. `null`: the table can't be
-   * read. In the result, '' replaces the text 'null'.
+   * read. In the result, '' replaces `null` and the text 'null'.
    */
   find<T extends object = Row>(table: string, column: string, value: string): Promise<T | undefined | null>
   /**

@@ -196,7 +196,7 @@ export async function submitPatrolByKey(
   if (!patrol) return UNSENT
   if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
-  // Read the declaration whatever result the user chose, because the patrol of a new point always has one.
+  // Read the declaration even if the result is "no change": the patrol of a new point always has a declaration.
   const declaration = String(DECLAREGUID ?? '')
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT

@@ -49,8 +49,8 @@ interface Keeping {
   /** Whether the input stays stored when the user leaves the page. */
   stays?: () => boolean
   /**
-   * `true` for short input that is never saved to the server. On a full phone, `kept.setSpare` stores such input, so
-   * the user gets no warning.
+   * `true` for short values that the user can't save, such as the list of remaining downloads. A warning to save soon
+   * would not help there. So on a full phone, `kept.setSpare` stores these values.
    */
   isNote?: boolean
 }

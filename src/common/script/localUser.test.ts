@@ -62,7 +62,7 @@ test('a user can sign in offline with their account name and with each of their 
   expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
   await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
-  // In the first round the sign-in is only in `recentSignIns`, in the second round also in the table.
+  // In the first round the sign-in is only in `recentSignIns`, in the second round also in the local table `user`.
   for (let round = 0; round < 2; round++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
       expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', userName: 'diaocha', xzqhcode: '510181' })

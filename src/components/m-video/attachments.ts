@@ -40,8 +40,8 @@ export interface Attachment {
   percent?: number
 }
 /**
- * A file that is pending until its record is saved, as a draft stores it. It is on the server (`fileKey`), on the phone
- * (`kept`), or both.
+ * What a draft stores about a file that is not assigned to a record yet. The file is on the server (`fileKey`), on the
+ * phone (`kept`), or both.
  */
 export type PendingAttachment = Pick<Attachment, 'node' | 'group' | 'name' | 'ext' | 'fileKey' | 'kept'>
 export interface Group {

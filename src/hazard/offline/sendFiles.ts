@@ -18,8 +18,9 @@ async function readNodes(): Promise<(category: string) => string> {
 }
 
 /**
- * Uploads the pending files of a row and binds them to each of its records on the server. If a file fails, the other
- * files are still uploaded. The error at the end lists all files that failed.
+ * Uploads the pending files of a row and assigns them to each of its records on the server. If a file is missing or
+ * refused, the others are still uploaded, and the error at the end lists it. If a request gets no response, the upload
+ * stops immediately.
  */
 export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   const pending = await readRows('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])

@@ -41,8 +41,8 @@ export function recordsForPage(q: Query, online: boolean): SurveyRecords {
 }
 
 /**
- * Returns the records for a form in a host page. A patrol does not change the record of the point: it saves a separate
- * record, which needs approval.
+ * Returns which record an embedded survey form reads, and which one it saves to. In a patrol, the form does not change
+ * the record of the point: it saves a separate record, which needs approval.
  */
 export function recordsForHost(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host

@@ -23,7 +23,7 @@ export interface Rect {
   east: number
   north: number
 }
-/** Whether two rectangles overlap or touch. */
+/** Also `true` if the rectangles only touch. */
 export const intersects = (a: Rect, b: Rect) =>
   a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
 

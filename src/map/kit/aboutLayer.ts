@@ -1,4 +1,4 @@
-/* Creates maps and layers from three sources: the tile server, the public service and stored tiles. */
+/* Creates maps and layers from three sources: the deployment's own tile server, the public map service, and stored tiles. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'

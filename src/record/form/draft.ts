@@ -327,7 +327,7 @@ export function formDrafts(form: string, describe: () => Draft | undefined, fail
     /** Resolves when the draft is stored. */
     now,
     isRefused: () => isMine() && writer!.isRefused(),
-    /** Marks the draft as being saved until `save` ends. Until then, the user is not asked whether to restore it. */
+    /** Call this with the running save of the record: until it ends, no page asks the user whether to restore the draft. */
     async during<T>(save: Promise<T>): Promise<T> {
       return currentKey ? markSaving(currentKey, save) : save
     },

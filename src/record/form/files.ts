@@ -54,7 +54,10 @@ export function createFormFiles(table: FormTable, record: Row) {
     async sendPhotos(as: FormStore['photoTarget'], [owner = '']: string[], chosen = photosIn(record)) {
       if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
-    /** Assigns files to a record that was saved earlier, and removes them from the current record. */
+    /**
+     * For an earlier save that turned out to be a record of its own. Moves the files that were sent with it (`names`)
+     * from the current record to that record (`key`).
+     */
     async part(as: FormStore['photoTarget'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)

@@ -27,8 +27,8 @@ export interface OpenedForm extends OpenedRecord {
    */
   copied?: Row
   /**
-   * The record contains input from the draft of another record. The form keeps using the phone's store for this record,
-   * even after it goes online.
+   * The record contains input from the draft of another record. So the form keeps using the offline store for it, even
+   * after the session goes online.
    */
   staysOnPhone?: boolean
 }

@@ -244,7 +244,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     mediaKey,
     choosing,
     load,
-    /** Opens the next record, in a form that is filled in again and again. */
+    /** Starts another new record, in a form that stays open after each save. */
     async openNext(onLoaded: () => void) {
       savedPart = undefined
       keeping = false

@@ -84,7 +84,6 @@ const overlays = (): GisData & { ErroMsg: string } => ({
   ),
 })
 
-// ---- samples
 const TOWNS = '都江堰 彭州 崇州 大邑 邛崃 汶川 茂县 北川 石棉 西昌 巫溪'.split(' ')
 const DAYS = [...'一二三四五六日']
 

@@ -150,7 +150,8 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
       const registeredKeys = cracks.map((one) => serverKeyOf(one, record))
       for (const one of onServer) {
         if (!isSame(one, sent) || registeredKeys.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
-        // A crack with a width is a colleague's: this form sends widths only after it has registered its cracks.
+        // If the crack on the server has a width, a colleague has registered it: this form sends no widths before it has
+        // registered all its own cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
         const own = !measured && (one.MONITORPOINTCODE !== INITIAL_CODE || (await isOwn(one)))
