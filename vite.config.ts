@@ -8,7 +8,7 @@ import Components from 'unplugin-vue-components/vite'
 import type { Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
-import { chunks } from './tools/chunks.ts'
+import { codeSplittingGroups } from './tools/chunks.ts'
 import { iconSubsetPlugin } from './tools/icons.ts'
 
 const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
@@ -179,7 +179,7 @@ export default defineConfig({
     rolldownOptions: {
       preserveEntrySignatures: false,
       input: { main: fromRoot('index.html'), ...frames, ...harnessPages },
-      output: { codeSplitting: { groups: chunks(fromRoot, Object.values(frames)) } },
+      output: { codeSplitting: { groups: codeSplittingGroups(fromRoot, Object.values(frames)) } },
     },
   },
   test: {

@@ -6,7 +6,7 @@ import { sendOutbox } from './common/script/outbox'
 import { findAddress } from './common/script/addresses'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
-import { hasHub as hasOfflineWork, hub } from './hazard/hub/menu'
+import { hasHub as hasOfflineWork, hubState } from './hazard/hub/menu'
 import { countPendingUploads } from './hazard/hub/pendingCount'
 import { preloadMaps } from './hazard/map/preloadMaps'
 import { setUpLocalTables } from './localTables'
@@ -28,8 +28,8 @@ async function resumePendingWork(): Promise<void> {
   const ready = await session.hazardReady()
   void sendOutbox()
   if (isExaminer(String(storage.get('role_name')))) {
-    const { offerToResend } = await import('./training/unconfirmedSheets')
-    void offerToResend(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
+    const { offerToResendSheet } = await import('./training/unconfirmedSheets')
+    void offerToResendSheet(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
   if (!ready) return
   const { retryPendingSubmissions } = await import('./common/hazard/submitPatrol')
@@ -66,9 +66,9 @@ function updatePendingCount(): void {
   const count = () =>
     setTimeout(() => {
       delay = 0
-      if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countPendingUploads()
+      if (hubState.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countPendingUploads()
     }, delay)
-  watch(() => [hub.shown, pages.stack.at(-1)], count, { immediate: true })
+  watch(() => [hubState.shown, pages.stack.at(-1)], count, { immediate: true })
   // Count again after a save, which can end after the user has left the page.
   bus.on('disasterAddSuccess', count)
 }

@@ -4,7 +4,7 @@
  */
 import { expect, test, vi } from 'vitest'
 import { readWrappedPage, readPage } from '@/common/script/request'
-import { saveOnServer } from '@/hazard/records'
+import { saveSurveyOnServer } from '@/hazard/records'
 import { hazardKinds } from '@/hazard/kinds'
 import { outcomeOf } from '@/record/form/store'
 import { readPageOfList } from '@/training/parts/listCalls'
@@ -65,7 +65,7 @@ test('if a download contains `null` in place of a list, the app reads an empty l
 })
 
 test('a save succeeds even if the response contains no result', async () => {
-  const save = (key = 'key') => saveOnServer(hazardKinds[0]!, 'base', key, { UNIFIEDCODE: 'c' }, 'c')
+  const save = (key = 'key') => saveSurveyOnServer(hazardKinds[0]!, 'base', key, { UNIFIEDCODE: 'c' }, 'c')
   server.answer = { Success: true, Result: null }
   expect(await save()).toEqual({ ok: true, keys: ['key'] })
   expect(await save('')).toEqual({ ok: true, keys: [''] })

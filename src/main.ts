@@ -12,7 +12,7 @@ import { startPages } from './platform/pages'
 import { isStorageDenied } from './platform/storage'
 import { registerServiceWorker } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
-import { TAB_OF } from './common/tabs'
+import { TAB_OF_INJECTION_KEY } from './common/tabs'
 import { tabOf } from './tabs'
 import './app.css'
 
@@ -22,7 +22,7 @@ void settingsReady()
 // Leave out the folders named `parts`: they contain modules that several pages share, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
-const app = createApp(App).provide(TAB_OF, tabOf)
+const app = createApp(App).provide(TAB_OF_INJECTION_KEY, tabOf)
 /**
  * Delay before a file that failed to load is requested again. The browser does not always report that the network is
  * back.

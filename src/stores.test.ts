@@ -10,10 +10,10 @@ import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { NewGuid } from '@/core/ids'
-import { landslip } from '@/hazard/forms/landslip'
+import { landslipForm } from '@/hazard/forms/landslip'
 import { checkForm, checkStore } from '@/hazard/review/checkForm'
 import { decisionForm, decisionStore } from '@/hazard/review/decision'
-import { recordsForPage } from '@/hazard/survey/surveyRecords'
+import { sourceAndTargetForPage } from '@/hazard/survey/surveyRecords'
 import { surveyStore } from '@/hazard/survey/surveyStore'
 import {
   consultationForm,
@@ -26,7 +26,7 @@ import { warningStore, warningForm } from '@/pages/application/forecastwarning/p
 import { articleForm, articleStore } from '@/pages/application/fzknowledge/parts/article'
 import { answerForm, answerStore, questionForm, questionStore } from '@/pages/application/messageBoard/parts/board'
 import { loadCrackFields, registerCracksFirst } from '@/pages/application/monitorinfo/parts/cracks'
-import { newPatrolStore, sendWith } from '@/pages/application/monitorinfo/parts/patrol'
+import { newPatrolStore, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
 import { noticeForm, noticeStore } from '@/pages/application/noticemessage/parts/notice'
 import { dangerForm, dangerStore } from '@/pages/application/qcqf/parts/danger'
 import { documentsForm, documentsStore } from '@/pages/application/qcqf/parts/documents'
@@ -132,7 +132,7 @@ function decide(body: Row) {
 }
 const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1', DISASTERNAME: '青龙嘴' }
 const widthsIn = (path: string) => world.rows.flatMap(({ values }) => values).filter(({ GUID }) => path.includes(GUID))
-const sendPatrol = registerCracksFirst(sendWith(monitorRecordApi.addwaringHP), async () =>
+const sendPatrol = registerCracksFirst(createPatrolSender(monitorRecordApi.addwaringHP), async () =>
   expect.unreachable('asked about a colleague'),
 )
 
@@ -201,7 +201,7 @@ const pages: { [name: string]: Page } = {
   survey: {
     open(saved) {
       const source: Query = saved ? { sjly: '3', sjlyid: saved.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
-      return [landslip, surveyStore(landslip, recordsForPage(source, true), true)]
+      return [landslipForm, surveyStore(landslipForm, sourceAndTargetForPage(source, true), true)]
     },
     fields: ['TEAM', 'SURVEYHEADER'],
     begins: { UNIFIEDCODE: '1', DISASTERUNITNAME: '青龙嘴' },

@@ -6,7 +6,14 @@ import { createServer } from '../backend/server'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { storeDictionaries } from '@/common/script/dictionary'
 import { viewLines, valueText } from '@/record/view/lines'
-import { fieldsOf, fieldsOfText, itemsOf, type Value, type ViewItem, type ViewTable } from '@/record/view/table'
+import {
+  fieldsOf,
+  fieldsOfTemplate,
+  itemsOfSection,
+  type Value,
+  type ViewItem,
+  type ViewTable,
+} from '@/record/view/table'
 import type { Row } from '@/platform/types'
 
 const files = import.meta.glob<Record<string, unknown>>(['./**/views/*.ts', '!./**/*.test.ts'], { eager: true })
@@ -37,7 +44,7 @@ const inner = (item: ViewItem): ViewItem[] => ('rows' in item ? item.rows.flatMa
  * name.
  */
 function fillIn(value: Value, record: Row): void {
-  const fields = 'field' in value ? [value.field] : fieldsOfText(value.text)
+  const fields = 'field' in value ? [value.field] : fieldsOfTemplate(value.text)
   for (const field of fields) {
     const path = field.split('.')
     const last = path.pop()!
@@ -54,7 +61,7 @@ function fillIn(value: Value, record: Row): void {
 test('the test finds the view tables of the app', () => expect(tables.length).toBeGreaterThan(0))
 
 describe.each(tables)('%s', (_, view) => {
-  const items = view.sections.flatMap(itemsOf)
+  const items = view.sections.flatMap(itemsOfSection)
 
   test('every field of a view table exists in a record', () => {
     const fields = [...items.flatMap(fieldsOf), ...view.sections.flatMap(({ key }) => key ?? [])]

@@ -8,7 +8,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import { createServer, type StandIn } from '../backend/server'
 import { shared } from '../backend/settings'
 import type { PageRef } from '../src/platform/types'
-import { dist } from './setup'
+import { testBuildFolder } from './setup'
 
 const people = {
   trainee: ['xueyuan', shared.XYD],
@@ -49,7 +49,7 @@ async function seed(page: Page, origin: string, session: Record<string, unknown>
 export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandIn }>({
   standIn: [
     async ({}, use) => {
-      const server = await createServer({ dist, record: true })
+      const server = await createServer({ dist: testBuildFolder, record: true })
       await use(server)
       await server.close()
     },

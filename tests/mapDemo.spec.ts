@@ -1,7 +1,7 @@
 /* The sample page for developers, which combines all parts of the map kit. */
 import type OlMap from 'ol/Map.js'
 import type { DrawKit } from '../src/map/kit/aboutDraw'
-import type { sampleShell } from '../src/webkit/demo/samples'
+import type { createSideMenuState } from '../src/webkit/demo/samples'
 import { expect, test } from './fixture'
 
 type SampleWindow = Window & {
@@ -9,7 +9,7 @@ type SampleWindow = Window & {
   ready: boolean
   mapTool: { aboutDraw: DrawKit }
   toTheLonLat(): void
-  shell: ReturnType<typeof sampleShell>
+  shell: ReturnType<typeof createSideMenuState>
 }
 
 test.use({ viewport: { width: 1000, height: 700 }, isMobile: false })

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
-export const dist = join(root, 'dist-test')
+export const testBuildFolder = join(root, 'dist-test')
 
 export default function setup(): void {
   try {

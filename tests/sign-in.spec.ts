@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { localRows, typeCode } from './forms'
-import { dist } from './setup'
+import { testBuildFolder } from './setup'
 
 const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -140,7 +140,7 @@ test('if the network fails right after the sign-in page has loaded, the user can
 }) => {
   // The browser reports this error when it can't preload a file.
   app.expectError(/Unable to preload CSS/)
-  const firstBuild = readFileSync(`${dist}/index.html`, 'utf8')
+  const firstBuild = readFileSync(`${testBuildFolder}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
     firstBuild.includes(basename(route.request().url())) ? route.continue() : route.abort(),
   )
@@ -278,7 +278,7 @@ test('if a new version was deployed after the app was loaded, a sign-in loads th
   server,
 }) => {
   app.expectError(/preload CSS|dynamically imported/)
-  const firstBuild = readFileSync(`${dist}/index.html`, 'utf8')
+  const firstBuild = readFileSync(`${testBuildFolder}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
     firstBuild.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),
   )

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { createServer, type StandIn } from '../backend/server'
 import { expect, test as base } from './fixture'
-import { dist } from './setup'
+import { testBuildFolder } from './setup'
 
 interface Host {
   server: StandIn
@@ -16,7 +16,7 @@ interface Host {
 const test = base.extend<{ host: Host }>({
   host: async ({}, use) => {
     const folder = mkdtempSync(join(tmpdir(), 'update-'))
-    cpSync(dist, folder, { recursive: true })
+    cpSync(testBuildFolder, folder, { recursive: true })
     const host: Host = {
       server: await createServer({ dist: folder, record: true }),
       change(file, from, to) {
@@ -123,7 +123,8 @@ test('a maintenance page that the server sends instead of a file is never stored
     return Promise.all(files.map(async (url) => [new URL(url).pathname, await (await cache.match(url))!.text()]))
   })
   expect(storedFiles.length).toBeGreaterThan(100)
-  for (const [path, text] of storedFiles) expect(text === readFileSync(join(dist, path!), 'utf8'), path).toBe(true)
+  for (const [path, text] of storedFiles)
+    expect(text === readFileSync(join(testBuildFolder, path!), 'utf8'), path).toBe(true)
 })
 
 test('a script that was damaged during its download is loaded again, even if the server reports it as unchanged', async ({
@@ -131,7 +132,7 @@ test('a script that was damaged during its download is loaded again, even if the
   host,
 }) => {
   // Damage a file that only the service worker requests. The size, time and ETag of the file stay the same.
-  const file = `assets/${readdirSync(join(dist, 'assets')).find((name) => name.startsWith('store.worker'))}`
+  const file = `assets/${readdirSync(join(testBuildFolder, 'assets')).find((name) => name.startsWith('store.worker'))}`
   host.change(file, 'function', 'funktion')
   await start(page, host.server.origin)
   await expect.poll(() => host.server.calls(file).length).toBeGreaterThan(0)

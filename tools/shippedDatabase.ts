@@ -10,7 +10,7 @@ import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
 import {
-  createStatement,
+  createTableStatement,
   indexStatements,
   tableDefinitions,
   tablesExceptUser,
@@ -58,10 +58,10 @@ insertRows(
 
 // Add the empty tables for the user's records, so that the app doesn't have to create them at its first start.
 for (const { name, DTO } of tablesExceptUser)
-  db.exec([createStatement(name, DTO, true), ...indexStatements(name, DTO)].join(';'))
+  db.exec([createTableStatement(name, DTO, true), ...indexStatements(name, DTO)].join(';'))
 
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
-db.exec(`${createStatement('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
+db.exec(`${createTableStatement('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
   create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
 const store = new Store()
 seedHazards(store)

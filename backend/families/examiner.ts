@@ -2,7 +2,7 @@
 import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/training/assumedTraining'
 import { timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
-import { markingItemsOf, seedExaminees } from '../seed/examinees'
+import { markingItemsOfSubject, seedExaminees } from '../seed/examinees'
 import { pageAnswer } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
@@ -76,7 +76,7 @@ const examiner: Family = (server) => {
       name,
       admissionNum,
       subjectName,
-      items: markingItemsOf(subjectName),
+      items: markingItemsOfSubject(subjectName),
       missed: [],
       score: 100,
       seconds: 0,
@@ -97,7 +97,7 @@ const examiner: Family = (server) => {
     if (!checked) return apiRefusal('请先对考生进行人脸识别')
     if (![examinerSignature, examineeSignature].every((s) => /^data:image\//.test(s ?? '')))
       return apiRefusal('请先完成签字')
-    const lost = markingItemsOf(found.subjectName).filter((item) => missed?.includes(item.id))
+    const lost = markingItemsOfSubject(found.subjectName).filter((item) => missed?.includes(item.id))
     const score = lost.some((i) => i.veto)
       ? 0
       : Math.max(0, 100 - lost.reduce((sum, item) => sum + Number(item.points), 0))

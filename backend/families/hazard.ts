@@ -8,7 +8,7 @@ import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { listRowOf, projectTypes, seedHazards } from '../seed/hazards'
+import { listRowOf, surveyProjectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
 import type { Account, Answer, Call, Family } from '../types'
 
@@ -69,7 +69,7 @@ export function updatePointList(
  * A hazard point has two survey records: its own record, and the record of its survey project. Returns the table of
  * each record, and the keys that a new record gets.
  */
-export function surveyRecordsOf(
+export function surveyTablesAndKeys(
   { table }: (typeof kinds)[number],
   UNIFIEDCODE: string,
 ): [table: string, source: Rec][] {
@@ -94,7 +94,7 @@ export const changedFields = (survey: Rec, before: Rec): Rec =>
  */
 function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
-  const [other, source] = surveyRecordsOf(kind, UNIFIEDCODE).find(([name]) => name !== table)!
+  const [other, source] = surveyTablesAndKeys(kind, UNIFIEDCODE).find(([name]) => name !== table)!
   const existing = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
   if (existing)
     Object.assign(existing, changedFields(saved, before ?? existing), other === kind.table && source, { UNIFIEDCODE })
@@ -304,7 +304,7 @@ const hazard: Family = (server) => {
       AttributeValue: n % 2 ? '2' : '1',
     }))
     const total = nodes.reduce((sum, node) => sum + node.count, 0)
-    const text = projectTypes[PROJECTTYPE as keyof typeof projectTypes] ?? ''
+    const text = surveyProjectTypes[PROJECTTYPE as keyof typeof surveyProjectTypes] ?? ''
     const root = { id: PROJECTTYPE, value: PROJECTTYPE, text, count: total, parentId: '' }
     return saveResult({ TreeNodes: [root, ...nodes] })
   })

@@ -5,7 +5,7 @@ import { filterRows, readFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
 import { fixedRandom } from '../seed/monitoring'
-import { places } from '../seed/places'
+import { hazardCounties } from '../seed/places'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf } from './regions'
@@ -80,7 +80,7 @@ function around(rows: Rec[], radius: number, x: number, y: number): Rec[] {
 
 const COLOURS = ['255,0,0', '255,140,0', '255,220,0', '60,120,255']
 const forecastOf = (day: string) =>
-  places.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(fixedRandom(day, code) * 4) }))
+  hazardCounties.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(fixedRandom(day, code) * 4) }))
 const dayOf = (resultId: string) => resultId.replace('forecast-', '')
 const MESSAGE = ['发生地质灾害的风险很高', '发生地质灾害的风险高', '发生地质灾害的风险较高', '有一定的地质灾害风险']
 
@@ -160,7 +160,7 @@ const hazardMap: Family = (server) => {
   server.on('GET', '/Content/forecast/:file', (c) => {
     const day = c.param.file.replace('.json', '')
     const features = forecastOf(day).map(({ code, LEVEL }) => {
-      const { longitude: x, latitude: y } = places.find((p) => p.code === code)!
+      const { longitude: x, latitude: y } = hazardCounties.find((p) => p.code === code)!
       const ring = [0, 1, 2, 3, 4, 5, 0].map((n) => [
         x + 0.22 * Math.cos((n * Math.PI) / 3),
         y + 0.2 * Math.sin((n * Math.PI) / 3),

@@ -5,7 +5,7 @@ import { filterRows, readFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
-import { places } from '../seed/places'
+import { hazardCounties } from '../seed/places'
 import { shared } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
@@ -80,7 +80,7 @@ const monitoring: Family = (server) => {
     const { code } = c.param
     const outline = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
     if (outline) return hazardResult(outline)
-    const place = places.find((p) => p.code === code)
+    const place = hazardCounties.find((p) => p.code === code)
     if (!place || !areaOf(code)) return hazardRefusal('没有该行政区划的边界')
     const ring = (longitude: number, latitude: number, size: number) =>
       Array.from({ length: 13 }, (_, n) => {

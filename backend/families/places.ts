@@ -1,6 +1,6 @@
 /* Finds the postal address of a position. */
 import { apiRefusal, apiResult } from '../reply'
-import { nearestPlace } from '../seed/places'
+import { nearestCounty } from '../seed/places'
 import type { Family } from '../types'
 import { areaOf } from './regions'
 
@@ -10,7 +10,7 @@ const places: Family = (server) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)
     if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return apiRefusal('坐标不正确')
-    const county = areaOf(nearestPlace(longitude, latitude).code)!
+    const county = areaOf(nearestCounty(longitude, latitude).code)!
     const city = areaOf(county.parent)!
     const name = (code: string) => areaOf(code)?.name ?? ''
     return apiResult([

@@ -2,7 +2,13 @@
    relations between these records and the point. */
 import { kinds } from '../kinds'
 import { hazardResult, requireHazard } from '../reply'
-import { worksFields, quickReport, relocationFields, riskSurveys, writeOffFields } from '../seed/records'
+import {
+  worksWriteOffFields,
+  quickReport,
+  relocationWriteOffFields,
+  riskSurveys,
+  writeOffFields,
+} from '../seed/records'
 import type { Rec, Store } from '../store'
 import type { Family } from '../types'
 
@@ -36,9 +42,9 @@ function seed(store: Store): void {
       })
 
     for (const [what, reason] of Object.entries({
-      relocation: relocationFields,
-      works: worksFields,
-      survey: { ...relocationFields, ...worksFields, ZRZTQK: '责任主体明确', ZHDXZ: '坡体稳定' },
+      relocation: relocationWriteOffFields,
+      works: worksWriteOffFields,
+      survey: { ...relocationWriteOffFields, ...worksWriteOffFields, ZRZTQK: '责任主体明确', ZHDXZ: '坡体稳定' },
     })) {
       store.rows('ZHRELATION').push({
         ...place,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawArea, type MapLook } from '../map/draw'
+import { drawMapOfArea, type MapLook } from '../map/draw'
 import { colourAt, PUBLIC_SERVICE_GRID } from './tiles'
 
 const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
@@ -17,7 +17,7 @@ test.each(['map', 'imagery'] as MapLook[])(
     const span = 36 / 2 ** 8
     const edge = 512
     const strip = (west: number, column: number) =>
-      drawArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
+      drawMapOfArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
     const [left, right] = [strip(103.5, edge - 1), strip(103.5 + span, 0)]
     // Allow some differences: a line that crosses the edge at an angle is one or two pixels higher or lower on the next
     // tile.

@@ -23,10 +23,10 @@ export const PUBLIC_SERVICE_GRID: Grid = { zerolevelsize: 360, tilesize: 256, up
 
 /** Draws a tile. The drawing code is loaded only when the first tile is requested, because many tests need no tiles. */
 async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: MapLook) {
-  const { drawArea } = await import('../map/draw')
+  const { drawMapOfArea } = await import('../map/draw')
   const span = zerolevelsize / 2 ** z
   const area = { west: x * span - 180, south: upwards ? y * span - 90 : 90 - (y + 1) * span, span }
-  return drawArea(area, tilesize, look, look === 'labels' ? '' : `L${z} X${x} Y${y}`)
+  return drawMapOfArea(area, tilesize, look, look === 'labels' ? '' : `L${z} X${x} Y${y}`)
 }
 
 /** Colour of a position on the tile that shows it at level `z`. */

@@ -10,7 +10,7 @@ import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from
 import { EARLIER_SURVEYS_TABLE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { changedFields, keyColumnOf, updatePointList, surveyRecordsOf } from './hazard'
+import { changedFields, keyColumnOf, updatePointList, surveyTablesAndKeys } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -96,7 +96,7 @@ const workflow: Family = (server) => {
 
     const declared = before ? changedFields(survey, before) : { ...survey, COUNTY: item.COUNTY }
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
-    for (const [table, source] of surveyRecordsOf(kind, UNIFIEDCODE)) {
+    for (const [table, source] of surveyTablesAndKeys(kind, UNIFIEDCODE)) {
       if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
       const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })

@@ -9,9 +9,9 @@ import {
   brooksIn,
   fixedRandom,
   highways,
-  createLandSampler,
+  createLandHeightCalculator,
   lanesBetween,
-  isNear,
+  isNearArea,
   ridgeHeight,
   villagesIn,
   withBends,
@@ -219,7 +219,7 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
   const step = CELL * fine
   const valleys = valleysOf(streams, cells)
   const heights = new Float32Array(cells * cells)
-  const landAt = createLandSampler()
+  const landAt = createLandHeightCalculator()
   for (let row = 0, n = 0; row < cells; row++)
     for (let column = 0; column < cells; column++, n++) {
       const [x, y] = [area.west + (column - 0.5) * step, area.south + area.span - (row - 0.5) * step]
@@ -261,7 +261,7 @@ function drawSea(pen: SKRSContext2D, { area: { west, south }, edge, fine }: Shee
 function drawTowns(pen: SKRSContext2D, { area, fine, trace }: Sheet) {
   for (const { at, rank } of places) {
     const reach = PLACE_RADIUS[rank]!
-    if (reach / fine < 2 || !isNear(area, at, reach * 1.5)) continue
+    if (reach / fine < 2 || !isNearArea(area, at, reach * 1.5)) continue
     const outline = Array.from({ length: 15 }, (_, n): Position => {
       const away = reach * (0.6 + 0.7 * fixedRandom(...at, n % 14))
       return [at[0] + away * Math.cos((n / 7) * Math.PI), at[1] + away * Math.sin((n / 7) * Math.PI)]
@@ -298,7 +298,7 @@ function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, hig
 }
 
 /** Draws an area as a square picture. `mark` is a small text in its corner. */
-export function drawArea(area: Area, edge: number, look: MapLook, mark = ''): Canvas {
+export function drawMapOfArea(area: Area, edge: number, look: MapLook, mark = ''): Canvas {
   const canvas = createCanvas(edge, edge)
   const pen = canvas.getContext('2d')
   const sheet = sheetOf(area, edge)
@@ -336,7 +336,7 @@ function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
   pen.textAlign = 'center'
   pen.textBaseline = 'middle'
   const write = (text: string, place: Position, size: number, colour: string) => {
-    if (!isNear(area, place, size * 5 * fine)) return
+    if (!isNearArea(area, place, size * 5 * fine)) return
     const [x, y] = onPaper(place)
     pen.font = `${size}px ${FONTS}`
     pen.lineWidth = 3

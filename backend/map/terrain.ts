@@ -18,7 +18,7 @@ export interface Area {
   span: number
 }
 /** Whether a position is in the area or at most `margin` degrees away. */
-export const isNear = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
+export const isNearArea = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
   x > west - margin && x < west + span + margin && y > south - margin && y < south + span + margin
 
 // ---- heights
@@ -50,7 +50,7 @@ const eased = (t: number) => t * t * (3 - 2 * t)
  * Returns a function that calculates the height and relief of the land at a position. The function is fast if each
  * position is close to the previous one. Read each result before the next call, which overwrites it.
  */
-export function createLandSampler(): (longitude: number, latitude: number) => Land {
+export function createLandHeightCalculator(): (longitude: number, latitude: number) => Land {
   let [x, y] = [NaN, NaN]
   let corners: Land[] = []
   const result: Land = [0, 0]
@@ -68,7 +68,7 @@ export function createLandSampler(): (longitude: number, latitude: number) => La
     return result
   }
 }
-const landAt = createLandSampler()
+const landAt = createLandHeightCalculator()
 
 const noise = createNoise2D(() => 0.37)
 /** Height of ridges and valleys at a position, between -1 and 1. `finest`: width of the smallest ridges, in degrees. */
@@ -97,7 +97,7 @@ export function withBends(course: Position[], area: Area, finest: number, bends:
   const line: Position[] = [course[0]!]
   function go(a: Position, b: Position) {
     const length = Math.hypot(b[0] - a[0], b[1] - a[1])
-    if (length < finest || !isNear(area, a, length * 1.5)) return void line.push(b)
+    if (length < finest || !isNearArea(area, a, length * 1.5)) return void line.push(b)
     const middle = bendPoint(a, b, bends)
     go(a, middle)
     go(middle, b)

@@ -28,7 +28,7 @@ const items: Record<string, MarkingItem[]> = Object.fromEntries(
     rows.map(([text, points, veto = 0], n) => ({ id: `${n + 1}`, text: String(text), points, veto })),
   ]),
 )
-export const markingItemsOf = (subject: string) => items[subject] ?? []
+export const markingItemsOfSubject = (subject: string) => items[subject] ?? []
 
 export function seedExaminees(store: Store, accounts: Account[]): void {
   const examiner = accounts.find((a) => a.role === 'pky')

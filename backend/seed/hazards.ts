@@ -5,10 +5,10 @@ import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
 import { codeAt } from './dictionaries'
-import { places } from './places'
-import { surveyOf } from './records'
+import { hazardCounties } from './places'
+import { sampleSurveyFields } from './records'
 
-export const projectTypes = {
+export const surveyProjectTypes = {
   A: '10万调查',
   D: '5万详查',
   B: '高位排查',
@@ -37,7 +37,7 @@ const names = [
 ]
 
 /** Fields that the survey records of all kinds have in common. */
-function common(n: number, place: (typeof places)[number], within: number, kind: (typeof kinds)[number]): Rec {
+function common(n: number, place: (typeof hazardCounties)[number], within: number, kind: (typeof kinds)[number]): Rec {
   const county = areaOf(place.code)!
   const city = areaOf(county.parent)!
   const province = areaOf(city.parent)!
@@ -106,7 +106,7 @@ export function listRowOf(survey: Rec, kindName: string): Rec {
 
 export function seedHazards(store: Store): void {
   const surveyor = people.find((p) => p.account === 'diaocha')!
-  const projects = Object.entries(projectTypes).flatMap(([type, name], t) =>
+  const projects = Object.entries(surveyProjectTypes).flatMap(([type, name], t) =>
     ['都江堰市', '龙门山片区'].map((area, i) => ({
       id: guid('project', t * 2 + i + 1),
       type,
@@ -117,7 +117,7 @@ export function seedHazards(store: Store): void {
 
   let n = 0
   const serials = new Map<string, number>()
-  for (const place of places)
+  for (const place of hazardCounties)
     for (let within = 0; within < place.points; within++, n++) {
       const kind = kinds[n % 3 ? n % kinds.length : 0]
       const prefix = place.code + kind.code
@@ -127,7 +127,7 @@ export function seedHazards(store: Store): void {
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
       const survey: Rec = {
         ...common(n, place, within, kind),
-        ...surveyOf(kind.table, n),
+        ...sampleSurveyFields(kind.table, n),
         UNIFIEDCODE,
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,

@@ -3,7 +3,7 @@
 import { dayText, hour, timeOf, timeText } from '../clock'
 import { areaOf } from '../families/regions'
 import type { Rec, Store } from '../store'
-import { places } from './places'
+import { hazardCounties } from './places'
 
 const day = 24 * hour
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
@@ -77,7 +77,7 @@ export function seedMonitoring(store: Store): void {
   const points = store.rows('HAZARDBASICINFO')
   store.rows('YJZH_DANGECASEINFO').push(...points.filter((_, n) => n % 3 === 0).map(caseOf))
 
-  const spread = places.flatMap((place) => [0, 1, 2].map((n) => ({ ...place, n })))
+  const spread = hazardCounties.flatMap((place) => [0, 1, 2].map((n) => ({ ...place, n })))
   spread.forEach(({ code, longitude, latitude, n }, at) => {
     const national = n === 0
     store.rows('QXYB_WEATHERSTATION').push({

@@ -1,5 +1,5 @@
 /* Counties with hazard points: a position near the middle, and the number of points. */
-export const places: { code: string; longitude: number; latitude: number; points: number }[] = [
+export const hazardCounties: { code: string; longitude: number; latitude: number; points: number }[] = [
   { code: '510181', longitude: 103.62, latitude: 31.06, points: 46 },
   { code: '510182', longitude: 103.88, latitude: 31.15, points: 12 },
   { code: '510184', longitude: 103.55, latitude: 30.7, points: 9 },
@@ -15,8 +15,8 @@ export const places: { code: string; longitude: number; latitude: number; points
   { code: '510105', longitude: 104.0657, latitude: 30.6594, points: 0 },
 ]
 
-export const nearestPlace = (longitude: number, latitude: number) =>
-  places.reduce((best, place) => {
+export const nearestCounty = (longitude: number, latitude: number) =>
+  hazardCounties.reduce((best, place) => {
     const away = (p: typeof place) => (p.longitude - longitude) ** 2 + (p.latitude - latitude) ** 2
     return away(place) < away(best) ? place : best
   })

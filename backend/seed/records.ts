@@ -275,7 +275,8 @@ const surveys: Record<string, Rec> = {
   `),
 }
 
-export const surveyOf = (table: string, n: number): Rec => (table === 'LANDSLIP' ? landslide(n) : surveys[table])
+export const sampleSurveyFields = (table: string, n: number): Rec =>
+  table === 'LANDSLIP' ? landslide(n) : surveys[table]
 
 const exposed = record(`
   NUMBERHOUSEHOLDS=3; NUMBERRESIDENTS=12; YEAROLD14=2; YEAROLD59=7; PEOPLEOVER60=3; HOUSEROOM=14;
@@ -372,10 +373,10 @@ export const riskSurveys: Record<string, Rec> = {
 }
 
 /** Fields of a write-off that give its reason: the households were relocated, or protective works were built. */
-export const relocationFields = record(`
+export const relocationWriteOffFields = record(`
   BQBQQK=3户/12人; BQBQQK2=幸福镇人民政府; BQBQQK3=是; BQBQQK4=无; BQBQQK5=已拆除，无回流可能; BQBQQK6=已设置;
 `)
-export const worksFields = record(`
+export const worksWriteOffFields = record(`
   ZLGCQK=三级/180万元; ZLGCQK2=抗滑桩、截排水沟; ZLGCQK3=2023年9月竣工，验收合格; ZLGCQK4=效果良好，监测无异常;
   ZLGCQK5=结构完整，未见变形;
 `)

@@ -1,8 +1,8 @@
-import { LOAD_FAILED } from '@/common/script/request'
+import { LOAD_FAILED_MESSAGE } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 /** Text of a button that repeats a failed load. `reason`: the server's message about the failure. */
 export const retryButtonText = (reason = '') =>
   !reason && session.mode === 'offline'
     ? '没有网络，恢复在线后可以查看'
-    : `${(reason || LOAD_FAILED).replace(/[，。！,.!\s]+$/, '')}，点击重试`
+    : `${(reason || LOAD_FAILED_MESSAGE).replace(/[，。！,.!\s]+$/, '')}，点击重试`

@@ -1,26 +1,31 @@
 import { ref, shallowRef, type Ref } from 'vue'
-import { LOAD_FAILED, refusalText } from '@/common/script/request'
+import { LOAD_FAILED_MESSAGE, refusalText } from '@/common/script/request'
 import type { ApiResult, HazardResult, Listed } from '@/common/types'
 
 /** A response without a record: the server refused, or the record does not exist. */
-export class NoRecord {
+export class NoRecordResult {
   /** `reason`: the server's reason for refusing; '' if the record does not exist. */
   constructor(readonly reason: string) {}
 }
-type Found<T> = NonNullable<T> | NoRecord | undefined
+type Found<T> = NonNullable<T> | NoRecordResult | undefined
 
 /** Reads the record from a training-side response. `undefined`: no response. */
-export function readTrainingRecord<T>(reply: ApiResult<T> | undefined): Found<T> {
-  return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || LOAD_FAILED))
+export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Found<T> {
+  return (
+    reply &&
+    ((reply.success && reply.data) || new NoRecordResult(reply.success ? '' : reply.msg || LOAD_FAILED_MESSAGE))
+  )
 }
 /** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
-export function readHazardRecord<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
-  return reply && (((reply.Success ?? true) && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
+export function recordFromHazardReply<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
+  return (
+    reply && (((reply.Success ?? true) && reply.Result) || new NoRecordResult(reply.Success ? '' : refusalText(reply)))
+  )
 }
-/** Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecord`. */
+/** Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecordResult`. */
 export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
   const result = await page
-  return result?.refused === undefined ? result : new NoRecord(result.refused || LOAD_FAILED)
+  return result?.refused === undefined ? result : new NoRecordResult(result.refused || LOAD_FAILED_MESSAGE)
 }
 
 export interface LoadedRecord<T> {
@@ -35,7 +40,7 @@ export interface LoadedRecord<T> {
 /**
  * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is ignored.
  */
-export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | undefined): LoadedRecord<T> {
+export function useRecord<T>(read: () => Promise<T | NoRecordResult | undefined> | undefined): LoadedRecord<T> {
   const record = shallowRef<T>()
   const state: LoadedRecord<T>['state'] = ref('ready')
   const refusal = ref('')
@@ -51,7 +56,7 @@ export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | und
       if (!record.value) state.value = 'loading'
       const result = await response
       if (thisLoad !== latestLoad) return
-      const isMissing = result instanceof NoRecord
+      const isMissing = result instanceof NoRecordResult
       refusal.value = isMissing ? result.reason : ''
       if (result && !isMissing) record.value = result
       state.value = record.value ? 'ready' : isMissing && !result.reason ? 'none' : 'failed'

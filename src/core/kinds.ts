@@ -54,7 +54,7 @@ export const kindFacts: readonly KindFacts[] = [
  */
 const OLD_CODES: Record<string, string> = { '00': '07' }
 /** The kind of the hazard point with this code. */
-export function kindByCode(UNIFIEDCODE: unknown): KindFacts | undefined {
+export function kindByPointCode(UNIFIEDCODE: unknown): KindFacts | undefined {
   const typeCode = String(UNIFIEDCODE ?? '').slice(6, 8)
   return kindFacts.find((k) => k.typeCode === (OLD_CODES[typeCode] ?? typeCode))
 }

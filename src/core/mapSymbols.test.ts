@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { caseIcon, splitRegionCode, readNonZeroPosition, hazardMarker, warnColour, warnName } from './mapSymbols'
+import {
+  caseIcon,
+  splitRegionCode,
+  readNonZeroPosition,
+  hazardMarkerIcon,
+  warnLevelColour,
+  warnLevelName,
+} from './mapSymbols'
 
 it.each([
   ['510181', '510000', '510100', '510181'],
@@ -33,12 +40,12 @@ it('map icons and warning levels are found, whether the server sends their code 
     'dt_xianqing_2.png',
     'dt_zaiqing_2.png',
   ])
-  expect(['滑坡', '滑坡隐患', '火灾', null].map(hazardMarker)).toEqual([
+  expect(['滑坡', '滑坡隐患', '火灾', null].map(hazardMarkerIcon)).toEqual([
     'landslide16_2.png',
     'landslide16_1.png',
     undefined,
     undefined,
   ])
-  expect([1, '4', null, ''].map(warnName)).toEqual(['红色预警', '蓝色预警', '无预警', '无预警'])
-  expect(warnColour(2)).toBe('#FF9933')
+  expect([1, '4', null, ''].map(warnLevelName)).toEqual(['红色预警', '蓝色预警', '无预警', '无预警'])
+  expect(warnLevelColour(2)).toBe('#FF9933')
 })

@@ -16,14 +16,14 @@ const choices = (text: string): MapOption[] =>
 export const HAZARD_TYPES = choices(kindFacts.map(({ name }) => name).join(' '))
 export const DISASTER_LEVELS = choices('全部:E 小型:D 中型:C 大型:B 特大型:A')
 /** The name of a disaster level. An unknown code is returned unchanged. */
-export const levelName = (level: unknown): string =>
+export const disasterLevelName = (level: unknown): string =>
   DISASTER_LEVELS.find(({ value }) => value !== 'E' && value === level)?.name ?? String(level ?? '')
 export const WARN_LEVELS = choices('红色预警:1 橙色预警:2 黄色预警:3 蓝色预警:4')
 
 const WARN_COLOURS: Record<string, string> = { 1: '#FF7980', 2: '#FF9933', 3: '#f3f300', 4: '#47D187' }
-export const warnName = (level: unknown): string =>
+export const warnLevelName = (level: unknown): string =>
   WARN_LEVELS.find(({ value }) => value === String(level))?.name ?? '无预警'
-export const warnColour = (level: unknown): string => WARN_COLOURS[String(level)] ?? '#9b989c'
+export const warnLevelColour = (level: unknown): string => WARN_COLOURS[String(level)] ?? '#9b989c'
 
 /**
  * Whether a case is a danger ("B" or "2") and not a disaster ("A" or "1"). The code depends on who reported the case.
@@ -33,7 +33,7 @@ export const isDangerCase = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'
 /** File name of the marker for a case, in the folder of hazard icons. */
 export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
   isDangerCase(ISZAIQINGORXIANQING) ? 'dt_xianqing_2.png' : 'dt_zaiqing_2.png'
-export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
+export function hazardMarkerIcon(DISASTERTYPE: unknown): string | undefined {
   const name = String(DISASTERTYPE ?? '')
   const kind = kindFacts.find((k) => name.startsWith(k.name))
   // "滑坡隐患" (a slope that may slide) and "滑坡" (one that has slid) have different icons.
@@ -41,7 +41,7 @@ export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
 }
 
 /** Icon of a hazard type in lists. */
-export const listIcon = (DISASTERTYPE: unknown): string =>
+export const hazardListIcon = (DISASTERTYPE: unknown): string =>
   (kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!).icon
 
 /**

@@ -25,7 +25,7 @@ export interface SurveyRecord extends Sourced, Row {
 export interface PatrolRecord {
   GUID: string
   TASKGUID: string
-  /** The patrol's result, a code of `patrolAnswers`. The server may send a number. */
+  /** The patrol's result, a code of `patrolResultOptions`. The server may send a number. */
   ISYHDCHANGE: string | number
   /** Key of the declaration that was submitted with the patrol. */
   DECLAREGUID?: string
@@ -46,7 +46,7 @@ export interface DeclarationRecord {
 /** An inspection on site, for the declaration with the key `SJLYID`. */
 export interface CheckRecord extends Sourced {
   GUID: string
-  /** Status, a code of `checkStates`. */
+  /** Status, a code of `checkStateOptions`. */
   HCZT: string
   HCYJ: string
   HCDATE: string

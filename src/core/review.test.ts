@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { approvalLevel } from './review'
+import { approvalLevelName } from './review'
 
 test.each([
   [0, '核查人'],
@@ -8,4 +8,4 @@ test.each([
   [4, ''],
   ['1', ''],
   [undefined, ''],
-])('approval level %j is called "%s"', (SHJB, name) => expect(approvalLevel(SHJB)).toBe(name))
+])('approval level %j is called "%s"', (SHJB, name) => expect(approvalLevelName(SHJB)).toBe(name))

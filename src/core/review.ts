@@ -3,22 +3,23 @@ import { letterOptions, optionsFromOne } from './options'
 import type { PatrolRecord } from './records'
 
 /** `HCZT`: status of an inspection on site. */
-export const checkStates = optionsFromOne('待核查 核查通过 核查不通过')
+export const checkStateOptions = optionsFromOne('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
-export const patrolLevels = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
+export const patrolLevelOptions = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
 /** `ISYHDCHANGE`: what a patrol found. "0" or no value: the patrol has no result yet. */
-export const patrolAnswers = optionsFromOne('无变化 变更隐患点信息 核销隐患点')
-export const UNCHANGED = '1'
-export const CHANGED = '2'
-export const WRITTEN_OFF = '3'
+export const patrolResultOptions = optionsFromOne('无变化 变更隐患点信息 核销隐患点')
+export const POINT_UNCHANGED = '1'
+export const POINT_CHANGED = '2'
+export const POINT_WRITTEN_OFF = '3'
 /** Whether a patrol with this result needs a declaration. */
-export const needsDeclaration = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
+export const needsDeclaration = (answer: unknown): boolean =>
+  [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(answer))
 /**
  * Whether saving this patrol completes its task. This is so if the patrol found no change and has no declaration. A
  * patrol of a new point always has a declaration.
  */
 export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
-  String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID
+  String(ISYHDCHANGE) === POINT_UNCHANGED && !DECLAREGUID
 export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
 /** Formats the decision of an approval and the reason for it, for use in a message. */
@@ -29,7 +30,7 @@ export const decisionText = (result: unknown, opinion: unknown): string => `“$
  * this one as a number. Text is no valid level.
  */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
-export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
+export const approvalLevelName = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
 
 /** Functions that the host page offers to the list of patrols. The list finds them in the options of its web-view. */
 export interface PatrolHost {

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { PositionFix } from '@/platform/types'
-import { streetText, elapsedTimeText, gapText, offerPendingTracks, createTrackRecorder } from './track'
+import { streetText, elapsedTimeText, gapDurationText, offerPendingTracks, createTrackRecorder } from './track'
 
 const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -39,7 +39,7 @@ it('durations are formatted with hours, minutes and seconds, and addresses witho
     '00:59:59',
     '01:00:00',
   ])
-  expect([gapText(65_000), gapText(3_600_000)]).toEqual(['1分5秒', '1小时'])
+  expect([gapDurationText(65_000), gapDurationText(3_600_000)]).toEqual(['1分5秒', '1小时'])
   expect(
     streetText([
       ['streetNum', '8号'],

@@ -48,7 +48,7 @@ export interface TrackOptions {
   onGap?: (ms: number) => void
 }
 
-export const CLOCK_MS = 1000
+export const CLOCK_INTERVAL_MS = 1000
 export const POSITION_INTERVAL_MS = 5000
 /** Gaps shorter than this are not reported, because indoors it can take half a minute to get a position. */
 const REPORTED_GAP_MS = 60_000
@@ -62,7 +62,7 @@ export function elapsedTimeText(ms: number): string {
 }
 
 /** Formats a duration as "3分20秒". */
-export function gapText(ms: number): string {
+export function gapDurationText(ms: number): string {
   const s = Math.round(ms / 1000)
   const parts = [
     [Math.floor(s / 3600), '小时'],
@@ -165,7 +165,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       const startedAt = now
       timers = [
         // Compute the duration from the start time, because timers stop while the phone is locked.
-        setInterval(() => (state.elapsed = elapsedTimeText(Date.now() - startedAt)), CLOCK_MS),
+        setInterval(() => (state.elapsed = elapsedTimeText(Date.now() - startedAt)), CLOCK_INTERVAL_MS),
         setInterval(requestPosition, POSITION_INTERVAL_MS),
       ]
       void requestPosition()

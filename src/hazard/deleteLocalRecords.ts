@@ -3,11 +3,11 @@ import { isEditable } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR_MARK } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
-import { deleteMediaOf } from '@/components/m-video/localMedia'
+import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Page, Row, Statement } from '@/platform/types'
 import { deleteStoredDraft, findDraftsByPrefix } from '@/record/form/draft'
-import { kindOf } from './kinds'
+import { kindByName } from './kinds'
 import { notUploadedCondition } from './offline/rowMetadata'
 import { changeTrackingStatements } from './offline/downloadMarks'
 
@@ -24,7 +24,7 @@ async function deleteWithFiles(keys: string[], statements: Statement[]): Promise
     ...statements,
     ...keys.map((guid) => deleteStatement('local_extra', 'guid', guid)),
   ])
-  if (done.ok) for (const guid of keys) await deleteMediaOf(guid)
+  if (done.ok) for (const guid of keys) await deleteMediaOfRecord(guid)
   return done.ok
 }
 
@@ -52,7 +52,7 @@ export async function findPendingSurvey({
   UNIFIEDCODE,
   DISASTERTYPE,
 }: Row): Promise<{ author?: string } | undefined> {
-  const table = kindOf(DISASTERTYPE)?.localTable
+  const table = kindByName(DISASTERTYPE)?.localTable
   if (!table) return undefined
   await database.batch(changeTrackingStatements(table))
   const selected = await database.run({
@@ -75,7 +75,7 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
   // The unified code connects a point with its survey and its ranges. If the point has no code, find the rows by its
   // key.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
-  const table = kindOf(DISASTERTYPE)?.localTable
+  const table = kindByName(DISASTERTYPE)?.localTable
   const keys = table ? await keysOf(table, column, value) : []
   if (!keys) return false
   return deleteWithFiles(keys, [
@@ -89,7 +89,7 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
  * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
  */
 export async function deleteLocalCopy(point: Row): Promise<void> {
-  const { findPendingUploads: findPending } = await import('./offline/pendingUploads')
+  const { findPendingUploadsByRecord: findPending } = await import('./offline/pendingUploads')
   if (!(await findPending()).has(point.UNIFIEDCODE)) await deletePoint(point)
 }
 

@@ -45,9 +45,9 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
   }
 })
 
-export const kindOf = (name: unknown): HazardKind | undefined => hazardKinds.find((k) => k.name === name)
-/** Like `kindOf`, but returns the kind 斜坡 (slope) for an unknown name. */
-export const kindOrSlope = (name: unknown): HazardKind => kindOf(name) ?? hazardKinds.at(-1)!
+export const kindByName = (name: unknown): HazardKind | undefined => hazardKinds.find((k) => k.name === name)
+/** Like `kindByName`, but returns the kind 斜坡 (slope) for an unknown name. */
+export const kindByNameOrSlope = (name: unknown): HazardKind => kindByName(name) ?? hazardKinds.at(-1)!
 
 /** Returns the icon that lists show for a kind. An unknown kind gets the icon of the first kind. */
-export const flagSrc = (name: unknown): string => (kindOf(name) ?? hazardKinds[0]!).icon
+export const flagSrc = (name: unknown): string => (kindByName(name) ?? hazardKinds[0]!).icon

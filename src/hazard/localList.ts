@@ -6,13 +6,13 @@ import type { Row } from '@/platform/types'
 /** An SQL condition with its value. A condition with an empty value is ignored. */
 export type Condition = [sql: string, value: unknown]
 
-export const contains = (column: string, text: unknown): Condition => [`instr(${column}, ?)`, text]
-export const equals = (column: string, value: unknown): Condition => [`${column} = ?`, value]
+export const containsCondition = (column: string, text: unknown): Condition => [`instr(${column}, ?)`, text]
+export const equalsCondition = (column: string, value: unknown): Condition => [`${column} = ?`, value]
 
 /** Condition for the smallest area that the user chose. */
-export function inArea({ PROVINC, CITY, COUNTY }: Row): Condition {
-  if (COUNTY) return equals('COUNTY', COUNTY)
-  return CITY ? equals('CITY', CITY) : equals('PROVINCE', PROVINC)
+export function areaCondition({ PROVINC, CITY, COUNTY }: Row): Condition {
+  if (COUNTY) return equalsCondition('COUNTY', COUNTY)
+  return CITY ? equalsCondition('CITY', CITY) : equalsCondition('PROVINCE', PROVINC)
 }
 
 /**

@@ -1,7 +1,7 @@
 /* Reads lists of survey projects. The phone stores the latest lists, so that users can survey points offline. */
 import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalOf } from '@/common/script/request'
+import { toRefusedList } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Listed } from '@/common/types'
 import { kept } from '@/platform/kept'
@@ -24,7 +24,7 @@ export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectN
     return asList(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
   }
   const reply = await screenApi.GetProjectTree(hazardToken(), { ISYGJY: '0', ...query })
-  if (!reply?.Success) return refusalOf(reply)
+  if (!reply?.Success) return toRefusedList(reply)
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
   if (!PROJECTNAME) void kept.set(storageKeyOf(PROJECTTYPE), projects)
   return asList(projects)

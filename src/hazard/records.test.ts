@@ -14,8 +14,8 @@ vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
   hazardFormApi: { GetDZJson: async () => successWith(server.record) },
 }))
 
-const { kindOf } = await import('./kinds')
-const { findSavedRecord: findSaved } = await import('./records')
+const { kindByName } = await import('./kinds')
+const { findUnconfirmedSurveyOnServer: findSaved } = await import('./records')
 
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
@@ -53,7 +53,7 @@ it.each<[string, Row, boolean]>([
   ],
 ])('%s', async (_, serverVersion, isSame) => {
   server.record = serverVersion
-  expect(await findSaved(kindOf('滑坡')!, sent)).toEqual(
+  expect(await findSaved(kindByName('滑坡')!, sent)).toEqual(
     isSame ? { key: 'k', record: serverVersion } : { key: '', taken: true },
   )
 })

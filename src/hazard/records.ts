@@ -36,7 +36,7 @@ export interface FoundRecord {
  * from survey projects. 'base': the current survey of each point. All other data sources use 'base', too.
  */
 export type RecordFamily = 'history' | 'project' | 'base'
-export const familyOf = (sjly: unknown): RecordFamily =>
+export const recordFamilyOf = (sjly: unknown): RecordFamily =>
   (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
 
 type AsyncResult<T> = Promise<HazardResult<T> | undefined>
@@ -83,13 +83,13 @@ const text = (value: unknown) => String(value ?? '')
 
 /** Returns the key that a record has on the server; '' if it has none. */
 export function serverKeyOf(record: Row): string {
-  const family = familyOf(record.SJLY)
+  const family = recordFamilyOf(record.SJLY)
   return text(record[keyFieldOf(family)] || (family === 'project' && record.SJLYID) || '')
 }
 
 /** Reads a survey record from the server. `undefined`: no response. */
-export async function readServerRecord(kind: HazardKind, source: RecordSource): Promise<FoundRecord | undefined> {
-  const { key, read } = families[familyOf(source.sjly)]
+export async function readSurveyFromServer(kind: HazardKind, source: RecordSource): Promise<FoundRecord | undefined> {
+  const { key, read } = families[recordFamilyOf(source.sjly)]
   const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...source })
   if (!reply) return undefined
   if (!reply.Success) return { mediaKey: '', refused: refusalText(reply) }
@@ -97,9 +97,9 @@ export async function readServerRecord(kind: HazardKind, source: RecordSource): 
 }
 
 /** Returns the position of a point as text, so that positions can be compared. `undefined`: the position is invalid. */
-export const positionTextOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
+export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
 const hasPositionOf = (serverVersion: Row, sent: Row) =>
-  !!positionTextOf(sent) && positionTextOf(serverVersion) === positionTextOf(sent)
+  !!comparablePositionOf(sent) && comparablePositionOf(serverVersion) === comparablePositionOf(sent)
 /**
  * Whether a record on the server is the record that this phone sent. The server may have given it another key, and
  * colleagues may have edited it.
@@ -119,7 +119,7 @@ function isSent(serverVersion: Row, sent: Row): boolean {
  * Looks on the server for a new record whose save got no response. `key`: '' if the server doesn't have the record.
  * `taken`: another point has the same code. `undefined`: no response to this request, either.
  */
-export async function findSavedRecord(
+export async function findUnconfirmedSurveyOnServer(
   kind: HazardKind,
   record: Row,
 ): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
@@ -128,14 +128,14 @@ export async function findSavedRecord(
   if (!reply) return undefined
   const listed = reply.Result?.resultdata
   if (!listed) return { key: '' }
-  const found = await readServerRecord(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
+  const found = await readSurveyFromServer(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
   if (!found || found.refused) return undefined
   const { record: serverVersion, mediaKey: key } = found
   return serverVersion && isSent(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
-export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
+export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
   const record = UNIFIEDCODE
     ? await localRecords.find<SurveyRecord>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
     : undefined
@@ -146,7 +146,7 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
  * Saves a survey record on the server. `key`: key of the record to change; '' for a new record. `code`: the point's
  * current code on the server. The outcome contains the key of the saved record.
  */
-export const saveOnServer = (
+export const saveSurveyOnServer = (
   kind: HazardKind,
   family: RecordFamily,
   key: string,
@@ -162,6 +162,6 @@ export const saveOnServer = (
     }))
     if (!outcome.ok || outcome.keys.length) return outcome
     // Some servers don't return the key of a new record. Look for the record by its code.
-    const newRecord = await findSavedRecord(kind, record)
+    const newRecord = await findUnconfirmedSurveyOnServer(kind, record)
     return { ...outcome, keys: [newRecord?.key ?? ''] }
   })

@@ -1,17 +1,17 @@
 /* Options that the survey forms of several hazard kinds share, and for which the server has no dictionary. */
 import { optionsFromZero, letterOptions } from '@/core/options'
 
-export const zones = optionsFromZero('3度分带 6度分带')
+export const projectionZones = optionsFromZero('3度分带 6度分带')
 export const coordinateSystems = optionsFromZero('北京54坐标系 西安80坐标系')
 /** Slopes and ground fissures use letters as the codes of these options. */
-export const zonesByLetter = letterOptions('3度分带 6度分带')
-export const coordinateSystemsByLetter = letterOptions('北京54坐标系 西安80坐标系')
+export const projectionZonesWithLetterCodes = letterOptions('3度分带 6度分带')
+export const coordinateSystemsWithLetterCodes = letterOptions('北京54坐标系 西安80坐标系')
 
 export const landforms = letterOptions('陡崖 陡坡 缓坡 平台 陡岩')
 export const groundwater = letterOptions('孔隙水 裂隙水 岩溶水 潜水')
 export const riversides = letterOptions('左岸 右岸 凹岸 凸岸')
 export const landUse = letterOptions('旱地 草地 水田 灌木 森林 裸露 建筑')
-export const waterSupply = letterOptions('降雨 地表水 融雪 人工')
+export const groundwaterSources = letterOptions('降雨 地表水 融雪 人工')
 export const triggers = letterOptions(
   '降雨 地震 人工加载 开挖坡脚 坡脚冲刷 坡脚浸润 坡体切割 风化 卸荷 动水压力 爆破振动',
 )
@@ -24,7 +24,7 @@ export const massMonitoring = letterOptions(
   '村级监测预警 乡级监测预警 县级监测预警 市级监测预警 省级监测预警 国家级监测预警 交通级监测预警',
 )
 export const professionalMonitoring = letterOptions('县级监测预警 市级监测预警 省级监测预警 国家级监测预警')
-export const relocation = letterOptions('部分搬迁避让 整村搬迁避让')
-export const engineering = letterOptions(
+export const relocationMeasures = letterOptions('部分搬迁避让 整村搬迁避让')
+export const engineeringMeasures = letterOptions(
   '裂缝填埋 地表排水 地下排水 削方减载 坡面防护 反压坡脚 支挡 锚固 灌浆 植树种草 坡改梯 水改旱 减少震动 生物工程',
 )

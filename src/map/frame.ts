@@ -2,7 +2,7 @@
 import { createApp, type Component, type Plugin } from 'vue'
 import { emulateTouchWithMouse } from '@/platform/mouse'
 import type { BridgeFrame } from '@/platform/types'
-import { webKit } from '@/webkit'
+import { webKitPlugin } from '@/webkit'
 import StartFailed from './StartFailed.vue'
 import { loadCatalogue } from './view/catalogue'
 
@@ -12,7 +12,7 @@ import { loadCatalogue } from './view/catalogue'
 export function startFrame(page: Component, scripts: Plugin[] = []) {
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
-  const app = createApp(page, { bridge }).use(webKit)
+  const app = createApp(page, { bridge }).use(webKitPlugin)
   for (const script of scripts) app.use(script)
   emulateTouchWithMouse()
   return app.mount('#app')

@@ -69,9 +69,9 @@ export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: 
   }
 }
 
-export const appEvents = createEventHub()
+export const appEventHub = createEventHub()
 /**
  * The bus for services. Pages and their components use `usePage().bus`, whose listeners are removed together with the
  * component.
  */
-export const bus: Bus = busFor(appEvents)
+export const bus: Bus = busFor(appEventHub)

@@ -1,5 +1,5 @@
 import { requirePath, openFolder, extensionOfType, extensionOf, parsePath, viewableType, typeOf } from './files/paths'
-import { showPreview } from './files/preview'
+import { showPicturePreview } from './files/preview'
 import { compressPhoto } from './files/compressPhoto'
 import { loadServerThumbnail } from './files/serverThumbnails'
 import { releaseThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
@@ -323,7 +323,7 @@ export const files: Files = {
 
   preview(list, start = 0) {
     const local = (address: string) => (parsePath(address) ? url(address) : address)
-    void Promise.all(list.map(local)).then((shown) => showPreview(shown, Math.max(0, start)))
+    void Promise.all(list.map(local)).then((shown) => showPicturePreview(shown, Math.max(0, start)))
   },
   open(f) {
     const type = f.type || typeOf(f.ext)
@@ -332,7 +332,7 @@ export const files: Files = {
     const canShow = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, canShow ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')
-      if (type.startsWith('image/')) return showPreview([address], 0)
+      if (type.startsWith('image/')) return showPicturePreview([address], 0)
       if (!canShow || !window.open(address, '_blank')) saveAs(address, f.name)
     })
   },

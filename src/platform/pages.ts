@@ -4,7 +4,7 @@ export {
   openPages,
   registerOverlay as overlay,
   pages,
-  asRoute as routeOf,
+  addressAsRoute as routeOf,
   startPages,
   type PageStyle,
   type PageTable,

@@ -3,7 +3,7 @@ import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
-import { actionsOf } from './stack/pageActions'
+import { pageFunctionsOf } from './stack/pageActions'
 import { addLayer, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
@@ -24,7 +24,7 @@ export interface WebviewEntry {
   closed?: true
 }
 
-export const views = shallowReactive<WebviewEntry[]>([])
+export const openWebviews = shallowReactive<WebviewEntry[]>([])
 let lastKey = 0
 
 const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${path}.html`, document.baseURI).href
@@ -66,11 +66,11 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     },
   }
   const remove = () => {
-    const at = views.indexOf(view)
-    if (at >= 0) views.splice(at, 1)
+    const at = openWebviews.indexOf(view)
+    if (at >= 0) openWebviews.splice(at, 1)
   }
   const owner = (of as PageEntry | undefined) ?? stack.at(-1)
-  const ownerActions = actionsOf(owner)
+  const ownerActions = pageFunctionsOf(owner)
   const view: WebviewEntry = markRaw({
     key: ++lastKey,
     owner,
@@ -84,7 +84,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       open(next, title, value) {
         // `create` first closes a web page with the same id, so a double tap opens only one page.
         const openedPage = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
-        views.at(-1)!.bridge.overlay(() => openedPage.close())
+        openWebviews.at(-1)!.bridge.overlay(() => openedPage.close())
         openedPage.show()
         openedPage.onLoaded((isLoaded) => {
           if (isLoaded) return
@@ -116,13 +116,13 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       window: windowInfo,
     },
   })
-  views.push(view)
+  openWebviews.push(view)
   return self
 }
 
 export const webviews: Webviews = {
   create,
-  byId: (id) => views.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
+  byId: (id) => openWebviews.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
 }
 
 /** Attaches the bridge right after the frame is added to the document, before the web page's scripts run. */
@@ -139,4 +139,4 @@ export function onFrameLoaded(view: WebviewEntry) {
 }
 
 addLayer(WebviewLayer)
-onPageClosed((page) => views.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))
+onPageClosed((page) => openWebviews.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))

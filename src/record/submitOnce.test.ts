@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { submitOnce, readUnconfirmedRequest } from './submitOnce'
-import { outcomeOf, refused, type Outcome } from './form/store'
+import { outcomeOf, refusedOutcome, type Outcome } from './form/store'
 
 let userId = 'a'
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(userId), userId: () => userId || 'a' } }))
@@ -14,7 +14,7 @@ const way = (reply: () => Outcome) => ({
 })
 const loseResponse = () => outcomeOf(undefined)
 const arriveWithoutResponse = () => ((isStored = true), loseResponse())
-const refuseSecond = () => ((isStored = true), refused('已报名'))
+const refuseSecond = () => ((isStored = true), refusedOutcome('已报名'))
 const mustNotSend = () => expect.unreachable()
 
 beforeEach(() => {

@@ -2,7 +2,7 @@ import { isSessionExpired, notifySessionExpired } from '@/common/script/sessionE
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { saveNew, emptyProgress, type SaveProgress } from './form/saving'
+import { saveNewRecord, emptyProgress, type SaveProgress } from './form/saving'
 import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 
 /**
@@ -29,7 +29,7 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
     options: () => [],
   })
   const keep = () => kept.set(storageKey, progress)
-  const outcome = await saveNew(
+  const outcome = await saveNewRecord(
     { ...method, appendOnly: 'one' },
     { record, typed: {} },
     savingOf,
@@ -46,4 +46,4 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
 export const readUnconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
   (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
 /** Deletes an unconfirmed request from the phone. Call this when its record was found on the server. */
-export const forgetRequest = (name: string) => kept.remove(storageKeyOf(name))
+export const forgetUnconfirmedRequest = (name: string) => kept.remove(storageKeyOf(name))

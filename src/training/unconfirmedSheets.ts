@@ -9,19 +9,19 @@ import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
 import { bindPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
 import { deletePendingAttachments } from '@/components/m-video/localMedia'
-import { NoRecord, readTrainingRecord } from '@/components/useRecord'
+import { NoRecordResult, recordFromTrainingReply } from '@/components/useRecord'
 import { withTimeout } from '@/core/withTimeout'
 import { kept } from '@/platform/kept'
 import { openPages } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { Messages } from '@/platform/types'
-import { scoreOf } from './parts/marking'
+import { scoreAfterDeductions } from './parts/marking'
 import { refreshLists } from './parts/listCalls'
 
 const SHEET = 'pages/appraisal/detail/Operat'
 
 /** Message for a sheet that the server has already saved. The app didn't know that, because the response was lost. */
-export const ALREADY_SAVED = '此前已提交成功'
+export const ALREADY_SAVED_MESSAGE = '此前已提交成功'
 const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 
 /** The marks that were sent by one attempt to save a sheet. */
@@ -47,7 +47,7 @@ export const isFromAttempts = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[]
 /** Returns a message with both scores if the server has other marks than the phone; '' if the marks are the same. */
 export function differentMarksMessage(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
   if (itemsOf(missed) === itemsOf(saved.missed)) return ''
-  const scores = `${examinee}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
+  const scores = `${examinee}得分${saved.score}分，手机上评的${scoreAfterDeductions(saved.items, missed)}分无效。`
   return `${reason}。${scores}如需更正，请联系考试管理人员。`
 }
 
@@ -87,11 +87,11 @@ export const checkSentSheets = (messages: Messages) =>
       // request, so look again after it.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
-      const saved = readTrainingRecord(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
+      const saved = recordFromTrainingReply(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
       // Stop at the first request without a response: the requests for the other sheets would get none, either.
       if (!saved) break
       // Keep a sheet that the server refuses to return: the examiner and the examinee have signed it.
-      if (saved instanceof NoRecord || isOpen()) continue
+      if (saved instanceof NoRecordResult || isOpen()) continue
       if (!saved.savedTime) {
         absent.push({ id: query.id, of: last.of })
         continue
@@ -100,7 +100,7 @@ export const checkSentSheets = (messages: Messages) =>
       if (isOwn) void bindPendingAttachments(files, query.id, messages)
       else void deletePendingAttachments(files)
       const differenceMessage = differentMarksMessage(
-        isOwn ? ALREADY_SAVED : SAVED_BY_COLLEAGUE,
+        isOwn ? ALREADY_SAVED_MESSAGE : SAVED_BY_COLLEAGUE,
         last.of,
         missed,
         saved,
@@ -138,7 +138,7 @@ let isAsking = false
 /**
  * Asks the user whether to send an unconfirmed sheet again. Called when the phone is online again, and after a sign-in.
  */
-export async function offerToResend(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
+export async function offerToResendSheet(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
   if (isSignInOpen()) await afterSignIn()

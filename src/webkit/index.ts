@@ -20,7 +20,7 @@ const components: Record<string, () => Promise<{ default: Component }>> = {
   'header-zor': () => import('@/map/ui/HeaderZor.vue'),
 }
 
-export const webKit: Plugin = (app) => {
+export const webKitPlugin: Plugin = (app) => {
   for (const [name, load] of Object.entries(components))
     app.component(
       name,

@@ -27,14 +27,14 @@ export async function median(times: number, run: () => Promise<number>): Promise
 }
 
 /** Returns the time of the shortest run, because other work on the machine can only make a run longer. */
-export async function best(times: number, run: () => Promise<number>): Promise<number> {
+export async function shortestOfRuns(times: number, run: () => Promise<number>): Promise<number> {
   let shortest = Infinity
   for (let i = 0; i < times; i++) shortest = Math.min(shortest, await run())
   return shortest
 }
 
 /** Milliseconds from a tap until an element is painted, measured inside the page. */
-export const tapUntil = (tap: Locator, shown: string) =>
+export const measureTapUntil = (tap: Locator, shown: string) =>
   tap.evaluate(
     (el: HTMLElement, shown) =>
       new Promise<number>((done) => {
@@ -54,7 +54,7 @@ export const tapUntil = (tap: Locator, shown: string) =>
     shown,
   )
 /** Milliseconds from a press of the back key until an element is painted. */
-export const backUntil = (page: Page, shown: string) => tapUntil(page.locator('html'), shown)
+export const measureBackUntil = (page: Page, shown: string) => measureTapUntil(page.locator('html'), shown)
 
 const failAfter = (seconds: number) =>
   new Promise<never>((_, failed) => {

@@ -1,7 +1,7 @@
 import type { App } from 'vue'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
-import { backUntil, median, tapUntil, type Measure } from './bench'
+import { measureBackUntil, median, measureTapUntil, type Measure } from './bench'
 
 const count = 10_000
 
@@ -38,10 +38,10 @@ const collection: Measure = async ({ server, open, report }) => {
     count,
   )
 
-  const openList = () => tapUntil(collectButton, '[role=listitem]')
+  const openList = () => measureTapUntil(collectButton, '[role=listitem]')
   await openList()
   const time = await median(5, async () => {
-    await backUntil(page, '.none')
+    await measureBackUntil(page, '.none')
     // Wait, because the app ignores a second tap within half a second.
     await page.waitForTimeout(600)
     return openList()

@@ -1,4 +1,4 @@
-import { backUntil, median, tapUntil, type Measure } from './bench'
+import { measureBackUntil, median, measureTapUntil, type Measure } from './bench'
 
 const lowerPage = 'input[placeholder="请输入用户名或手机号"]'
 const upperPage = 'input[placeholder="请输入手机号"]'
@@ -11,7 +11,7 @@ const pages: Measure = async ({ server, open, report }) => {
   await link.waitFor()
 
   const openPage = async () => {
-    const time = await tapUntil(link, upperPage)
+    const time = await measureTapUntil(link, upperPage)
     // Wait, because the app ignores a second tap within half a second.
     await page.waitForTimeout(600)
     return time
@@ -19,7 +19,7 @@ const pages: Measure = async ({ server, open, report }) => {
   report('page opened for the first time', await openPage(), 'ms')
   const closingTimes: number[] = []
   const openingTime = await median(5, async () => {
-    closingTimes.push(await backUntil(page, lowerPage))
+    closingTimes.push(await measureBackUntil(page, lowerPage))
     await page.waitForTimeout(300)
     return openPage()
   })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { createServer } from '../../backend/server'
 import { demoPassword } from '../../backend/seed/accounts'
-import { best, tapUntil, type Measure } from './bench'
+import { shortestOfRuns, measureTapUntil, type Measure } from './bench'
 
 const account = 'input[placeholder="请输入用户名或手机号"]'
 /** 1.6 Mbit/s with a latency of 150 ms. */
@@ -34,7 +34,7 @@ const signIn: Measure = async ({ open, report }) => {
       let first = { files: 0, KB: 0 }
       let tabs = first
       let tapped = Infinity
-      const ready = await best(5, async () => {
+      const ready = await shortestOfRuns(5, async () => {
         const { page, cdp, context } = await open()
         if (network) await cdp.send('Network.emulateNetworkConditions', network)
         await page.addInitScript((account) => {
@@ -60,7 +60,7 @@ const signIn: Measure = async ({ open, report }) => {
         // Even a fast user needs this time to type their account and password.
         await page.waitForTimeout(4000)
         const from = await page.evaluate(() => performance.now())
-        const tapTime = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
+        const tapTime = await measureTapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
         tapped = Math.min(tapped, tapTime)
         tabs = await filesBetween(page, from, from + tapTime)
         await context.close()

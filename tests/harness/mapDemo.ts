@@ -1,6 +1,6 @@
 /* The demo of the map kit, with the elements that its page has to provide. */
 import { startDemo } from '@/webkit/demo/page'
-import { setUpReferencePage, sampleShell } from '@/webkit/demo/samples'
+import { setUpReferencePage, createSideMenuState } from '@/webkit/demo/samples'
 
 // Make relative URLs start at the folder of the page that usually shows the demo, because the images of the demo are
 // there.
@@ -14,4 +14,4 @@ for (const way of ['intranet', 'offline', 'online'])
     changaeLoadType(e.currentTarget)
   })
 setUpReferencePage()
-Object.assign(window, { shell: sampleShell(), ready: true })
+Object.assign(window, { shell: createSideMenuState(), ready: true })

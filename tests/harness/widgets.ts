@@ -4,7 +4,7 @@ import App from '@/App.vue'
 import { setUpLocalTables } from '@/localTables'
 import { pages, startPages, type PageTable } from '@/platform/pages'
 import '@/theme.css'
-import { server } from './widgets/server'
+import { organisationServer } from './widgets/server'
 
 const files = import.meta.glob<{ default: Component }>('./widgets/*.vue')
 const table: PageTable = [
@@ -19,7 +19,7 @@ const table: PageTable = [
 
 // Make relative URLs start at the folder of the app, which contains its files, and not at the folder of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
-Object.assign(window, { t: { server, pages } })
+Object.assign(window, { t: { server: organisationServer, pages } })
 startPages({
   table,
   load: async (route) => (await files[`./widgets/${route.slice(2)}.vue`]()).default,

@@ -1,5 +1,5 @@
 import { auditInfoCalls } from '@/common/uncalled/hazardCalls'
-import { hazardPost, hazardListWithUrlFilter } from './hazardCall'
+import { hazardPostCall, hazardPageCallWithUrlFilter } from './hazardCall'
 
 /** The decision of an approver on a declaration (申请表). */
 export interface Decision {
@@ -14,9 +14,9 @@ export interface Decision {
 
 /** Calls that list declarations for approval and save the decisions on them. */
 export class auditInfoApi extends auditInfoCalls {
-  static GetPageListJsonNew = hazardListWithUrlFilter('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
+  static GetPageListJsonNew = hazardPageCallWithUrlFilter('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
   /** Saves a decision. `type`: data source of the declaration. */
-  static AuditComit = hazardPost<[decision: Decision, item: { GUID: string; type: string }]>(
+  static AuditComit = hazardPostCall<[decision: Decision, item: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',
     (_, { GUID, type }) => ({ keyValue: GUID, type }),
     ({ HCR, HCRREALNAME, ISHC, ISTG, OPTION }) => ({ HCDATE: '', HCR, HCRREALNAME, ISHC, ISTG, OPTION }),

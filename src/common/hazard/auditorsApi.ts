@@ -1,6 +1,6 @@
-import { hazardListWithUrlFilter } from './hazardCall'
+import { hazardPageCallWithUrlFilter } from './hazardCall'
 
 /** Lists the users who may check a point on site. */
 export class auditorsApi {
-  static getUser = hazardListWithUrlFilter('/api/TBL_AUDITORSApi/GetHCR', () => 'GUID')
+  static getUser = hazardPageCallWithUrlFilter('/api/TBL_AUDITORSApi/GetHCR', () => 'GUID')
 }

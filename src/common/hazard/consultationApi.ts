@@ -2,7 +2,7 @@
 import { consultationCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { AddressBookEntry } from '@/common/training/assumedTraining'
-import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardPageCall, hazardPostCall } from './hazardCall'
 
 export interface Consultation {
   /** Key of the consultation; '' if it is new. */
@@ -31,19 +31,21 @@ export interface Person {
 export const hasEnded = ({ STATUS }: { STATUS?: unknown }): boolean => String(STATUS) === '1'
 
 export class consultationApi extends consultationCalls {
-  static getConsultation = hazardPaged<[HSNAME: string], HazardPage<Consultation>>(
+  static getConsultation = hazardPageCall<[HSNAME: string], HazardPage<Consultation>>(
     'POST',
     '/api/YJHSApi/GetYJHSPageListJson',
     (HSNAME) => ({ sidx: 'HSTIME', sord: 'desc', queryJson: JSON.stringify({ HSNAME }) }),
   )
-  static GetListById = hazardGet<[key: string], Consultation[]>('/api/YJHSApi/GetListById', (YJHSID) => ({ YJHSID }))
-  static SaveYJHSForm = hazardPost<[record: Consultation, key: string]>(
+  static GetListById = hazardGetCall<[key: string], Consultation[]>('/api/YJHSApi/GetListById', (YJHSID) => ({
+    YJHSID,
+  }))
+  static SaveYJHSForm = hazardPostCall<[record: Consultation, key: string]>(
     '/api/YJHSApi/SaveYJHSForm',
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   )
   /** Finds users of the hazard side by name. */
-  static QueryUserInfoPaged = hazardPost<
+  static QueryUserInfoPaged = hazardPostCall<
     [query: { PageSize: number; PageIndex: number; UserName: string }],
     HazardPage<AddressBookEntry>
   >(

@@ -1,4 +1,4 @@
-import { hazardPost, type HazardResponse } from './hazardCall'
+import { hazardPostCall, type HazardResponse } from './hazardCall'
 import { body200 } from '@/common/script/request'
 import type { Reply, Row } from '@/platform/types'
 
@@ -12,7 +12,7 @@ function emptyForNull(r: Reply | undefined): HazardResponse<DataSet> {
   return result
 }
 const dataSet = (path: string, filter: (key: string) => Row) =>
-  hazardPost<[key: string], DataSet, HazardResponse<DataSet>>(
+  hazardPostCall<[key: string], DataSet, HazardResponse<DataSet>>(
     path,
     () => ({}),
     (key) => ({ queryJson: JSON.stringify(filter(key)) }),

@@ -1,16 +1,16 @@
 /* Duty rosters and duty logs. */
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardAdd, hazardGet, hazardPaged, hazardPost } from './hazardCall'
+import { hazardAddCall, hazardGetCall, hazardPageCall, hazardPostCall } from './hazardCall'
 
 const sorted = (sidx: string, filter: Row): Row => ({ sidx, sord: 'desc', queryJson: JSON.stringify(filter) })
 const list = (path: string, sidx: string) =>
-  hazardPaged<[keyword: string], HazardPage<Row> & { counts?: number }>('POST', path, (txt_Keyword) =>
+  hazardPageCall<[keyword: string], HazardPage<Row> & { counts?: number }>('POST', path, (txt_Keyword) =>
     sorted(sidx, { txt_Keyword }),
   )
 
 export class dutyApi {
-  static getdutytable = hazardPost<
+  static getdutytable = hazardPostCall<
     [StartTime: string, EndTime: string, ORGANIZEID: string, page: number, rows: number],
     HazardPage<Row>
   >(
@@ -23,13 +23,13 @@ export class dutyApi {
     }),
   )
   static getduty = list('/api/TBL_YJZS_DUTYRECORDApi/GetPageListJson', 'DUTYDATE')
-  static getdutyDetail = hazardGet<[key: string]>('/api/TBL_YJZS_DUTYRECORDApi/GetFormJson', (keyValue) => ({
+  static getdutyDetail = hazardGetCall<[key: string]>('/api/TBL_YJZS_DUTYRECORDApi/GetFormJson', (keyValue) => ({
     keyValue,
   }))
-  static saveZBRZ = hazardAdd('/api/TBL_YJZS_DUTYRECORDApi/SaveEntity')
+  static saveZBRZ = hazardAddCall('/api/TBL_YJZS_DUTYRECORDApi/SaveEntity')
   /** Lists people. `counts` in the result: the number of people on all pages. */
   static getdutypeople = list('/api/TBL_YJZS_PEOPLEApi/GetPageListJson', 'MODIFYTIME')
-  static getdutyxzqh = hazardPost<[parent: string], Row[]>(
+  static getdutyxzqh = hazardPostCall<[parent: string], Row[]>(
     '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',
     () => ({}),
     (parent) => [parent],

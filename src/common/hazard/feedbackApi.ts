@@ -1,6 +1,6 @@
 /* The message board of the hazard side. */
 import type { HazardPage } from '@/common/types'
-import { hazardAdd, hazardGet, hazardPaged } from './hazardCall'
+import { hazardAddCall, hazardGetCall, hazardPageCall } from './hazardCall'
 import { session } from '@/common/script/session'
 
 interface Author {
@@ -30,15 +30,15 @@ export interface BoardAnswer extends Author {
 const TABLE = '/api/TBL_QZ_FEEDBACK'
 
 export class feedbackApi {
-  static getmessageBoard = hazardPaged<[keyword: string], HazardPage<Question>>(
+  static getmessageBoard = hazardPageCall<[keyword: string], HazardPage<Question>>(
     'GET',
     `${TABLE}/GetPageListJson`,
     (txt_Key) => ({ sidx: '', queryJson: JSON.stringify({ txt_Key }) }),
   )
-  static getAnswer = hazardGet<[question: string], BoardAnswer[]>(`${TABLE}/GetQzAnswerByPID`, (pid) => ({ pid }))
-  static getdetail = hazardGet<[question: string], Question>(`${TABLE}/GetFormJson`, (keyValue) => ({ keyValue }))
-  static saveboard = hazardAdd<Question>(`${TABLE}/SaveForm`)
-  static saveanswer = hazardAdd<BoardAnswer>(`${TABLE}/SaveAnswerForm`)
+  static getAnswer = hazardGetCall<[question: string], BoardAnswer[]>(`${TABLE}/GetQzAnswerByPID`, (pid) => ({ pid }))
+  static getdetail = hazardGetCall<[question: string], Question>(`${TABLE}/GetFormJson`, (keyValue) => ({ keyValue }))
+  static saveboard = hazardAddCall<Question>(`${TABLE}/SaveForm`)
+  static saveanswer = hazardAddCall<BoardAnswer>(`${TABLE}/SaveAnswerForm`)
 }
 
 /** The current user, as the author of a question or an answer. */

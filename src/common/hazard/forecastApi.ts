@@ -1,19 +1,19 @@
 /* Warnings that users write for single hazard points. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
-import { resultOrEmpty } from '@/common/script/request'
+import { hazardGetCall, hazardPageCall, hazardPostCall } from './hazardCall'
+import { toResultOrEmpty } from '@/common/script/request'
 
 const TABLE = '/api/TBL_QCQF_YJYBApi'
 
 export class forecastApi {
-  static getWarnlist = hazardPaged(
+  static getWarnlist = hazardPageCall(
     'GET',
     `${TABLE}/GetPageListJson`,
     (DISASTERNAME: string) => ({ sord: 'desc', sidx: 'WARNINGTIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
-    resultOrEmpty<HazardPage<Row>>,
+    toResultOrEmpty<HazardPage<Row>>,
   )
-  static addwaring = hazardPost(
+  static addwaring = hazardPostCall(
     `${TABLE}/SaveForm`,
     (_record: Row) => ({ keyValue: '' }),
     ({ UNIFIEDCODE, DISASTERNAME, WARNINGTIME, WARNINGLEVEL, WARNINGCONTENT }) => ({
@@ -24,8 +24,12 @@ export class forecastApi {
       WARNINGLEVEL,
       WARNINGCONTENT,
     }),
-    resultOrEmpty<SaveResult>,
+    toResultOrEmpty<SaveResult>,
   )
   /** `Result` is the record as JSON text. */
-  static getDetail = hazardGet(`${TABLE}/GetFormJson`, (keyValue: string) => ({ keyValue }), resultOrEmpty<string>)
+  static getDetail = hazardGetCall(
+    `${TABLE}/GetFormJson`,
+    (keyValue: string) => ({ keyValue }),
+    toResultOrEmpty<string>,
+  )
 }

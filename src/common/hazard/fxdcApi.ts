@@ -1,7 +1,7 @@
-import { hazardGet } from './hazardCall'
+import { hazardGetCall } from './hazardCall'
 
 const riskSurvey = (table: string) =>
-  hazardGet<[keyValue: string]>(`/api/TBL_FXDC_${table}Api/GetFormJson`, (keyValue) => ({ keyValue }))
+  hazardGetCall<[keyValue: string]>(`/api/TBL_FXDC_${table}Api/GetFormJson`, (keyValue) => ({ keyValue }))
 
 /** Risk surveys of hazard points. Each hazard kind has its own table, except slopes, which have no risk surveys. */
 export class fxdcApi {

@@ -2,7 +2,7 @@ import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardList, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
 import { body, body200, endpoint } from '@/common/script/request'
 
 /** A file in a list from the media server. */
@@ -38,7 +38,7 @@ type Code = [UNIFIEDCODE: string]
 
 /** Reports, hazard points, attachments, devices, prevention documents, and the steps of an approval. */
 export class hazardApi extends hazardCalls {
-  static gethomeList = hazardList<[ignored: unknown, filter: Row]>(
+  static gethomeList = hazardSortedPageCall<[ignored: unknown, filter: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',
     (_, filter) => ({
       sidx: filter.sidx,
@@ -50,31 +50,31 @@ export class hazardApi extends hazardCalls {
     }),
   )
   /** Returns the person who started an approval. */
-  static GetSBR = hazardGet<[BUSINESSID: string], { resultcode: number; resultdata: Row[] }>(
+  static GetSBR = hazardGetCall<[BUSINESSID: string], { resultcode: number; resultdata: Row[] }>(
     '/api/TBL_HAZARDBASICINFOApi/GetSBR',
     (BUSINESSID) => ({ BUSINESSID }),
   )
-  static GetZHDPageListJson = hazardList<[query: Row]>(
+  static GetZHDPageListJson = hazardSortedPageCall<[query: Row]>(
     '/api/TBL_HAZARDBASICINFO_YJApi/GetZHDPageListJson',
     (query) => ({ sidx: 'UNIFIEDCODE', queryJson: JSON.stringify(query) }),
   )
   /**
    * Saves only the `REPORT_FIELDS` of a report. `resultdata`: the key under which the files of the report are uploaded.
    */
-  static saveDisaster = hazardPost<[report: Row]>(
+  static saveDisaster = hazardPostCall<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
     reportBody,
   )
   /** Saves all fields of a report, not only the `REPORT_FIELDS`. */
-  static saveDisaster2 = hazardPost<[report: Row]>(
+  static saveDisaster2 = hazardPostCall<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
     (report) => report,
   )
-  static getzhddetail = hazardGet<Code, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetFormJson', keyValue)
-  static getdisasterdetail = hazardGet<Key, Row | null>('/api/TBL_YJZH_DANGECASEINFOApi/GetFormJson', keyValue)
-  static getMedia = hazardGet<Key, MediaPaths>('/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (guid) => ({ guid }))
+  static getzhddetail = hazardGetCall<Code, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetFormJson', keyValue)
+  static getdisasterdetail = hazardGetCall<Key, Row | null>('/api/TBL_YJZH_DANGECASEINFOApi/GetFormJson', keyValue)
+  static getMedia = hazardGetCall<Key, MediaPaths>('/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (guid) => ({ guid }))
   static getMediaImg = endpoint<[token: string, belongObjectGuid: string, moduleId: string], MediaFile[] | undefined>({
     method: 'POST',
     at: 'media',
@@ -94,65 +94,69 @@ export class hazardApi extends hazardCalls {
     reply: body200,
   })
   /** Lists the monitoring devices of a point. */
-  static gettype = hazardGet<Code, Row[]>(
+  static gettype = hazardGetCall<Code, Row[]>(
     '/api/MonitorpointinfoApi/GetDeviceInfoByHarzard',
     (unifycode) => ({ unifycode }),
     body,
   )
-  static getdevicels = hazardGet<[query: Row], { rows: Row[] }>(
+  static getdevicels = hazardGetCall<[query: Row], { rows: Row[] }>(
     '/api/TBL_JC_OMBROMETERRECORD/GetPageListJson',
     (queryJson) => ({ page: 1, rows: 10, queryJson }),
     body,
   )
-  static getsbdetail = hazardGet<[id: string], Row | null>(
+  static getsbdetail = hazardGetCall<[id: string], Row | null>(
     (id) => `/api/MonitorpointinfoApi/GetDevicesByID/${encodeURIComponent(id)}`,
     undefined,
     body,
   )
-  static getlplane = hazardGet<Code, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue, body)
-  static getwcdata = hazardGet<Code, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue, body)
-  static getjbobj = hazardGet<Code, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity', UNIFIEDCODE, body)
-  static getmoveavoidlist = hazardList<[UNIFIEDCODE: string, DISASTERNAME: string]>(
+  static getlplane = hazardGetCall<Code, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue, body)
+  static getwcdata = hazardGetCall<Code, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue, body)
+  static getjbobj = hazardGetCall<Code, Row | null>(
+    '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
+    UNIFIEDCODE,
+    body,
+  )
+  static getmoveavoidlist = hazardSortedPageCall<[UNIFIEDCODE: string, DISASTERNAME: string]>(
     '/api/TBL_BQBRApi/GetPageListJson',
     (UNIFIEDCODE, DISASTERNAME) => ({ sidx: 'DEMOLITIONTIME', queryJson: { UNIFIEDCODE, DISASTERNAME } }),
     body,
   )
-  static getmoveavoiddetail = hazardGet<Key, Row | null>('/api/TBL_BQBRApi/GetFormJson', keyValue, body)
-  static getBQBRdetailForZHD = hazardGet<Code, Row | null>(
+  static getmoveavoiddetail = hazardGetCall<Key, Row | null>('/api/TBL_BQBRApi/GetFormJson', keyValue, body)
+  static getBQBRdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_BQBRPROJECTINFO/GetEntityByUNIFIEDCODE',
     UNIFIEDCODE,
     body,
   )
   /** Lists the cards of all households that match the query, not only one page of them. */
-  static getbzbmlist = hazardPost<[query: Row], Row[]>(
+  static getbzbmlist = hazardPostCall<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),
     (query) => query,
     body,
   )
-  static getmplist = hazardGet<Code, Row[]>(
+  static getmplist = hazardGetCall<Code, Row[]>(
     '/api/TBL_ZLGC/GetZLGTJResult',
     (code) => ({ queryJson: UNIFIEDCODE(code) }),
     body,
   )
-  static getmpdetail = hazardGet<Key, Row | null>('/api/TBL_ZLGC/GetXMLX', keyValue, body)
-  static getZLGCdetailForZHD = hazardGet<Code, Row | null>(
+  static getmpdetail = hazardGetCall<Key, Row | null>('/api/TBL_ZLGC/GetXMLX', keyValue, body)
+  static getZLGCdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_ZLGCPROJECTINFOApi/GetEntityByUNIFIEDCODE',
     UNIFIEDCODE,
     body,
   )
-  static getFZYAdetailForZHD = hazardGet<Code, Row | null>(
+  static getFZYAdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB',
     keyValue,
     body,
   )
-  static getBuzinesGuid = hazardGet<[item: Partial<ReviewItem> & { AUDITSTATUS?: string }], SaveResult>(
+  static getBuzinesGuid = hazardGetCall<[item: Partial<ReviewItem> & { AUDITSTATUS?: string }], SaveResult>(
     '/api/TBL_AUDITINFOApi/getBuzinesGuid',
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
     body,
   )
   /** `resultdata`: the administrative levels that decide in an approval. */
-  static GetAuditoByLC = hazardGet<[item: Partial<ReviewItem>], SaveResult>(
+  static GetAuditoByLC = hazardGetCall<[item: Partial<ReviewItem>], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
     body,

@@ -1,6 +1,6 @@
 import type { Row } from '@/platform/types'
 import { hazardFormApi } from './hazardFormApi'
-import { hazardList, hazardPost } from './hazardCall'
+import { hazardSortedPageCall, hazardPostCall } from './hazardCall'
 
 /** Sends the whole query as the filter, and sorts the list by the column that `query.sidx` names. */
 const sortedByQuery = (query: Row) =>
@@ -9,11 +9,20 @@ const sortedByQuery = (query: Row) =>
 /** Calls that list, find and delete hazard points. */
 export class hazardBasicInfoApi {
   /** Lists only the points of survey projects. */
-  static GetPageListJson = hazardList<[query: Row]>('/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson', sortedByQuery)
+  static GetPageListJson = hazardSortedPageCall<[query: Row]>(
+    '/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson',
+    sortedByQuery,
+  )
   /** Lists all points. */
-  static GetPageListJsonNew = hazardList<[query: Row]>('/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew', sortedByQuery)
+  static GetPageListJsonNew = hazardSortedPageCall<[query: Row]>(
+    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
+    sortedByQuery,
+  )
   static GetEntityByUNIFIEDCODE = hazardFormApi.GetEntityByUNIFIEDCODE
-  static DeleteEntity = hazardPost<[UNIFIEDCODE: string]>('/api/TBL_HAZARDBASICINFOApi/DeleteEntity', (KeyValue) => ({
-    KeyValue,
-  }))
+  static DeleteEntity = hazardPostCall<[UNIFIEDCODE: string]>(
+    '/api/TBL_HAZARDBASICINFOApi/DeleteEntity',
+    (KeyValue) => ({
+      KeyValue,
+    }),
+  )
 }

@@ -22,7 +22,7 @@ const noKeys = (): Row => ({})
 const defaultReader = body200 as <R>(r: Reply | undefined) => R
 
 /** Builds a GET call that reads a record. The call takes the token and the keys of the record. */
-export const hazardGet = <A extends unknown[], T = Row, R = HazardResponse<T>>(
+export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A> = noKeys,
   read: Reader<R> = defaultReader,
@@ -35,7 +35,7 @@ export const hazardGet = <A extends unknown[], T = Row, R = HazardResponse<T>>(
     reply: (r, ..._a) => read(r),
   })
 
-export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
+export const hazardPostCall = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A>,
   data: (...a: A) => unknown = noKeys,
@@ -51,7 +51,7 @@ export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardRespon
   })
 
 /** Builds a call that saves a new record. The call has no argument for the token: it uses the token of the session. */
-export const hazardAdd = <T = Row>(path: string) =>
+export const hazardAddCall = <T = Row>(path: string) =>
   endpoint<[record: T], HazardResponse<SaveResult>>({
     method: 'POST',
     path,
@@ -65,7 +65,7 @@ export const hazardAdd = <T = Row>(path: string) =>
  * Builds a call that reads one page of a list. The call takes the page number, the page size and the token before all
  * other arguments. `query` returns the other fields of the request.
  */
-export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
+export const hazardPageCall = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
   method: 'GET' | 'POST',
   path: string,
   query: (...a: A) => Row,
@@ -83,24 +83,24 @@ export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Hazard
  * Builds a call that reads one page of a list by POST, in descending order by default. `query` returns the sort column
  * and the filter.
  */
-export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
+export const hazardSortedPageCall = <A extends unknown[], T = HazardPage<Row>, R = HazardResponse<T>>(
   path: string,
   query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
   read?: Reader<R>,
-) => hazardPaged<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
+) => hazardPageCall<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
 
 /**
  * Return value of calls that return an object even if there was no response. `success`: whether the HTTP status was
  * 200. `data`: the body of the response.
  */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
-export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
+export const successAndData = <T>(r: Reply | undefined): CallOutcome<T> => {
   const { success, data } = callResult<T>()(r)
   return { success, data }
 }
 
 /** Builds a call that reads one page of a list and sends the filter both in the URL and in the body. */
-export const hazardListWithUrlFilter = (path: string, sidx: (filter: Row) => unknown) =>
+export const hazardPageCallWithUrlFilter = (path: string, sidx: (filter: Row) => unknown) =>
   endpoint<[page: number, rows: number, token: string, filter: Row], HazardResponse<HazardPage<Row>>>({
     method: 'POST',
     path,

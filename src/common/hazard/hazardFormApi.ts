@@ -1,17 +1,17 @@
 import type { SaveResult } from '@/common/types'
 import type { SurveyRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardPostCall } from './hazardCall'
 
 /** Calls for the current survey record of a point. Each hazard kind has its own table. */
 const surveyApi = (table: string) => ({
   /** `keyValue`: the code that the point had when its record was opened; '' for a new record. */
-  saveDisaster: hazardPost<[record: Row, keyValue: string]>(
+  saveDisaster: hazardPostCall<[record: Row, keyValue: string]>(
     `/api/TBL_${table}Api/SaveEntity`,
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   ),
-  GetST: hazardGet<[UNIFIEDCODE: string], SurveyRecord | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
+  GetST: hazardGetCall<[UNIFIEDCODE: string], SurveyRecord | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
     keyValue,
   })),
 })
@@ -32,12 +32,12 @@ type Save = [key: string, record: Row, tableCode: string]
  * and `GetST` are for the current survey record of a landslide.
  */
 export class hazardFormApi {
-  static SaveQuickDataFormDC = hazardPost<Save>(
+  static SaveQuickDataFormDC = hazardPostCall<Save>(
     (_key, _record, table) => `/api/TBL_${table}_HISTORYApi/SaveWithSH`,
     (keyValue) => ({ keyValue }),
     (_, record) => record,
   )
-  static SaveDCXMDataFormDC = hazardPost<Save>(
+  static SaveDCXMDataFormDC = hazardPostCall<Save>(
     (_key, _record, table) => `/api/TBL_DCXM_${table}Api/SaveBySH`,
     (keyValue) => ({ keyValue }),
     (_, record) => record,
@@ -45,15 +45,15 @@ export class hazardFormApi {
   static saveDisaster = landslipApi.saveDisaster
   static GetST = landslipApi.GetST
   /** Returns a survey record that the server fills from a quick report or a patrol. The record is in `resultdata`. */
-  static GetFormJson = hazardGet<[kindName: string, sjlyid: string], SaveResult>(
+  static GetFormJson = hazardGetCall<[kindName: string, sjlyid: string], SaveResult>(
     '/api/TBL_QUICKREPORTApi/GetDetailInfoByDc',
     (type, sjlyid) => ({ type, sjlyid }),
   )
-  static GetEntityByUNIFIEDCODE = hazardGet<[UNIFIEDCODE: string], SaveResult>(
+  static GetEntityByUNIFIEDCODE = hazardGetCall<[UNIFIEDCODE: string], SaveResult>(
     '/api/TBL_HAZARDBASICINFOApi/GetEntityByUNIFIEDCODE',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], SurveyRecord | null>(
+  static GetDZJson = hazardGetCall<[tableCode: string, sjlyid: string], SurveyRecord | null>(
     (table) => `/api/TBL_DCXM_${table}Api/GetFormJson`,
     (_, keyValue) => ({ keyValue }),
   )

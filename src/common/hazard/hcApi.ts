@@ -1,4 +1,4 @@
-import { hazardPost } from './hazardCall'
+import { hazardPostCall } from './hazardCall'
 
 /** The result of a check on site. `ISTG`: "1" passed, "0" failed; `OPTION`: the opinion. */
 export interface CheckResult {
@@ -9,7 +9,7 @@ export interface CheckResult {
 /** Calls for checks (核查), which are inspections of a point on site. */
 export class hcApi {
   /** Saves the result of a check. `GUID`: key of the check. */
-  static checkComit = hazardPost<[result: CheckResult, check: { GUID: string }]>(
+  static checkComit = hazardPostCall<[result: CheckResult, check: { GUID: string }]>(
     '/api/TBL_HCAPI/AuditHcGL',
     (_, { GUID }) => ({ keyValue: GUID }),
     ({ ISTG, OPTION }) => ({ ISTG, OPTION }),

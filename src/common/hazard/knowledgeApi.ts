@@ -1,8 +1,8 @@
 /* Articles on the prevention of hazards. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import { hazardApi } from './hazardApi'
-import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
-import { replyWithData } from '@/common/script/request'
+import { hazardGetCall, hazardPageCall, hazardPostCall } from './hazardCall'
+import { toReplyWithData } from '@/common/script/request'
 
 export interface Article {
   GUID: string
@@ -15,12 +15,12 @@ export interface Article {
 const TABLE = '/api/TBL_KNOWLEDGE'
 
 export class knowledgeApi {
-  static getlist = hazardPaged<[], HazardPage<Article>>('GET', `${TABLE}/GetPageListJson`, () => ({
+  static getlist = hazardPageCall<[], HazardPage<Article>>('GET', `${TABLE}/GetPageListJson`, () => ({
     sord: 'desc',
     sidx: 'SENDTIME',
     queryJson: {},
   }))
-  static getreport = hazardPost(
+  static getreport = hazardPostCall(
     `${TABLE}/SaveForm`,
     (_article: Omit<Article, 'GUID'>) => ({ keyValue: '' }),
     ({ TITLE, CONTEND, SENDTIME }) => ({
@@ -32,12 +32,12 @@ export class knowledgeApi {
       SPARE2: '',
       SPARE3: '',
     }),
-    replyWithData<HazardResult<SaveResult>>((reply) => reply),
+    toReplyWithData<HazardResult<SaveResult>>((reply) => reply),
   )
-  static getdetail = hazardGet(
+  static getdetail = hazardGetCall(
     `${TABLE}/GetFormJson`,
     (keyValue: string) => ({ keyValue }),
-    replyWithData<HazardResult<Article>>((reply) => reply),
+    toReplyWithData<HazardResult<Article>>((reply) => reply),
   )
   static getMedia = hazardApi.getMedia
 }

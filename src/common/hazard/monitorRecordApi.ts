@@ -1,25 +1,25 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPaged, hazardPost, outcomeOf } from './hazardCall'
+import { hazardGetCall, hazardPageCall, hazardPostCall, successAndData } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
 const NEW = { keyValue: '' }
 
 const read = <A extends unknown[], T>(operation: string, keys: (...a: A) => Row) =>
-  hazardGet(`${TABLE}/${operation}`, keys, outcomeOf<HazardResult<T>>)
+  hazardGetCall(`${TABLE}/${operation}`, keys, successAndData<HazardResult<T>>)
 const send = <T>(operation: string, keys: Row, body: (record: Row) => unknown) =>
-  hazardPost(
+  hazardPostCall(
     `${TABLE}/${operation}`,
     (_record: Row) => keys,
     body,
-    outcomeOf<HazardResult<SaveResult & { resultdata: T }>>,
+    successAndData<HazardResult<SaveResult & { resultdata: T }>>,
   )
 const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: string, filter: (...a: A) => Row) =>
-  hazardPaged(
+  hazardPageCall(
     method,
     method === 'POST' ? `${path}?queryJson=` : path,
     (...a: A) => ({ sord: 'desc', sidx, queryJson: JSON.stringify(filter(...a)) }),
-    outcomeOf<HazardResult<HazardPage<Row>>>,
+    successAndData<HazardResult<HazardPage<Row>>>,
   )
 
 const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))

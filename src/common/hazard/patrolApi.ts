@@ -1,4 +1,4 @@
-import { hazardGet, hazardList, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 
@@ -7,7 +7,7 @@ import type { Row } from '@/platform/types'
  * second one, the filter.
  */
 export const workListCall = (filter: (f: Row) => Row) =>
-  hazardList<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
+  hazardSortedPageCall<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     (_, f) => ({ sidx: f.sidx, queryJson: JSON.stringify(filter(f)) }),
   )
@@ -24,7 +24,7 @@ const workFilter = (ISCL: '' | '1', f: Row): Row => ({
   ENDTIME: f.ENDTIME,
   UPDATETYPE: f.UPDATETYPE,
 })
-const saveRecord = hazardPost<[key: string, rec: Row]>(
+const saveRecord = hazardPostCall<[key: string, rec: Row]>(
   '/api/TBL_XC_RECORDApi/SaveEntity',
   (keyValue) => ({ keyValue }),
   (_, rec) => rec,
@@ -32,7 +32,7 @@ const saveRecord = hazardPost<[key: string, rec: Row]>(
 
 /** Calls for lists of open and finished work, and for the records of patrols. */
 export const patrolApi = {
-  WorkProgressCount: hazardPost<[], unknown>(
+  WorkProgressCount: hazardPostCall<[], unknown>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount',
     () => ({ queryJson: '{}' }),
     () => undefined,
@@ -40,11 +40,11 @@ export const patrolApi = {
   getToDoList: workListCall((f) => workFilter('', f)),
   /** Lists finished work. */
   getDoneList: workListCall((f) => workFilter('1', f)),
-  GetEntityByTASKGUID: hazardGet<[taskKey: string], PatrolRecord | null>(
+  GetEntityByTASKGUID: hazardGetCall<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
     (TASKGUID) => ({ TASKGUID }),
   ),
-  GetDetail: hazardGet<[key: string], PatrolRecord | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
+  GetDetail: hazardGetCall<[key: string], PatrolRecord | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
     keyValue,
   })),
   /** Saves the record of a patrol. If the key is empty, the server creates a new record. */

@@ -1,7 +1,15 @@
 import { qcqfCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardAdd, hazardGet, hazardList, hazardPaged, hazardPost, outcomeOf, type CallOutcome } from './hazardCall'
+import {
+  hazardAddCall,
+  hazardGetCall,
+  hazardSortedPageCall,
+  hazardPageCall,
+  hazardPostCall,
+  successAndData,
+  type CallOutcome,
+} from './hazardCall'
 import { body, callResult } from '@/common/script/request'
 
 const BASIC = '/api/TBL_HAZARDBASICINFOApi'
@@ -13,7 +21,7 @@ type Key = [key: string]
 type Code = [UNIFIEDCODE: string]
 
 const filteredList = (path: string, sidx: string) =>
-  hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
+  hazardSortedPageCall<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
 /**
  * Builds a call that lists the records of one point. The call returns an object whose `data` is one of three things:
@@ -21,7 +29,7 @@ const filteredList = (path: string, sidx: string) =>
  * failed.
  */
 const pointList = (path: string) =>
-  hazardPaged(
+  hazardPageCall(
     'GET',
     path,
     (UNIFIEDCODE: string, DISASTERNAME: string) => ({ queryJson: { UNIFIEDCODE, DISASTERNAME } }),
@@ -32,19 +40,19 @@ const pointList = (path: string) =>
     },
   )
 /** `Result` is the record as JSON text. */
-const textRecord = (path: string) => hazardGet(path, keyValue, outcomeOf<HazardResult<string>>)
+const textRecord = (path: string) => hazardGetCall(path, keyValue, successAndData<HazardResult<string>>)
 
 /** Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 export class qcqfApi extends qcqfCalls {
   /** Lists the points that have documents. */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
   /** Deletes the documents of a point. */
-  static RemoveFormTwo = hazardGet<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
+  static RemoveFormTwo = hazardGetCall<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
   /** Lists the points that have no documents yet. */
   static GetPageListJsonNoQCQF = filteredList(`${BASIC}/GetPageListJsonNoQCQF`, 'CREATETIME')
   static GetZRR = filteredList('/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', 'GUID')
   static GetQCQFR = filteredList('/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', 'GUID')
-  static addQCQFR = hazardPost<[person: Row]>(
+  static addQCQFR = hazardPostCall<[person: Row]>(
     '/api/TBL_QCQF_OBSERVATIONApi/SaveForm',
     () => ({ keyValue: '' }),
     (person) => person,
@@ -53,35 +61,35 @@ export class qcqfApi extends qcqfCalls {
    * Saves the prevention plan and the work card (工作明白卡) of a point. `resultdata.a`: key of the plan. `resultdata.b`:
    * key of the card.
    */
-  static QCQFSaveForm = hazardPost<[plan: Row, card: Row]>(
+  static QCQFSaveForm = hazardPostCall<[plan: Row, card: Row]>(
     `${BASIC}/QCQFSaveForm`,
     () => ({}),
     (plan, card) => ({ UNIFIEDCODE: plan.UNIFIEDCODE, entity: plan, entity2: card }),
   )
-  static getJBEntity = hazardGet<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE)
-  static getFZYAEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue)
-  static getGZKEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue)
+  static getJBEntity = hazardGetCall<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE)
+  static getFZYAEntity = hazardGetCall<Key, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue)
+  static getGZKEntity = hazardGetCall<Key, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue)
   /** Saves the card of a household (避灾明白卡). `resultdata`: the whole card. */
-  static saveBZMB = hazardPost<[card: Row]>(
+  static saveBZMB = hazardPostCall<[card: Row]>(
     `${CARD}/SaveForm`,
     ({ GUID }) => ({ keyValue: GUID }),
     (card) => card,
   )
-  static getBZList = hazardPost<[filter: Row], Row[]>(
+  static getBZList = hazardPostCall<[filter: Row], Row[]>(
     `${CARD}/GetList`,
     (queryJson) => ({ queryJson }),
     (filter) => filter,
   )
-  static removeBZList = hazardGet<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
+  static removeBZList = hazardGetCall<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
 
   /** Lists the monitoring points of a hazard point. */
-  static getqcqfCollection = hazardGet<Code, Row[]>(
+  static getqcqfCollection = hazardGetCall<Code, Row[]>(
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
     UNIFIEDCODE,
   )
-  static saveQCQF = hazardAdd('/api/TBL_QCQF_AROUNDRECORDApi/SaveForm')
-  static saveSJSB = hazardAdd('/api/TBL_QCQF_POINTRECORDApi/SaveForm')
-  static getqcqfpeople = hazardPaged<[name: string], { rows: Row[]; counts: number }>(
+  static saveQCQF = hazardAddCall('/api/TBL_QCQF_AROUNDRECORDApi/SaveForm')
+  static saveSJSB = hazardAddCall('/api/TBL_QCQF_POINTRECORDApi/SaveForm')
+  static getqcqfpeople = hazardPageCall<[name: string], { rows: Row[]; counts: number }>(
     'GET',
     '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
@@ -90,20 +98,20 @@ export class qcqfApi extends qcqfCalls {
    * Lists the macro patrols of the point with this name. A macro patrol (宏观巡查) is a walk over the whole point. The
    * field names of the returned patrols are in lower case.
    */
-  static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
+  static getcondit = hazardGetCall<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
     (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
     body,
   )
-  static getjcList = hazardPaged<[MONITORPOINTGUID: string]>(
+  static getjcList = hazardPageCall<[MONITORPOINTGUID: string]>(
     'GET',
     '/api/TBL_QCQF_POINTRECORDApi/GetPageListJson',
     (MONITORPOINTGUID) => ({ queryJson: { MONITORPOINTGUID } }),
     body,
   )
-  static getjcdetail = hazardGet<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
+  static getjcdetail = hazardGetCall<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
   /** Lists the macro patrols (宏观巡查) of one day at all points. */
-  static selecttime = hazardGet<[date: string], Row[]>(
+  static selecttime = hazardGetCall<[date: string], Row[]>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
     (MONITORTIME) => ({ queryJson: { MONITORTIME } }),
     body,

@@ -1,8 +1,8 @@
 import type { Row } from '@/platform/types'
-import { hazardGet } from './hazardCall'
+import { hazardGetCall } from './hazardCall'
 
 export class quickReportApi {
-  static getNewsobj = hazardGet<[id: string], Row | null>('/api/TBL_QUICKREPORTApi/GetFormJson', (keyValue) => ({
+  static getNewsobj = hazardGetCall<[id: string], Row | null>('/api/TBL_QUICKREPORTApi/GetFormJson', (keyValue) => ({
     keyValue,
   }))
 }

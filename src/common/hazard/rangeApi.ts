@@ -1,6 +1,6 @@
 import type { SaveResult } from '@/common/types'
 import type { RangeRecord } from '@/core/records'
-import { hazardGet, type HazardResponse } from './hazardCall'
+import { hazardGetCall, type HazardResponse } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
 /**
@@ -8,7 +8,7 @@ import { body200, endpoint } from '@/common/script/request'
  * for which the ranges were drawn.
  */
 const layer = (table: string) =>
-  hazardGet<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
+  hazardGetCall<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
     `/api/${table}Api/GetDataLayer`,
     (layerid, sjlyid) => ({
       layerid,

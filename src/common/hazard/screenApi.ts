@@ -2,7 +2,7 @@ import { screenCalls } from '@/common/uncalled/hazardCalls'
 import type { SaveResult } from '@/common/types'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardList, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
 
 /** A survey or patrol project. The projects form a tree, whose roots have the `parentId` '' or '0'. */
 export interface ProjectNode {
@@ -29,7 +29,7 @@ const FILTER = [
 /** Calls for patrol projects, patrol records, and their declarations: requests to add, change or write off a point. */
 export class screenApi extends screenCalls {
   /** Lists tasks, each with the keys of its patrol record and declaration. */
-  static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
+  static getTaskList = hazardSortedPageCall<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
     sidx: 'UNIFIEDCODE',
     queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
   }))
@@ -37,21 +37,21 @@ export class screenApi extends screenCalls {
    * Saves the declaration of a change or a write-off. `otherinfo`: key of the survey record that belongs to the
    * declaration.
    */
-  static SaveByXPC = hazardPost<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
+  static SaveByXPC = hazardPostCall<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),
     (declaration) => declaration,
   )
-  static GetFormData = hazardGet<[DECLAREID: string], DeclarationRecord | null>(
+  static GetFormData = hazardGetCall<[DECLAREID: string], DeclarationRecord | null>(
     '/api/TBL_DECLAREApi/GetFormJson',
     keyValue,
   )
-  static GetProjectTree = hazardGet<[query: Row], SaveResult & { resultdata: { TreeNodes: ProjectNode[] } }>(
+  static GetProjectTree = hazardGetCall<[query: Row], SaveResult & { resultdata: { TreeNodes: ProjectNode[] } }>(
     '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree',
     (queryJson) => ({ queryJson }),
   )
   /** Saves a new patrol record together with its declaration. `resultdata` holds both keys. */
-  static SaveEntity_XZ = hazardPost<
+  static SaveEntity_XZ = hazardPostCall<
     [body: { XCRecordDto: PatrolRecord; PROJECTGUID: string; DeclareDto: Row }],
     SaveResult & { resultdata: { XC_RECORDGUID: string; DECLAREGUID: string } }
   >(
@@ -59,10 +59,10 @@ export class screenApi extends screenCalls {
     () => ({}),
     (body) => body,
   )
-  static SubmitEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SubmitEntity', keyValue)
-  static CommitSH = hazardPost<[key: string]>('/api/TBL_DECLAREApi/CommitSH', keyValue)
+  static SubmitEntity = hazardPostCall<[key: string]>('/api/TBL_XC_RECORDApi/SubmitEntity', keyValue)
+  static CommitSH = hazardPostCall<[key: string]>('/api/TBL_DECLAREApi/CommitSH', keyValue)
   /** Reads the current survey record of a point of any kind. */
-  static GetYHDFormJson = hazardGet<[UNIFIEDCODE: string, tableCode: string], Row | null>(
+  static GetYHDFormJson = hazardGetCall<[UNIFIEDCODE: string, tableCode: string], Row | null>(
     (_, table) => `/api/TBL_${table}Api/GetFormJson`,
     keyValue,
   )

@@ -5,7 +5,7 @@
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
-import { needsDeclaration, UNCHANGED, DECLARATION_MISSING_TEXT, WRITTEN_OFF } from '@/core/review'
+import { needsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
 import { declaresNewPoint, whyPatrolReadOnly } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
@@ -206,14 +206,14 @@ export async function submitPatrolByKey(
   // the declaration.
   if (needsDeclaration(ISYHDCHANGE) && !declaration)
     return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
-  if (String(ISYHDCHANGE) === UNCHANGED) {
+  if (String(ISYHDCHANGE) === POINT_UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
   }
   // Don't submit a patrol that contradicts its declaration. That happens if the user changes the result of the patrol
   // and then saves only one of the two records.
   const writesOff = declared?.Result?.STATETYPE === 'D'
-  if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
+  if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === POINT_WRITTEN_OFF))
     return { ok: false, message: MISMATCH, withoutPrefix: true }
   return submitPatrol(record, declaration)
 }

@@ -1,8 +1,8 @@
 /* Results of weather and monitoring warnings. */
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
-import { hazardGet } from './hazardCall'
-import { body200, endpoint, replyWithData } from '@/common/script/request'
+import { hazardGetCall } from './hazardCall'
+import { body200, endpoint, toReplyWithData } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string
@@ -35,9 +35,9 @@ export class warningResultApi extends warningResultCalls {
   })
 
   /** `Result` is the record as JSON text. */
-  static getdetail = hazardGet(
+  static getdetail = hazardGetCall(
     '/api/TBL_QXYB_RESULT/GetFormJson',
     (keyValue: string) => ({ keyValue }),
-    replyWithData<HazardResult<string>>((reply) => reply),
+    toReplyWithData<HazardResult<string>>((reply) => reply),
   )
 }

@@ -1,15 +1,15 @@
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPost } from './hazardCall'
+import { hazardGetCall, hazardPostCall } from './hazardCall'
 
 /** Finds a point that was written off (`GetList`), and reads its write-off (`GetEntityByCode`). */
 export class zhRelationApi {
-  static GetList = hazardPost<[query: Row], Row[] | null>(
+  static GetList = hazardPostCall<[query: Row], Row[] | null>(
     '/api/TBL_ZHRELATION/GetList',
     (query) => ({ queryJson: JSON.stringify(query) }),
     (query) => query,
   )
   /** `queryJson`: JSON text with `UNIFIEDCODE` and `DCXM_GUID`. */
-  static GetEntityByCode = hazardGet<[queryJson: string], Row | null>(
+  static GetEntityByCode = hazardGetCall<[queryJson: string], Row | null>(
     '/api/TBL_XIAOHAOApi/GetEntityByCode',
     (queryJson) => ({ queryJson }),
   )

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { bus } from '@/platform/bus'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { socketClient } from './im/socketClient'
+import { createSocketClient } from './im/socketClient'
 import type { ImClient } from './im/types'
 import { session } from './session'
 
@@ -13,7 +13,7 @@ let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> 
  * Connection to the messaging service. 'lost': the client reconnects by itself. 'ended': the service has closed the
  * session, for example because the user signed in on another phone.
  */
-export const connection = ref<'there' | 'lost' | 'ended'>('there')
+export const connectionState = ref<'there' | 'lost' | 'ended'>('there')
 
 /** Ends the session with the messaging service, when the user's own session ends. */
 export function end(): void {
@@ -43,7 +43,7 @@ async function start(): Promise<ImClient | undefined> {
   if (!userId || !token || session.mode !== 'online') return undefined
 
   const userID = String(userId)
-  const client = socketClient({
+  const client = createSocketClient({
     messagingUrl: systemConfig.messagingUrl,
     signatureUrl: systemConfig.signatureUrl,
     uploadUrl: `${systemConfig.baseUrl}api/file/upload`,
@@ -54,12 +54,12 @@ async function start(): Promise<ImClient | undefined> {
   currentSession = newSession
   client.onMessage((received) => bus.emit('onMessageReceived', received))
   client.onConnection((isConnected) => {
-    if (currentSession === newSession) connection.value = isConnected ? 'there' : 'lost'
+    if (currentSession === newSession) connectionState.value = isConnected ? 'there' : 'lost'
   })
   client.onKickedOut(() => {
     if (currentSession !== newSession) return
     currentSession = undefined
-    connection.value = 'ended'
+    connectionState.value = 'ended'
   })
   return (await newSession.ready) ? client : undefined
 }

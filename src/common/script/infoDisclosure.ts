@@ -1,7 +1,7 @@
 /* News of the hazard side. Notices are the news of one category. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { resultOrEmpty, endpoint, type ResultOrEmpty } from './request'
+import { toResultOrEmpty, endpoint, type ResultOrEmpty } from './request'
 
 export interface News {
   F_NewsId: string
@@ -37,7 +37,7 @@ export class infoDisclosure {
       queryJson: JSON.stringify({ KeyWord, STARTTIME, ENDTIME, CategoryId }),
     }),
     as: (_page, _rows, token) => ({ token }),
-    reply: resultOrEmpty,
+    reply: toResultOrEmpty,
   })
   static SaveForm = endpoint<[token: string, record: Row], ResultOrEmpty<SaveResult>>({
     method: 'POST',
@@ -45,13 +45,13 @@ export class infoDisclosure {
     address: () => [['keyValue', '']],
     data: (_, record) => record,
     as: (token) => ({ token }),
-    reply: resultOrEmpty,
+    reply: toResultOrEmpty,
   })
   static getDetail = endpoint<[token: string, key: string], ResultOrEmpty<News>>({
     method: 'GET',
     path: '/api/NewsApi/GetEntity',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: resultOrEmpty,
+    reply: toResultOrEmpty,
   })
 }

@@ -1,7 +1,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'
+import { hazardGetCall, hazardPostCall } from '@/common/hazard/hazardCall'
 import { body200, bodyOrRefusal, endpoint } from './request'
 import { session } from './session'
 
@@ -177,15 +177,15 @@ export class mapview {
   )
 
   // ---- rain stations
-  static getlastedData = hazardGet<[station: string], Row[]>(
+  static getlastedData = hazardGetCall<[station: string], Row[]>(
     '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetLastDataCount',
     (keyvalue) => ({ keyvalue }),
   )
-  static getlastestCollection = hazardGet<[station: string], string>(
+  static getlastestCollection = hazardGetCall<[station: string], string>(
     '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetLatestCollectionTime',
     (keyValue) => ({ keyValue }),
   )
-  static getlineData = hazardGet<[filter: { STARTTIME: string; ENDTIME: string; ID: string }], Row[]>(
+  static getlineData = hazardGetCall<[filter: { STARTTIME: string; ENDTIME: string; ID: string }], Row[]>(
     '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetRecordListJson',
     (queryJson) => ({ queryJson }),
   )
@@ -196,7 +196,7 @@ export class mapview {
     'Server/GetMonitorPointDetailInfo',
     (monitorPointCode) => ({ monitorPointCode }),
   )
-  static saveJCD = hazardPost<[point: Row]>(
+  static saveJCD = hazardPostCall<[point: Row]>(
     `${MONITORED}/SaveForm`,
     ({ MONITORPOINTCODE }) => ({ keyValue: MONITORPOINTCODE }),
     (point) => point,
@@ -252,7 +252,7 @@ export class mapview {
     (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
     storedCredentials,
   )
-  static getdeviceByTime = hazardGet<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
+  static getdeviceByTime = hazardGetCall<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
     '/api/MonitorpointinfoApi/GetDataByTime',
     (StartTime, EndTime, devicecode) => ({ StartTime, EndTime, devicecode }),
   )

@@ -12,7 +12,7 @@ export async function isFileMissing(path: string): Promise<boolean> {
   return !isListed && (await files.list('_doc')).length > 0
 }
 
-export function reportMissingFiles(messages: Messages, lost: { name: string }[]): void {
+export function showMissingFilesMessage(messages: Messages, lost: { name: string }[]): void {
   const text = `附件没有上传，文件已不在手机上：${lost.map(({ name }) => name).join('、')}。需要时请重新添加。`
   if (lost.length) void messages.dialog({ title: '提示', text, cancel: false })
 }

@@ -8,7 +8,7 @@ import type { PageActions, PageRef } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { isPublicRoute } from './publicRoutes'
 import { session } from './session'
-import { NETWORK_ERROR } from './submit'
+import { NETWORK_ERROR_MESSAGE } from './submit'
 
 const SERVER_TIMEOUT_MS = 4000
 /**
@@ -161,7 +161,7 @@ let userWantsOnline = false
  */
 export async function goOnline(page: PageMessages): Promise<boolean> {
   const attempt = async () => {
-    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR)
+    if (!(await isServerResponding(REQUESTED_TIMEOUT_MS))) page.toast(NETWORK_ERROR_MESSAGE)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
       // After an offline sign-in, the hazard side has not identified the user yet. Wait until it has.

@@ -2,7 +2,7 @@
  * Uploads photos and recordings of saved records. Each file stays on the phone until it is on the server, even if the
  * page is left, the network is lost or the app is closed.
  */
-import { attachmentAddress } from './displayAddress'
+import { hazardFileUrl } from './fileUrls'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
 import { http } from '@/platform/http'
@@ -10,7 +10,7 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
-import { isFileMissing, reportMissingFiles } from './missingFiles'
+import { isFileMissing, showMissingFilesMessage } from './missingFiles'
 import { session } from './session'
 import { createRetrier } from './retryUntilDone'
 
@@ -59,7 +59,7 @@ async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Pr
   const reply = await http.request({ ...list, quiet: true, timeout: CHECK_TIMEOUT_MS })
   const listed: string[] = reply?.data?.Result ?? []
   for (const stored of listed)
-    if (await isSameFile(attachmentAddress(stored), content, signal).catch(() => false)) return true
+    if (await isSameFile(hazardFileUrl(stored), content, signal).catch(() => false)) return true
   return false
 }
 
@@ -102,7 +102,7 @@ const outbox = createRetrier(async (tries) => {
     await kept.remove(key)
     await files.remove(entry.file.path)
   }
-  reportMissingFiles(messages, lost)
+  showMissingFilesMessage(messages, lost)
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
 })

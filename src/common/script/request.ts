@@ -272,7 +272,7 @@ export const callResult =
  * Returns a function that converts a response to a result with a message for the user. `data` is the response body,
  * even after a refusal.
  */
-export const resultWithMessage =
+export const toResultWithMessage =
   <T = any>(o: {
     ok: (body: any) => boolean
     done: string
@@ -289,7 +289,7 @@ export const resultWithMessage =
  * Returns a function that converts a response with status 200 to `{ success, data }`. `pick` selects `data` from the
  * response body. For any other response, the function returns `undefined`.
  */
-export const successWith =
+export const toSuccessWithData =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): { success: true; data: T } | undefined =>
     r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
@@ -300,11 +300,11 @@ export interface ResultOrEmpty<T> {
   success: boolean
   data: Partial<HazardResult<T>>
 }
-export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
+export const toResultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
-/** Like `successWith`, but the result also contains the other fields of the response, such as its headers. */
-export const replyWithData =
+/** Like `toSuccessWithData`, but the result also contains the other fields of the response, such as its headers. */
+export const toReplyWithData =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): SuccessReply<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
@@ -336,16 +336,16 @@ export function refusalReason(r: unknown): string {
   return String(reply.Result?.message || reply.Message || '')
 }
 
-export const LOAD_FAILED = '加载失败'
+export const LOAD_FAILED_MESSAGE = '加载失败'
 /** Like `refusalReason`, but never empty. */
-export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED
+export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED_MESSAGE
 
 /** Returns the server's reason why it has refused a list request. `undefined`: there was no response. */
-export const refusalOf = (reply: unknown): Refusal | undefined =>
+export const toRefusedList = (reply: unknown): Refusal | undefined =>
   reply ? { refused: refusalReason(reply) } : undefined
 /** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */
 export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
-  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalOf(reply)
+  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : toRefusedList(reply)
 /** Like `readPage`, but for results of the form `{ success, data }`. */
 export const readWrappedPage = <T>({
   success,
@@ -353,10 +353,11 @@ export const readWrappedPage = <T>({
 }: {
   success: boolean
   data: Partial<HazardResult<HazardPage<T>>>
-}) => (success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : refusalOf(data))
+}) =>
+  success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : toRefusedList(data)
 /** Reads a hazard list that the server sends as a whole. */
 export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
-  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalOf(reply)
+  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : toRefusedList(reply)
 
 /** Reads a record that may have been sent as JSON text. `undefined`: it is neither a record nor JSON. */
 export function parseRecord<T = Row>(x: unknown): T | undefined {

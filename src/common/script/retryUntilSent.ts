@@ -1,6 +1,6 @@
 import { messages } from '@/platform/messages'
 
-export const attachmentsQuestion = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
+export const retryAttachmentsQuestion = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
 
 /**
  * Repeats `send` until it succeeds or the user gives up. The loading indicator and the question appear on any open

@@ -6,15 +6,15 @@ import { isSessionExpired, notifySessionExpired } from './sessionExpired'
 /**
  * Message for a call that got no response. It doesn't say that the action has failed, because the result is unknown.
  */
-export const NETWORK_ERROR = '网络异常，请稍后重试'
+export const NETWORK_ERROR_MESSAGE = '网络异常，请稍后重试'
 
 /**
- * Shows `NETWORK_ERROR` on the page. If the session has expired, the sign-in page would cover this message, so the user
+ * Shows `NETWORK_ERROR_MESSAGE` on the page. If the session has expired, the sign-in page would cover this message, so the user
  * gets another message after signing in.
  */
 export function showNetworkError(page: Page): void {
   if (isSessionExpired()) return void notifySessionExpired()
-  page.toast(NETWORK_ERROR)
+  page.toast(NETWORK_ERROR_MESSAGE)
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { body, endpoint, successWith, replyWithData, type SuccessReply, resultWithMessage } from './request'
+import { body, endpoint, toSuccessWithData, toReplyWithData, type SuccessReply, toResultWithMessage } from './request'
 
 /**
  * Body of the response to a token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a
@@ -64,7 +64,7 @@ export class userLogin {
     ],
     data: () => ({}),
     as: (_username, _password, tenantId, CaptchaCode, key, token) => ({ tenantId, CaptchaCode, key, token }),
-    reply: resultWithMessage({
+    reply: toResultWithMessage({
       ok: (b) => Boolean(b.access_token) && !b.error_code,
       done: '用户登录成功！',
       failed: '登陆失败',
@@ -76,7 +76,7 @@ export class userLogin {
     method: 'GET',
     path: '/blade-auth/oauth/captcha',
     as: caller,
-    reply: successWith((b) => b),
+    reply: toSuccessWithData((b) => b),
   })
 
   /** Reads a server setting. The query of the request contains the key twice. */
@@ -86,7 +86,7 @@ export class userLogin {
     address: (paramkey) => [['paramkey', paramkey]],
     data: (paramkey) => ({ paramkey }),
     as: () => ({}),
-    reply: successWith((b) => b),
+    reply: toSuccessWithData((b) => b),
   })
 
   /** Exchanges a value that proves the user's identity for a hazard token. */
@@ -94,14 +94,14 @@ export class userLogin {
     method: 'GET',
     path: (_, value) => `/api/SSOAuth/MD5Helper/${encodeURIComponent(value)}`,
     as: () => ({}),
-    reply: successWith(result),
+    reply: toSuccessWithData(result),
   })
 
   static loginout = endpoint<[credentials: Credentials], MessageResult>({
     method: 'GET',
     path: '/blade-auth/oauth/logout',
     as: caller,
-    reply: resultWithMessage({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
+    reply: toResultWithMessage({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
   })
 
   static changepwd = endpoint<
@@ -112,7 +112,7 @@ export class userLogin {
     path: '/tbl_temuserinfo/temuserinfo/updatePassword2',
     data: (_, body) => body,
     as: caller,
-    reply: resultWithMessage({
+    reply: toResultWithMessage({
       ok: (b) => b.data === true,
       done: '修改成功!',
       failed: '修改失败!',
@@ -124,7 +124,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
     as: withToken,
-    reply: successWith(result),
+    reply: toSuccessWithData(result),
   })
 
   /** Requests the hazard area with this division code. `F_AreaName` of the result is the name of the region. */
@@ -133,7 +133,7 @@ export class userLogin {
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
     data: (code) => [code],
     as: (_, token) => ({ token }),
-    reply: replyWithData(result),
+    reply: toReplyWithData(result),
   })
 
   /** Sends an SMS code to the phone. */
@@ -182,7 +182,7 @@ export class userLogin {
     path: '/api/DataItemApi/GetBusinessDataItemDic',
     address: () => [['businessCode', '']],
     as: withToken,
-    reply: replyWithData((b) => b),
+    reply: toReplyWithData((b) => b),
   })
 
   /** Menu entries of the hazard applications, each with `F_FullName`. */
@@ -190,7 +190,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
     as: storedToken,
-    reply: replyWithData(result),
+    reply: toReplyWithData(result),
   })
 
   // ---- calls that no page uses
@@ -198,14 +198,14 @@ export class userLogin {
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
     as: (_, token) => ({ token }),
-    reply: (r, userName, token) => successWith((b) => toHazardUser(b.Result ?? {}, userName, token))(r),
+    reply: (r, userName, token) => toSuccessWithData((b) => toHazardUser(b.Result ?? {}, userName, token))(r),
   })
 
   static GetMenuByUser = endpoint<[ignored?: unknown], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
     as: storedToken,
-    reply: replyWithData(result),
+    reply: toReplyWithData(result),
   })
 }
 

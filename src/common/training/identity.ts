@@ -1,7 +1,7 @@
 import { localDate } from '@/core/dates'
 
 /** Age in full years. `undefined`: the birthday is invalid or in the future. */
-export function ageOf(birthday: unknown, today = new Date()): number | undefined {
+export function ageFromBirthday(birthday: unknown, today = new Date()): number | undefined {
   const born = localDate(birthday)
   if (!born || born > today) return undefined
   const isBeforeBirthday =
@@ -19,5 +19,5 @@ export function readIdentityNumber(
 ): { gender: 0 | 1; birthday: string; age: number | undefined } | undefined {
   if (number.length !== 18) return undefined
   const birthday = `${number.slice(6, 10)}-${number.slice(10, 12)}-${number.slice(12, 14)}`
-  return { gender: Number(number[16]) % 2 ? 0 : 1, birthday, age: ageOf(birthday, today) }
+  return { gender: Number(number[16]) % 2 ? 0 : 1, birthday, age: ageFromBirthday(birthday, today) }
 }

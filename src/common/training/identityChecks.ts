@@ -2,20 +2,20 @@
    valid. */
 import { register } from '@/common/script/register'
 import { session } from '@/common/script/session'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 
 /** Checks on the server that a picture, given as a data URL, shows this person. */
 export async function findFaceError(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.faceAuth(session.trainingCredentials(), { imgBase64: picture, fullName, idCard })
   if (reply?.success && reply.data?.success) return undefined
-  return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NETWORK_ERROR
+  return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NETWORK_ERROR_MESSAGE
 }
 
 /** Checks on the server that name and identity number belong to the same person. */
 export async function findIdentityError(fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.verification(session.trainingCredentials(), { idCard, fullName })
-  if (!reply?.success) return reply?.msg || NETWORK_ERROR
+  if (!reply?.success) return reply?.msg || NETWORK_ERROR_MESSAGE
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 

@@ -1,13 +1,13 @@
 /* Calls of the hazard side that no page of this app uses. The API classes in use extend or include these classes. */
 import type { MediaPaths } from '@/common/hazard/hazardApi'
-import { hazardGet, hazardList, hazardPaged, hazardPost } from '@/common/hazard/hazardCall'
+import { hazardGetCall, hazardSortedPageCall, hazardPageCall, hazardPostCall } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import {
-  resultOrEmpty,
+  toResultOrEmpty,
   body,
   body200,
   endpoint,
-  replyWithData,
+  toReplyWithData,
   type ResultOrEmpty,
   type SuccessReply,
 } from '@/common/script/request'
@@ -18,7 +18,7 @@ import type { Row } from '@/platform/types'
 const keyValue = (keyValue: string) => ({ keyValue })
 
 export class auditInfoCalls {
-  static AuditorLevel = hazardGet<[of: { sjlyid: string; type: string; BUSINESSID: string }], unknown>(
+  static AuditorLevel = hazardGetCall<[of: { sjlyid: string; type: string; BUSINESSID: string }], unknown>(
     '/api/TBL_AUDITINFOApi/AuditorLevel',
     ({ sjlyid, type, BUSINESSID }) => ({ sjlyid, type, BUSINESSID }),
   )
@@ -30,7 +30,7 @@ export class checkInCalls {
     path: '/api/TBL_QIANDAOApi/GetFormData',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: resultOrEmpty,
+    reply: toResultOrEmpty,
   })
 }
 
@@ -59,37 +59,37 @@ export class hazardCalls {
     as: (_page, _rows, token) => ({ token }),
     reply: body200,
   })
-  static getdisasterNew = hazardList<[name: string]>(
+  static getdisasterNew = hazardSortedPageCall<[name: string]>(
     '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
     (DISASTERNAME) => ({ sidx: 'CREATETIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
   )
-  static removemedia = hazardGet<[Guid: string, DeleteFileId: string, moduleId: string], unknown>(
+  static removemedia = hazardGetCall<[Guid: string, DeleteFileId: string, moduleId: string], unknown>(
     '/api/TBL_YJZH_DANGECASEINFOApi/DeleteFiles',
     (Guid, DeleteFileId, _moduleId) => ({ DeleteFileId, Guid, _moduleId }),
   )
-  static getbzmbdetail = hazardGet<[key: string], Row | null>(
+  static getbzmbdetail = hazardGetCall<[key: string], Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetFormJson3',
     keyValue,
     body,
   )
-  static getApplyList = hazardList<[ignored: unknown, filter: Row]>(
+  static getApplyList = hazardSortedPageCall<[ignored: unknown, filter: Row]>(
     '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonOfCreator',
     (_, { sidx, MODIFYTYPE, AUDITSTATUS }) => ({ sidx, queryJson: JSON.stringify({ MODIFYTYPE, AUDITSTATUS }) }),
   )
 }
 
 export class qcqfCalls {
-  static getqcqf = hazardPaged<[keyword: unknown]>(
+  static getqcqf = hazardPageCall<[keyword: unknown]>(
     'POST',
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP',
     (keyword) => ({ sidx: '', queryJson: JSON.stringify({ keyword }) }),
   )
-  static getdetail = hazardGet<[UNIFIEDCODE: string], Row | null>(
+  static getdetail = hazardGetCall<[UNIFIEDCODE: string], Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
     body,
   )
-  static getMedia = hazardGet<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
+  static getMedia = hazardGetCall<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePathMedia',
     (queryJson) => ({ queryJson }),
   )
@@ -97,7 +97,7 @@ export class qcqfCalls {
 
 export class screenCalls {
   static GetAUDITSTATUS = hazardFormApi.GetEntityByUNIFIEDCODE
-  static SaveEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
+  static SaveEntity = hazardPostCall<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
 }
 
 const SIGNED_FIELDS = [
@@ -127,6 +127,6 @@ export class warningResultCalls {
       SIGNSTATE: '1',
     }),
     as: (token) => ({ token }),
-    reply: replyWithData((reply) => reply),
+    reply: toReplyWithData((reply) => reply),
   })
 }

@@ -9,7 +9,7 @@ import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefiniti
 import { body200, endpoint } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
-import { kindByCode } from '@/core/kinds'
+import { kindByPointCode } from '@/core/kinds'
 import { rangeLayers } from '@/core/ranges'
 import { statusAfterEdit } from '@/core/uploadStatus'
 import { database } from '@/platform/db'
@@ -96,7 +96,7 @@ export const localCalls = {
 
   // ---- the point's row in the list of hazard points
   saveHazardbasicinfo(record: Row, mode: string, type = ''): void {
-    const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
+    const kind = type || kindByPointCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
     // A new row gets all columns. A changed row gets only the fields of the record, so that its other columns keep

@@ -1,16 +1,16 @@
 /* Calls of `user` that no page of this app uses. */
 import { workListCall } from '@/common/hazard/patrolApi'
-import { hazardPost } from '@/common/hazard/hazardCall'
+import { hazardPostCall } from '@/common/hazard/hazardCall'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Row } from '@/platform/types'
 
 const nothing = () => undefined
-const submit = hazardPost<[key: string], unknown>(
+const submit = hazardPostCall<[key: string], unknown>(
   '/api/TBL_XC_RECORDApi/SubmitEntity',
   (keyValue) => ({ keyValue }),
   nothing,
 )
-const commit = hazardPost<[key: string]>('/api/TBL_DECLAREApi/CommitSH', (keyValue) => ({ keyValue }), nothing)
+const commit = hazardPostCall<[key: string]>('/api/TBL_DECLAREApi/CommitSH', (keyValue) => ({ keyValue }), nothing)
 
 export const userCalls = {
   verification: trainingCall<unknown>('GET', '/tbl_temuserinfo/temuserinfo/verification'),

@@ -23,4 +23,4 @@ export type Field = RowProps & {
   )
 
 /** Warnings that a form shows before it submits, by field. */
-export const INPUT_WARNINGS: InjectionKey<Map<string, string>> = Symbol('doubts')
+export const INPUT_WARNINGS_INJECTION_KEY: InjectionKey<Map<string, string>> = Symbol('doubts')

@@ -7,14 +7,14 @@ const warnUnless = (value: unknown, isValid: (text: string) => boolean, message:
   const text = String(value ?? '').trim()
   return text && !isValid(text) ? `“${text}”${message}` : undefined
 }
-export const warnIfNotDate = (value: unknown) =>
+export const notDateWarning = (value: unknown) =>
   warnUnless(value, (text) => /^\d{4}/.test(text) && !!localDate(text), '不是2024-03-05这样的日期，将按原样保存')
 /** `then`: the end of the message. It tells the user what happens to a text that is not a number. */
-export const warnIfNotNumber = (then: string) => (value: unknown) =>
+export const notNumberWarning = (then: string) => (value: unknown) =>
   warnUnless(value, (text) => !Number.isNaN(Number(text)), `不是数字，${then}`)
 /**
  * `most`: 180 for a longitude, 90 for a latitude. A value of 0 gets the warning too, because maps read it as "no
  * coordinate".
  */
-export const warnIfNotDegrees = (most: 180 | 90) => (value: unknown) =>
+export const notDegreesWarning = (most: 180 | 90) => (value: unknown) =>
   warnUnless(value, (text) => !!readDegrees(text, most), `不是${most === 180 ? '经度' : '纬度'}，地图上不会显示此点`)

@@ -44,7 +44,7 @@ vi.mock('./mediaServer', () => ({
     network.sent.push(name)
     return name.startsWith('video') ? { tooLarge: true } : { key: name }
   },
-  bindingOf: (file: string, _: string, owner: string) => `${owner} ${file}`,
+  toMediaBinding: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
   const done = async () => ({ success: network.isGood })

@@ -3,11 +3,11 @@
    The user may have left the page by then, so nothing here depends on the component. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
-import { displayAddress } from '@/common/script/displayAddress'
+import { mediaFileUrl } from '@/common/script/fileUrls'
 import { createUserNotifier } from '@/common/script/sessionExpired'
-import { isFileMissing, reportMissingFiles } from '@/common/script/missingFiles'
+import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingFiles'
 import { session } from '@/common/script/session'
-import { attachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
+import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
@@ -15,7 +15,7 @@ import { usePage } from '@/platform/pages'
 import type { LocalFile, Messages } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './fileKinds'
-import { bindingOf, credentials, findGroup, uploadFile } from './mediaServer'
+import { toMediaBinding, credentials, findGroup, uploadFile } from './mediaServer'
 
 export interface Attachment {
   id: number
@@ -55,7 +55,7 @@ const TOAST_AT_TOP = { at: 'top', ms: 2000 } as const
 let lastId = 0
 const toAttachment = (f: FileRecord): Attachment => ({
   id: ++lastId,
-  imgsrc: displayAddress(f.originalFileAddress) || displayAddress(f.transformationFileAddress),
+  imgsrc: mediaFileUrl(f.originalFileAddress) || mediaFileUrl(f.transformationFileAddress),
   name: f.filename,
   ext: extensionOf(f.filename),
   bussinessGuid: f.bussinessGuid,
@@ -121,7 +121,7 @@ async function withoutLost(key: string, stored: PendingAttachment[], messages: M
   const lostFiles = stored.filter((_, n) => isLost[n])
   if (!lostFiles.length) return stored
   const remaining = stored.filter((_, n) => !isLost[n])
-  if (await writeList(key, remaining)) reportMissingFiles(messages, lostFiles)
+  if (await writeList(key, remaining)) showMissingFilesMessage(messages, lostFiles)
   return remaining
 }
 
@@ -288,7 +288,7 @@ export function useAttachments(
     const ready = String(info.data.isComplete) === '1'
     file.bussinessGuid = info.data.bussinessGuid
     file.name = info.data.filename || file.name
-    if (ready) file.imgsrc = displayAddress(info.data.originalFileAddress) || file.imgsrc
+    if (ready) file.imgsrc = mediaFileUrl(info.data.originalFileAddress) || file.imgsrc
     file.imgBS = ready ? '' : 'new'
     file.state = undefined
     return true
@@ -352,7 +352,7 @@ export function useAttachments(
       // message that the user has to confirm.
       refused.forEach(showTooLarge)
     })
-    const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
+    const binding = (file: Attachment, guid: string | null) => toMediaBinding(file.fileKey!, file.node, owner, guid)
     const existing = () => batch.filter((f) => added.includes(f) && !isDeleted(f))
     const unsent = () => existing().filter((f) => f.state !== 'refused')
     const isFinished = () => !unsent().length && !removed.length
@@ -382,7 +382,7 @@ export function useAttachments(
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => unsent().length > 0 && unsent().every((file) => file.kept || file.fileKey)
     const done = await (canAsk
-      ? retryUntilSent(sendAll, () => (canContinueLater() ? LATER() : attachmentsQuestion()))
+      ? retryUntilSent(sendAll, () => (canContinueLater() ? LATER() : retryAttachmentsQuestion()))
       : sendAll())
     // Keep the refused files in the stored list until the user has read about them: the phone may close the app before
     // that.

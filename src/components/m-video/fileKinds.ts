@@ -13,4 +13,4 @@ export function fileKindOf(ext: string): 'picture' | 'play' | 'document' {
 }
 
 /** Removes characters that reverse the text direction, which can make an .exe look like a .pdf. */
-export const displayedName = (name = ''): string => name.replace(/\p{Bidi_Control}/gu, '')
+export const safeDisplayName = (name = ''): string => name.replace(/\p{Bidi_Control}/gu, '')

@@ -33,7 +33,7 @@ export interface NewMedia {
   fileName: string
   fileKey?: string
 }
-export const mediaInsert = (
+export const insertMediaStatement = (
   { name, typeCode }: (typeof MEDIA_CATEGORIES)[number],
   owner: string,
   type: string,
@@ -67,7 +67,7 @@ export async function assignFiles(rows: Row[], waited: PendingAttachment[], owne
       .filter((file) => fileLocation(file) && !knownFiles.includes(fileLocation(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
         const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
-        return mediaInsert(category, owner, SURVEY_MEDIA_TYPE, { path: kept, ext, fileName: name, fileKey })
+        return insertMediaStatement(category, owner, SURVEY_MEDIA_TYPE, { path: kept, ext, fileName: name, fileKey })
       }),
   ])
 }
@@ -104,12 +104,12 @@ export async function findUnsentFiles(locations: string[] = []): Promise<Row[]> 
 export const deleteMediaRows = (rows: Row[]) =>
   database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 
-export async function deleteMedia(rows: Row[]): Promise<void> {
+export async function deleteMediaRowsAndFiles(rows: Row[]): Promise<void> {
   if (!rows.length) return
   const deleted = await deleteMediaRows(rows)
   if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
-export async function deleteMediaOf(owner: string): Promise<void> {
+export async function deleteMediaOfRecord(owner: string): Promise<void> {
   const kept = await readLocalMedia(owner)
   const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
   if (deleted.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))

@@ -43,7 +43,7 @@ export const findGroup = <G extends { nodeName: string }>(name: string, groups: 
   groups.at(-1)
 
 /** Describes the binding of a file to a record, as the media server expects it. */
-export const bindingOf = (
+export const toMediaBinding = (
   fileinfoguid: string,
   nodeid: string,
   belongobjectid: string,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { limitsOf, chartOptions, latestRainCurve, rainCurve, sensorCurve } from './curve'
+import { axisLimitsOf, chartOptions, latestRainCurve, rainCurve, sensorCurve } from './curve'
 
 const hour = (n: number) => `2024-05-01 ${String(n).padStart(2, '0')}:00:00`
 const shown = (type: string, list: object[]) => {
@@ -45,7 +45,7 @@ it('the type of a sensor decides which fields of its readings the curve shows', 
 })
 
 it('if all values of a curve are equal, its value axis still has two different limits', () => {
-  const flat = (value: number) => limitsOf([{ name: '', color: '', data: [value, null, value] }])
+  const flat = (value: number) => axisLimitsOf([{ name: '', color: '', data: [value, null, value] }])
   expect([flat(0), flat(-5)]).toEqual([
     [0, 1],
     [-6, -4],

@@ -1,6 +1,6 @@
 /* Converts sensor readings to curves. A missing value becomes a gap in the curve. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { warnIfNotNumber } from '@/components/form/inputWarnings'
+import { notNumberWarning } from '@/components/form/inputWarnings'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
@@ -51,17 +51,17 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
  * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or the first
  * value that is not empty isn't a number.
  */
-export function firstNumberIn(...found: unknown[]): number | null {
+export function firstValueAsNumber(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
 }
 
 /** Warning for a typed reading that is not a number. */
-export const warnIfReadingNotNumber = warnIfNotNumber('曲线上不会显示')
+export const readingNotNumberWarning = notNumberWarning('曲线上不会显示')
 
 /** Returns limits of the value axis that include all values. If all values are equal, the axis extends beyond them. */
-export function limitsOf(series: Series[]): Curve['limits'] {
+export function axisLimitsOf(series: Series[]): Curve['limits'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
   const [min, max] = [Math.min(...values), Math.max(...values)]
@@ -72,8 +72,8 @@ export function limitsOf(series: Series[]): Curve['limits'] {
 export const rainCurve = (list: Row[]): Curve => ({
   categories: list.map(({ TimeInter }) => String(TimeInter ?? '')),
   series: [
-    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => firstNumberIn(Value)), column: true },
-    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => firstNumberIn(Total)) },
+    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => firstValueAsNumber(Value)), column: true },
+    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => firstValueAsNumber(Total)) },
   ],
 })
 
@@ -89,18 +89,18 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   const lines =
     type === '07'
       ? [
-          line('X', ORANGE, (p) => firstNumberIn(p.X, p.value)),
-          line('Y', GREEN, (p) => firstNumberIn(p.Y)),
-          line('Z', LIGHT, (p) => firstNumberIn(p.Z)),
+          line('X', ORANGE, (p) => firstValueAsNumber(p.X, p.value)),
+          line('Y', GREEN, (p) => firstValueAsNumber(p.Y)),
+          line('Z', LIGHT, (p) => firstValueAsNumber(p.Z)),
         ]
       : [
           line(unit ? `${label}(${unit})` : label, ORANGE, (p) =>
-            firstNumberIn(type === '30' ? p.max : undefined, p.value, p.X),
+            firstValueAsNumber(type === '30' ? p.max : undefined, p.value, p.X),
           ),
         ]
   const series = lines.filter(({ data }) => data.some((value) => value !== null))
   const categories = points.map(({ time }) => (timeText(time) || String(time)).slice(0, 16))
-  return { categories, series, limits: limitsOf(series) }
+  return { categories, series, limits: axisLimitsOf(series) }
 }
 
 /** Returns the curve with the latest eight values of a rain station. */
@@ -108,12 +108,12 @@ export function latestRainCurve(list: Row[]): Curve {
   const latest = list.slice(-8)
   const monthAndDay = ({ COLLECTIONTIME }: Row) => /\d+[-/](\d+)[-/](\d+)/.exec(String(COLLECTIONTIME ?? ''))
   const series = [
-    { name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => firstNumberIn(RAINFALLVALUE)) },
+    { name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => firstValueAsNumber(RAINFALLVALUE)) },
   ]
   return {
     categories: latest.map((row) => monthAndDay(row)?.slice(1).join('/') ?? ''),
     series,
-    limits: limitsOf(series),
+    limits: axisLimitsOf(series),
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { agesOf, birthDatesOf } from './ages'
+import { agesFromBirthDates, birthDatesFromAges } from './ages'
 
 test.each<[string, object, object]>([
   ['a typed age is shown unchanged', { AGE11: '30' }, { AGE11: '30', AGE18: '' }],
@@ -14,11 +14,11 @@ test.each<[string, object, object]>([
     { AGE12: 0, AGE2: '1990-01-01' },
     { AGE12: 0 },
   ],
-])('%s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
+])('%s', (_, card, ages) => expect(agesFromBirthDates(card, 2024)).toMatchObject(ages))
 
 test('if the user has typed an age as a number, the birth date is calculated from it', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
-  expect(birthDatesOf(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
+  expect(birthDatesFromAges(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
     AGE1: '1994-01-01',
     AGE8: '2022-01-01',
     AGE2: '',
@@ -36,5 +36,5 @@ test.each([
   ['if the user deletes a calculated age, the birth date is deleted, too', '', { AGE1: '' }],
 ])('%s', (_, age, saved) => {
   const baseVersion = { AGE1: '1971-05-06', AGE11: '' }
-  expect(birthDatesOf({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)
+  expect(birthDatesFromAges({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)
 })

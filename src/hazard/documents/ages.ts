@@ -8,7 +8,7 @@ const memberNumbers = [1, 2, 3, 4, 5, 6, 7, 8]
 const hasValue = (value: unknown) => String(value ?? '').trim() !== ''
 
 /** Returns the ages on a card. Calculates a missing age from the birth date. */
-export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
+export const agesFromBirthDates = (card: Row, year = new Date().getFullYear()): Row =>
   Object.fromEntries(
     memberNumbers.map((n) => {
       const [age, born] = [card[`AGE1${n}`], parseInt(card[`AGE${n}`])]
@@ -22,8 +22,8 @@ export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
  * birth date but no age, the form showed a calculated age. If the user has not changed this age, both fields stay as
  * they were.
  */
-export function birthDatesOf(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
-  const shown = agesOf(baseVersion, year)
+export function birthDatesFromAges(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
+  const shown = agesFromBirthDates(baseVersion, year)
   return Object.assign(
     {},
     ...memberNumbers.map((n): Row => {

@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { readWholeList } from '@/common/script/request'
 import type { Page, Query, Row } from '@/platform/types'
 import { combineStores, type RecordStore } from '@/record/store'
-import { storeByKey } from '../recordByKey'
+import { recordStoreByKey } from '../recordByKey'
 
 /** Returns the unified code of the point from a page query. Some pages call it `DISASTERCODE` or `guid`. */
 export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string =>
@@ -24,17 +24,17 @@ const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' })
   },
 })
 
-const basic = (code: string) => storeByKey(hazardApi.getjbobj, code)
+const basic = (code: string) => recordStoreByKey(hazardApi.getjbobj, code)
 
-export const planStore = (page: Page, code: string): RecordStore =>
+export const preventionPlanStore = (page: Page, code: string): RecordStore =>
   combineStores({
     basic: shareWithTabs(page, basic(code), { as: 'planobj' }),
-    plan: shareWithTabs(page, storeByKey(hazardApi.getlplane, code), { as: 'formInfo' }),
+    plan: shareWithTabs(page, recordStoreByKey(hazardApi.getlplane, code), { as: 'formInfo' }),
   })
 
 export const workCardStore = (page: Page, code: string): RecordStore =>
   combineStores({
-    work: shareWithTabs(page, storeByKey(hazardApi.getwcdata, code), {
+    work: shareWithTabs(page, recordStoreByKey(hazardApi.getwcdata, code), {
       as: 'wkobj',
       failed: '明白工作卡数据请求失败！',
     }),
@@ -42,13 +42,17 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
   })
 
 /**
- * `relocationStore` and `worksStore` read the record with the key `guid`. If the query has no `guid`, they read the
+ * `relocationStore` and `engineeringWorksStore` read the record with the key `guid`. If the query has no `guid`, they read the
  * record of the point.
  */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? storeByKey(hazardApi.getmoveavoiddetail, guid) : storeByKey(hazardApi.getBQBRdetailForZHD, pointCodeIn(query))
-export const worksStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? storeByKey(hazardApi.getmpdetail, guid) : storeByKey(hazardApi.getZLGCdetailForZHD, pointCodeIn(query))
+  guid
+    ? recordStoreByKey(hazardApi.getmoveavoiddetail, guid)
+    : recordStoreByKey(hazardApi.getBQBRdetailForZHD, pointCodeIn(query))
+export const engineeringWorksStore = ({ guid, ...query }: Query): RecordStore =>
+  guid
+    ? recordStoreByKey(hazardApi.getmpdetail, guid)
+    : recordStoreByKey(hazardApi.getZLGCdetailForZHD, pointCodeIn(query))
 
 /** Reads the list of all households that the point threatens. */
 export async function loadHouseholds(UNIFIEDCODE: string) {

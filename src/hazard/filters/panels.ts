@@ -6,7 +6,7 @@ import { hazardKinds } from '../kinds'
 
 export const kindOptions = hazardKinds.map(({ name }): Option => ({ key: name, value: name }))
 /** Options of `MODIFYTYPE` and `UPDATETYPE`: how a point was added, changed or written off. */
-export const changeOptions: Option[] = [
+export const changeTypeFilterOptions: Option[] = [
   { key: 'I', value: '批量导入' },
   { key: 'A', value: '新增' },
   { key: 'U', value: '变更' },

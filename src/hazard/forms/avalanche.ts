@@ -3,7 +3,7 @@ import {
   counts,
   decimal,
   dict,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -14,9 +14,9 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fourthSurfaceFields,
   controlSurfaceRows,
@@ -26,12 +26,12 @@ import {
   levelCheck,
   countermeasureRows,
   placeChecks,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-const events = group('变形发育史', 3, (n) => [
+const events = repeatedGroup('变形发育史', 3, (n) => [
   text('序号', `AVALANCHENO${n}`),
   typedDate('发生时间', `OCCURREDTIME${n}`, { placeholder: '请选择时间' }),
   decimal('规模', `OCCURREDVOLUME${n}`),
@@ -39,15 +39,15 @@ const events = group('变形发育史', 3, (n) => [
   integer('死亡人数', `DEATHPEOPLE${n}`),
   decimal('直接经济损失(万元)', `DIRECTLOSS${n}`),
 ])
-const signs = group('现今变形破坏迹象', 7, (n) => [
+const signs = repeatedGroup('现今变形破坏迹象', 7, (n) => [
   pick(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   text(`部位${n}`, `DISTORTIONPLACE${n}`),
   text(`特征${n}`, `DISTORTIONCHARACTER${n}`),
   typedDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ])
 
-export const avalanche: SurveyTable = {
-  kind: kindOf('崩塌')!,
+export const avalancheForm: SurveyTable = {
+  kind: kindByName('崩塌')!,
   blanksCount: true,
   withoutColumn: [...fieldsWithoutColumn, ...fourthSurfaceFields, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
   checks: [
@@ -70,7 +70,7 @@ export const avalanche: SurveyTable = {
         text('野外编号', 'OUTDOORCODE'),
         pick('崩塌类型', 'AVALANCHETYPE', dict('BTTYPE')),
         many('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         text('室内编号', 'INDOORCODE'),
         decimal('坡顶标高(米)', 'ALTTOP'),
         decimal('坡底标高(米)', 'ALTBOTOM'),
@@ -81,8 +81,8 @@ export const avalanche: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         typedDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reasonRow,
-        otherReasonRow,
+        newPointReasonRow,
+        otherNewPointReasonRow,
       ],
     },
     {
@@ -149,7 +149,7 @@ export const avalanche: SurveyTable = {
           { key: 'B', value: '下降泉' },
           { key: 'D', value: '湿地' },
         ]),
-        many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.waterSupply),
+        many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.groundwaterSources),
       ],
     },
     {

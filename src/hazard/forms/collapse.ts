@@ -1,10 +1,10 @@
 import { letterOptions } from '@/core/options'
 import {
   attitude,
-  checks,
+  checkboxRow,
   decimal,
   dict,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -14,9 +14,9 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
@@ -24,12 +24,12 @@ import {
   levelCheck,
   dateWithTime,
   placeChecks,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-const pits = group(
+const pits = repeatedGroup(
   '陷坑单体',
   3,
   (n) => [
@@ -46,7 +46,7 @@ const pits = group(
   ],
   { block: '坑号' },
 )
-const cracks = group(
+const cracks = repeatedGroup(
   '单缝特征',
   3,
   (n) => [
@@ -62,8 +62,8 @@ const cracks = group(
   { block: '缝号' },
 )
 
-export const collapse: SurveyTable = {
-  kind: kindOf('地面塌陷')!,
+export const collapseForm: SurveyTable = {
+  kind: kindByName('地面塌陷')!,
   emptyReason: 'other',
   withoutColumn: [...fieldsWithoutColumn, 'SIGNALMENT', 'DESTROYEDOBJECT', 'THREATENOBJECT'],
   checks: [
@@ -85,7 +85,7 @@ export const collapse: SurveyTable = {
         longText('地理位置', 'LOCATION', star),
         text('野外编号', 'OUTDOORCODE'),
         text('标高(米)', 'BG'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         text('室内编号', 'INDOORCODE'),
         text('群测人员', 'GROUPMONITORINGSTAFF'),
         text('群测人员电话', 'GROUPMONITORINGSTAFFTEL'),
@@ -101,8 +101,8 @@ export const collapse: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         typedDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reasonRow,
-        otherReasonRow,
+        newPointReasonRow,
+        otherNewPointReasonRow,
       ],
     },
     {
@@ -221,7 +221,7 @@ export const collapse: SurveyTable = {
         decimal('断流(m³/S)', 'INTERRUPTEDRIVERWATER'),
         decimal('井泉水流量减少(m³/S)', 'WELLWATERREDUCE'),
         decimal('水位降低(m)', 'WATERLEVELREDUCE'),
-        checks('', 'GK', [{ key: 'A', value: '干枯' }]),
+        checkboxRow('', 'GK', [{ key: 'A', value: '干枯' }]),
         heading('地下井巷突水'),
         decimal('水量增大(m³/S)', 'WATERINCREASE'),
         decimal('成灾损失(万元)', 'DISASTERLOSS'),

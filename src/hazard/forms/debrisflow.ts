@@ -1,9 +1,9 @@
 import { letterOptions } from '@/core/options'
 import {
-  checks,
+  checkboxRow,
   decimal,
   dict,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -13,9 +13,9 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
@@ -23,11 +23,11 @@ import {
   levelCheck,
   countermeasureRows,
   placeChecks,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
 } from './parts/rows'
 
-const history = group('灾害史', 5, (n) => [
+const history = repeatedGroup('灾害史', 5, (n) => [
   typedDate('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
   integer('死亡人口(人)', `DISHISTORYDEATHS${n}`),
   integer('牲畜损失(头)', `DISHISTORYLOSSLIVESTOCK${n}`),
@@ -46,8 +46,8 @@ const history = group('灾害史', 5, (n) => [
 const scores = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
 const present = letterOptions('有 无')
 
-export const debrisflow: SurveyTable = {
-  kind: kindOf('泥石流')!,
+export const debrisflowForm: SurveyTable = {
+  kind: kindByName('泥石流')!,
   blanksCount: true,
   withoutColumn: [...fieldsWithoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
   checks: [
@@ -69,7 +69,7 @@ export const debrisflow: SurveyTable = {
         text('水系名称', 'WATERNAME'),
         text('室内编号', 'INDOORCODE'),
         text('野外编号', 'OUTDOORCODE'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         text('调查负责人', 'SURVEYHEADER'),
         text('群测人员', 'GROUPMONITORINGSTAFF'),
         text('群测人员电话', 'GROUPMONITORINGSTAFFTEL'),
@@ -77,8 +77,8 @@ export const debrisflow: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         typedDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reasonRow,
-        otherReasonRow,
+        newPointReasonRow,
+        otherNewPointReasonRow,
       ],
     },
     {
@@ -189,11 +189,11 @@ export const debrisflow: SurveyTable = {
       title: '防治措施及建议',
       rows: [
         radio('防治措施现状', 'CONTROLMEASTATUSQ', present),
-        checks('', 'CONTROMEASURETYPE', letterOptions('稳拦 排导 避绕 生物工程'), {
+        checkboxRow('', 'CONTROMEASURETYPE', letterOptions('稳拦 排导 避绕 生物工程'), {
           when: (form) => form.record.CONTROLMEASTATUSQ === 'A',
         }),
         radio('监测建议', 'MONITORMEASURE', present),
-        checks('', 'MONITORMEASURETYPE', letterOptions('雨情 泥位 专人值守'), {
+        checkboxRow('', 'MONITORMEASURETYPE', letterOptions('雨情 泥位 专人值守'), {
           when: (form) => form.record.MONITORMEASURE === 'A',
         }),
         heading('防治建议'),

@@ -1,14 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { dictionaries } from '../../../backend/seed/dictionaries'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
-import { allRows, fieldsOf, withFolded, type FormRow } from '@/record/form/table'
+import { allRows, fieldsOf, withFoldedRows, type FormRow } from '@/record/form/table'
 import { type SurveyTable } from '../survey/table'
 
 const tables = import.meta.glob<Record<string, SurveyTable>>(['./*.ts', '!./*.test.ts'], { eager: true })
 const forms = Object.values(tables).flatMap((exported) => Object.values(exported))
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, form) => {
   const rows = allRows(form)
-  const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
+  const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFoldedRows(row.rows(1)) : [row]))
 
   test('every dictionary that the survey form uses exists in the stand-in back-end', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))

@@ -4,7 +4,7 @@ import {
   decimal,
   dict,
   fold,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -15,9 +15,9 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
@@ -25,12 +25,12 @@ import {
   countermeasureRows,
   dateWithTime,
   placeChecks,
-  positionRowsByLetters,
+  positionRowsWithLetterCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-const cracks = group(
+const cracks = repeatedGroup(
   '单缝特征',
   3,
   (n) => [
@@ -51,19 +51,19 @@ const cracks = group(
   ],
   { block: '缝号' },
 )
-const faults = group('裂缝区构造断裂', 2, (n) => [
+const faults = repeatedGroup('裂缝区构造断裂', 2, (n) => [
   text(`走向${n}`, `CRACKAREASTRUFAULTTREND${n}`),
   integer(`倾向${n}`, `CRACKAREASTRUFAULTDIRE${n}`),
   integer(`倾角${n}`, `CRACKAREASTRUFAULTANGLE${n}`),
 ])
-const mainFractures = group('主要构造断裂产状', 2, (n) => [
+const mainFractures = repeatedGroup('主要构造断裂产状', 2, (n) => [
   text(`走向${n}`, `MAINSTRUFRACTREND${n}`),
   integer(`倾向${n}`, `MAINSTRUFRACDIRE${n}`),
   integer(`倾角${n}`, `MAINSTRUFRACANGLE${n}`),
 ])
 
-export const landcrack: SurveyTable = {
-  kind: kindOf('地裂缝')!,
+export const landcrackForm: SurveyTable = {
+  kind: kindByName('地裂缝')!,
   blanksCount: true,
   emptyReason: 'other',
   initialValues: { PX: true, XL: true, HW: true, ZLWZ: true },
@@ -94,7 +94,7 @@ export const landcrack: SurveyTable = {
         text('图幅编号', 'MAPID'),
         ...regionRows,
         longText('地理位置', 'LOCATION'),
-        ...positionRowsByLetters,
+        ...positionRowsWithLetterCodes,
         text('室内编号', 'INDOORCODE'),
         text('野外编号', 'OUTDOORCODE'),
         decimal('标高', 'ELEVATION'),
@@ -105,8 +105,8 @@ export const landcrack: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         dateWithTime('调查日期', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reasonRow,
-        otherReasonRow,
+        newPointReasonRow,
+        otherNewPointReasonRow,
       ],
     },
     {

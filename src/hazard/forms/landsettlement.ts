@@ -1,20 +1,20 @@
 import { decimal, dict, heading, integer, longText, many, pick, radio, star, text } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
   levelCheck,
   dateWithTime,
   placeChecks,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-export const landsettlement: SurveyTable = {
-  kind: kindOf('地面沉降')!,
+export const landsettlementForm: SurveyTable = {
+  kind: kindByName('地面沉降')!,
   emptyReason: 'other',
   withoutColumn: fieldsWithoutColumn,
   checks: [
@@ -37,7 +37,7 @@ export const landsettlement: SurveyTable = {
         dateWithTime('发生时间', 'HAPPENTIME', { placeholder: '请选择时间' }),
         text('室内编号', 'INDOORCODE'),
         longText('地理位置', 'LOCATION'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         heading('沉降中心'),
         text('沉降类型', 'SETTLEMENTTYPE'),
         text('行政区域', 'SETTLEMENTCENTERLOCATION'),
@@ -56,8 +56,8 @@ export const landsettlement: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         dateWithTime('调查日期', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        { ...reasonRow, browseLocks: true },
-        { ...otherReasonRow, browseLocks: true },
+        { ...newPointReasonRow, browseLocks: true },
+        { ...otherNewPointReasonRow, browseLocks: true },
       ],
     },
     {

@@ -5,7 +5,7 @@ import {
   date,
   decimal,
   dict,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -15,26 +15,26 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   levelCheck,
   countermeasureRows,
   placeChecks,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-const surfaces = group('控滑结构面', 4, (n) => [
+const surfaces = repeatedGroup('控滑结构面', 4, (n) => [
   pick(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE')),
   attitude('控滑结构面产状(°)', `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`),
   integer('长度(m)', `SURFACELENGTH${n}`),
   integer('间距(m)', `SPACEBETWEEN${n}`),
 ])
-const signs = group(
+const signs = repeatedGroup(
   '现今变形迹象',
   7,
   (n) => [
@@ -46,8 +46,8 @@ const signs = group(
   { slots: 8 },
 )
 
-export const landslip: SurveyTable = {
-  kind: kindOf('滑坡')!,
+export const landslipForm: SurveyTable = {
+  kind: kindByName('滑坡')!,
   browse: 'all',
   withoutColumn: [...fieldsWithoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
   messageFields: {
@@ -71,7 +71,7 @@ export const landslip: SurveyTable = {
         text('野外编号', 'OUTDOORCODE'),
         radio('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         date('滑坡时间', 'LANDSLIPTIME'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         radio('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         decimal('坡顶标高(米)', 'ALTTOP'),
         decimal('坡底标高(米)', 'ALTBOTOM'),
@@ -85,8 +85,8 @@ export const landslip: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         date('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reasonRow,
-        otherReasonRow,
+        newPointReasonRow,
+        otherNewPointReasonRow,
       ],
     },
     {
@@ -159,7 +159,7 @@ export const landslip: SurveyTable = {
         heading('地下水'),
         decimal('埋深(m)', 'GROUNDWATERDEPTH'),
         many('露头', 'GROUNDWATEROUTCROP', letterOptions('上升泉 下降泉 溢水点 湿地')),
-        many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.waterSupply),
+        many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.groundwaterSources),
         many('土地使用', 'LANDUSAGE', lists.landUse),
       ],
     },

@@ -3,7 +3,7 @@ import {
   counts,
   decimal,
   dict,
-  group,
+  repeatedGroup,
   heading,
   integer,
   longText,
@@ -14,9 +14,9 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
 import {
   fourthSurfaceFields,
   controlSurfaceRows,
@@ -25,12 +25,12 @@ import {
   typedDate,
   levelCheck,
   placeChecks,
-  positionRowsByLetters,
+  positionRowsWithLetterCodes,
   regionRows,
   threatChecks,
 } from './parts/rows'
 
-const signs = group(
+const signs = repeatedGroup(
   '现今变形破坏迹象',
   7,
   (n) => [
@@ -42,8 +42,8 @@ const signs = group(
   { slots: 8 },
 )
 
-export const slope: SurveyTable = {
-  kind: kindOf('斜坡')!,
+export const slopeForm: SurveyTable = {
+  kind: kindByName('斜坡')!,
   blanksCount: true,
   emptyReason: 'other',
   saving: { tells: 'slopeForm', payload: true, failedAt: 'top' },
@@ -75,7 +75,7 @@ export const slope: SurveyTable = {
         longText('地理位置', 'LOCATION', star),
         text('野外编号', 'OUTDOORCODE'),
         many('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
-        ...positionRowsByLetters,
+        ...positionRowsWithLetterCodes,
         text('室内编号', 'INDOORCODE'),
         decimal('坡顶标高(米)', 'ALTTOP'),
         decimal('坡底标高(米)', 'ALTBOTOM'),
@@ -88,8 +88,8 @@ export const slope: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         typedDate('调查时间', 'FILLTABLEDATE', { stamp: 'unseen' }),
         text('调查单位', 'SURVEYDEPT'),
-        { ...reasonRow, disabled: true },
-        { ...otherReasonRow, disabled: true },
+        { ...newPointReasonRow, disabled: true },
+        { ...otherNewPointReasonRow, disabled: true },
       ],
     },
     {
@@ -196,8 +196,8 @@ export const slope: SurveyTable = {
         many('监测建议', 'SLOPEMONITORSUGGESTION', lists.monitoring),
         many('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
-        many('搬迁避让', 'RELOCATION', lists.relocation),
-        many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
+        many('搬迁避让', 'RELOCATION', lists.relocationMeasures),
+        many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineeringMeasures),
         readOnlyText('应急排险', 'YJPX'),
         readOnlyText('立警示牌', 'ISWARNING'),
         readOnlyText('野外记录信息', 'OUTDOORRECORD'),

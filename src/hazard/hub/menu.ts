@@ -3,7 +3,7 @@ import { shallowReactive } from 'vue'
 import { session } from '@/common/script/session'
 import { userLogin } from '@/common/script/userLogin'
 import { storage } from '@/platform/storage'
-import { applicList, menuOff, tilesOf, type Tile } from './tiles'
+import { applicList, menuOff, tilesForMenu, type Tile } from './tiles'
 
 export interface HubMenu {
   tiles: Tile[]
@@ -12,7 +12,7 @@ export interface HubMenu {
 
 /** Storage key for the last known value of `hub.shown` for this user. */
 const storageKey = () => `hub:${session.userId()}`
-export const hub = shallowReactive({ shown: false })
+export const hubState = shallowReactive({ shown: false })
 /**
  * Whether the app shows the hub to this user. Returns the last known value of `hub.shown`. If there is none and the
  * menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
@@ -24,7 +24,7 @@ export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
 
 /** Reads the menu and updates `hub.shown`. Called when the user opens the hub or a page that has the hub as a tab. */
 export async function readMenu(): Promise<HubMenu> {
-  hub.shown = hasHub()
+  hubState.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
   const startKey = storageKey()
   await session.waitForHazardUser()
@@ -32,11 +32,11 @@ export async function readMenu(): Promise<HubMenu> {
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
   // If another user has signed in meanwhile, or if there was no valid response, use the last known value.
   if (startKey !== storageKey() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
-    hub.shown = hasHub(true)
+    hubState.shown = hasHub(true)
     return { tiles: [], state: 'failed' }
   }
-  const tiles = menu ? tilesOf(menu.data as { F_FullName: string }[]) : applicList
-  hub.shown = tiles.length > 0
-  storage.set(storageKey(), hub.shown)
+  const tiles = menu ? tilesForMenu(menu.data as { F_FullName: string }[]) : applicList
+  hubState.shown = tiles.length > 0
+  storage.set(storageKey(), hubState.shown)
   return { tiles, state: 'ready' }
 }

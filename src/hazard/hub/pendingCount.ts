@@ -1,14 +1,14 @@
 /* The number of pending uploads, for the pages that show it. */
 import { ref } from 'vue'
 
-export const pendingCount = ref(0)
+export const pendingUploadCount = ref(0)
 
 let lastCount = 0
 /** Counts the pending uploads. The first call is slow, because it loads the code for uploads. */
 export async function countPendingUploads(): Promise<number> {
   const thisCount = ++lastCount
   const uploads = await import('@/hazard/offline/pendingUploads').catch(() => undefined)
-  const counted = (await uploads?.countUploadItems()) ?? pendingCount.value
-  if (thisCount === lastCount) pendingCount.value = counted
+  const counted = (await uploads?.countUploadItems()) ?? pendingUploadCount.value
+  if (thisCount === lastCount) pendingUploadCount.value = counted
   return counted
 }

@@ -35,7 +35,7 @@ export const menuOff: Tile[] = [
 ]
 
 /** Returns the tiles for the entries of a menu, in the same order. Ignores entries that have no tile. */
-export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
+export const tilesForMenu = (menu: { F_FullName: string }[]): Tile[] =>
   menu.flatMap(({ F_FullName }) => applicList.filter(({ title }) => title === F_FullName))
 
 /** A page without a tile, which the hub lists as a row below the tiles. */
@@ -62,7 +62,7 @@ export const hubRows: HubRow[] = [
   { title: '信息公开', route: 'pages/application/infoDisclosure/infoDisclosure' },
   { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true, badge: 'waiting' },
 ]
-export const visibleRows = (tiles: Tile[], online: boolean): HubRow[] =>
+export const visibleHubRows = (tiles: Tile[], online: boolean): HubRow[] =>
   hubRows.filter(
     ({ needsTile, offline }) =>
       (online || offline) && (!needsTile || tiles.some(({ title }) => needsTile.includes(title))),

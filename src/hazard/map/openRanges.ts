@@ -1,7 +1,7 @@
 import type { Page, Row } from '@/platform/types'
 
 /** Opens the page where the user draws the ranges of a point. `source`: key of the record that the ranges belong to. */
-export const openRanges = (page: Pick<Page, 'push'>, row: Row, source: string = row.UNIFIEDCODE) =>
+export const openRangeDrawingPage = (page: Pick<Page, 'push'>, row: Row, source: string = row.UNIFIEDCODE) =>
   page.push('pages/application/dataCollection/setRange', {
     sjly: source,
     UNIFIEDCODE: row.UNIFIEDCODE,

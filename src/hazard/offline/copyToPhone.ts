@@ -5,17 +5,17 @@
 import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
-import { familyOf, type RecordSource } from '../records'
-import { rowsToStore } from './planRows'
+import { recordFamilyOf, type RecordSource } from '../records'
+import { localRowsFromServerData } from './planRows'
 import { updateLocalSurvey } from './localCopies'
-import { createRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './storeRow'
 
 /**
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
  * phone database fails.
  */
 export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
-  const store = createRowWriter(async (_, loses) => !loses)
+  const store = createDownloadedRowWriter(async (_, loses) => !loses)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
       // Keep the local GUID of a range that was drawn on this phone.
@@ -23,7 +23,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
       return { ...range, GUID: local?.GUID ?? range.GUID }
     }),
   )
-  for (const row of rowsToStore({ 灾害点范围: withLocalKeys })) {
+  for (const row of localRowsFromServerData({ 灾害点范围: withLocalKeys })) {
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
@@ -37,10 +37,13 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
   // Refuse a form that was read from one source and would be saved to another. An upload can't do that: it always
   // changes the record that was read.
-  if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
+  if (recordFamilyOf(read.sjly) !== recordFamilyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
-  const store = createRowWriter(async () => false)
-  for (const row of rowsToStore({ 基本信息: [listRowOf(survey, kind.name, true)], [kind.name]: [survey] })) {
+  const store = createDownloadedRowWriter(async () => false)
+  for (const row of localRowsFromServerData({
+    基本信息: [listRowOf(survey, kind.name, true)],
+    [kind.name]: [survey],
+  })) {
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }

@@ -7,11 +7,11 @@ vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
 
 const { database } = await import('@/platform/db')
-const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
-const { createDownloads, newDownload, percentOf } = await import('./downloads')
+const { createDownloadQueue, newDownload, percentOf } = await import('./downloads')
 const { unchangedCondition } = await import('./downloadMarks')
-const { createRowWriter } = await import('./storeRow')
+const { createDownloadedRowWriter } = await import('./storeRow')
 
 const rows = async (sql: string): Promise<Row[]> => {
   const ran = await database.run({ sql })
@@ -25,12 +25,12 @@ const settled = () => new Promise((done) => setTimeout(done, 20))
 function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
   const questions: { name: string; loses: boolean; answer(may: boolean): Promise<unknown> }[] = []
   const fetched: string[] = []
-  const downloads = createDownloads(
+  const downloads = createDownloadQueue(
     async ({ id }) => {
       fetched.push(id)
       return sets[id] && { Success: true, Result: sets[id] }
     },
-    createRowWriter(
+    createDownloadedRowWriter(
       ({ name }, loses) =>
         new Promise((resolve) => questions.push({ name, loses, answer: (may) => (resolve(may), settled()) })),
     ),
@@ -41,7 +41,7 @@ function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
 beforeEach(async () => {
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
-    await database.run({ sql: createStatement(name, DTO, true) })
+    await database.run({ sql: createTableStatement(name, DTO, true) })
   }
   await database.run({ sql: 'drop table if exists local_extra' })
   await database.run({ sql: CREATE_LOCAL_EXTRA })
@@ -205,7 +205,7 @@ it('if the phone is full, the whole queue stops, including downloads in progress
   let answers = (_: boolean) => {}
   const [asked, written] = [[] as string[], [] as string[]]
   const write = (guid: string) => (written.push(guid), hasRoom ? 'stored' : 'failed')
-  const { list, add, start, ask } = createDownloads(
+  const { list, add, start, ask } = createDownloadQueue(
     async ({ id }) => {
       if (id === 'late' && !hasRoom) await new Promise<void>((done) => (arrives = done))
       return { Success: true, Result: { 滑坡: sets[id] } }

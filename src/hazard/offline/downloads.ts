@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
-import { rowsToStore, type PlannedRow } from './planRows'
+import { localRowsFromServerData, type PlannedRow } from './planRows'
 
 export interface DownloadItem {
   /** Key of the task, or code of the point. */
@@ -40,7 +40,7 @@ export type StoreRow = (row: PlannedRow) => Promise<StoreResult | { answer: Prom
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
-export function createDownloads(
+export function createDownloadQueue(
   fetch: (item: DownloadItem) => Promise<HazardResult<DataSet> | undefined>,
   store: StoreRow,
 ) {
@@ -102,7 +102,7 @@ export function createDownloads(
       const stopsBefore = stopCount
       const reply = await fetch(item)
       if (stopsBefore !== stopCount) continue
-      if (reply?.Success) void storeRows(item, rowsToStore(reply.Result ?? {}))
+      if (reply?.Success) void storeRows(item, localRowsFromServerData(reply.Result ?? {}))
       else Object.assign(item, { status: '1', failed: true })
     }
     current = undefined

@@ -47,7 +47,7 @@ export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
  * Returns statements that move the local ranges of a point to the new code of the point. Ranges that were drawn on the
  * phone stay pending.
  */
-export const localRangeMoveStatements = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
+export const moveRangesToNewCodeStatements = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to
     ? []
     : [

@@ -8,16 +8,16 @@ import { completesTask } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
-import { familyOf, serverKeyOf } from '../records'
+import { recordFamilyOf, serverKeyOf } from '../records'
 import { BASE_VERSION_MARK, saveMetadataStatement } from './rowMetadata'
-import { rowsToStore } from './planRows'
+import { localRowsFromServerData } from './planRows'
 import { hasPendingChanges, markDownloadedStatement, uploadStatusStatements, type TableLinks } from './downloadMarks'
-import { createRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './storeRow'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
 async function storeNew(set: DataSet): Promise<void> {
-  for (const row of rowsToStore(set)) await createRowWriter(async () => false)(row)
+  for (const row of localRowsFromServerData(set)) await createDownloadedRowWriter(async () => false)(row)
 }
 async function updateRow(place: TableLinks, local: Row, record: Row): Promise<void> {
   const now = { ...local, ...record, GUID: local.GUID }
@@ -42,9 +42,14 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
   inWriteQueue(async () => {
     const place = surveyPlace(kind)
     const local = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
-    if (!local || familyOf(local.SJLY) !== familyOf(record.SJLY) || serverKeyOf(local) !== serverKeyOf(record)) return
+    if (
+      !local ||
+      recordFamilyOf(local.SJLY) !== recordFamilyOf(record.SJLY) ||
+      serverKeyOf(local) !== serverKeyOf(record)
+    )
+      return
     if (!(await hasPendingChanges(place.table, local)))
-      await updateRow(place, local, rowsToStore({ [kind.name]: [record] })[0]!.baseVersion)
+      await updateRow(place, local, localRowsFromServerData({ [kind.name]: [record] })[0]!.baseVersion)
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
@@ -78,7 +83,7 @@ export const updateLocalCheck = (result: Row): Promise<void> =>
 const PATROLS = { table: 'tbl_xc_record', groupColumn: 'TASKGUID' }
 const TASKS = { table: 'tbl_task_assignment', groupColumn: 'GUID' }
 /** Returns the status that a task has in the phone's lists after this patrol. */
-export const taskStatusAfter = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
+export const taskStatusAfterPatrol = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
 
 /** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */
 export const updateLocalPatrol = (record: Row): Promise<void> =>
@@ -91,5 +96,5 @@ export const updateLocalPatrol = (record: Row): Promise<void> =>
     if (local ? local.GUID !== GUID || (await hasPendingChanges(PATROLS.table, local)) : !task) return
     if (local) await updateRow(PATROLS, local, record)
     else await storeNew({ 巡查记录表: [record] })
-    if (task) await updateRow(TASKS, task, { STATUS: taskStatusAfter(record) })
+    if (task) await updateRow(TASKS, task, { STATUS: taskStatusAfterPatrol(record) })
   })

@@ -12,11 +12,16 @@ import { downloadApi } from '@/common/hazard/downloadApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { movePendingRanges } from '@/common/hazard/moveRanges'
 import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
-import { createStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
+import { createTableStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
 import { bindPendingAttachments } from '@/components/m-video/attachments'
-import { MEDIA_CATEGORIES, mediaInsert, ensureMediaTable, SURVEY_MEDIA_TYPE } from '@/components/m-video/localMedia'
-import { patrolAnswers } from '@/core/review'
+import {
+  MEDIA_CATEGORIES,
+  insertMediaStatement,
+  ensureMediaTable,
+  SURVEY_MEDIA_TYPE,
+} from '@/components/m-video/localMedia'
+import { patrolResultOptions } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
 import { toPhoneRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
 import { mapSettings } from '@/map/web/settings'
@@ -29,13 +34,13 @@ import { hazardKinds } from '../kinds'
 import { checkForm, checkStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
 import { patrolStore } from '../review/patrolStore'
-import { loadSurveyTable } from '../survey/loadSurveyTable'
-import { recordsForPage } from '../survey/surveyRecords'
+import { loadSurveyFormTable } from '../survey/loadSurveyTable'
+import { sourceAndTargetForPage } from '../survey/surveyRecords'
 import { surveyStore } from '../survey/surveyStore'
 import type { SurveyTable } from '../survey/table'
-import { rowsToStore } from './planRows'
+import { localRowsFromServerData } from './planRows'
 import { updateLocalRanges } from './localCopies'
-import { createRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './storeRow'
 import { createUpload } from './upload'
 import type { UploadTable } from './uploadTable'
 import { findUploadItems } from './pendingUploads'
@@ -73,7 +78,7 @@ async function reset() {
   server.store.clear()
   for (const [table, rows] of Object.entries(structuredClone(seed))) server.store.rows(table).push(...rows)
   for (const { name, DTO } of Object.values(tableDefinitions))
-    await database.batch([{ sql: `drop table if exists ${name}` }, { sql: createStatement(name, DTO, true) }])
+    await database.batch([{ sql: `drop table if exists ${name}` }, { sql: createTableStatement(name, DTO, true) }])
   for (const name of ['local_extra', 'local_downloads', 'mediaTable'])
     await database.run({ sql: `drop table if exists ${name}` })
   await database.run({ sql: CREATE_LOCAL_EXTRA })
@@ -95,7 +100,8 @@ const compared = new Set<string>()
 async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()
   prepareServer?.(server.store)
-  for (const row of rowsToStore((await download())?.Result ?? {})) await createRowWriter(async () => true)(row)
+  for (const row of localRowsFromServerData((await download())?.Result ?? {}))
+    await createDownloadedRowWriter(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
   await edit(online)
   session.mode = 'online'
@@ -154,7 +160,7 @@ async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createFor
       await bindPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
   else
     await database.run(
-      mediaInsert(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
+      insertMediaStatement(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
     )
 }
 
@@ -166,7 +172,7 @@ const patrol = (typed: Row, online: boolean, answer = '') => {
   const keys = { TASKGUID: task.GUID, XCRECORDID: '', patrol: '', answer, declareGuid: () => '' }
   return fillIn({ XCINFO: '有裂缝', ...typed }, patrolForm, patrolStore(keys, online))
 }
-const answers = patrolAnswers.map(({ key }) => key)
+const answers = patrolResultOptions.map(({ key }) => key)
 for (const ISYHDCHANGE of ['', ...answers])
   edits[`the first patrol of a task, with the answer “${ISYHDCHANGE}”`] = {
     download: takesTask,
@@ -193,7 +199,7 @@ for (const before of ['0', ...answers])
         },
       }
 
-const forms = await Promise.all(hazardKinds.map(loadSurveyTable))
+const forms = await Promise.all(hazardKinds.map(loadSurveyFormTable))
 /** A point that is not under approval. */
 const pointOf = ({ kind }: SurveyTable) =>
   seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
@@ -203,7 +209,7 @@ function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
   return {
     hasNoLocalCopy: !!query,
     download: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
-    edit: (online) => fillIn(typed, form, surveyStore(form, recordsForPage(opened, online), online)),
+    edit: (online) => fillIn(typed, form, surveyStore(form, sourceAndTargetForPage(opened, online), online)),
   }
 }
 for (const form of forms) {

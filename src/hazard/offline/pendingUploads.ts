@@ -4,7 +4,7 @@ import { AUTHOR_MARK, FAILURE_MARK } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import { notUploadedCondition, readRows } from './rowMetadata'
+import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
 
@@ -21,7 +21,9 @@ for (let remaining = Object.values(modules).flat(); remaining.length;) {
 }
 
 /** Tables that have a list of their own on the page “离线数据” (offline data). */
-export const tablesWithList = tables.flatMap(({ table, ownList }) => (ownList ? [{ table, ...ownList }] : []))
+export const tablesWithOfflineDataList = tables.flatMap(({ table, ownList }) =>
+  ownList ? [{ table, ...ownList }] : [],
+)
 
 /**
  * SQL condition: the row has pending files. The subquery does not refer to the row, so the database reads the media
@@ -62,7 +64,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   const colleagueOf = await makeAuthorLookup()
   const items: UploadItem[] = []
   for (const from of tables) {
-    const rows = await readRows(
+    const rows = await readRowsOrThrow(
       `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
       from ${from.table} t where ${pendingCondition(from)} order by t.id`,
     )
@@ -116,7 +118,7 @@ export interface PendingUpload {
  * Returns the pending uploads, so that lists can mark them. The map key is the code of the point, or the key of the
  * task or check.
  */
-export async function findPendingUploads(): Promise<Map<string, PendingUpload>> {
+export async function findPendingUploadsByRecord(): Promise<Map<string, PendingUpload>> {
   await ensureMediaTable()
   await database.batch(watchStatements())
   const colleagueOf = await makeAuthorLookup()

@@ -31,7 +31,7 @@ export interface PlannedRow {
 
 const isMissing = (value: unknown) => value === null || value === undefined
 
-export function rowsToStore(dataSet: DataSet): PlannedRow[] {
+export function localRowsFromServerData(dataSet: DataSet): PlannedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
     const table = TABLES[set]
     return table && Array.isArray(rows) ? rows.map((row) => toPlannedRow(set, table, row)) : []

@@ -240,23 +240,23 @@ vi.mock('@/common/script/sessionExpired', () => ({
 
 const { database } = await import('@/platform/db')
 const { noteAuthorStatement, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
-const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { resumeUploads, useAttachments } = await import('@/components/m-video/attachments')
-const { MEDIA_CATEGORIES, readLocalMedia, mediaInsert, SURVEY_MEDIA_TYPE } =
+const { MEDIA_CATEGORIES, readLocalMedia, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
-const { useForm, useRecordForm } = await import('@/record/form/useForm')
-const { rowsToStore } = await import('@/hazard/offline/planRows')
-const { createRowWriter } = await import('@/hazard/offline/storeRow')
+const { useContainingForm, useRecordForm } = await import('@/record/form/useForm')
+const { localRowsFromServerData } = await import('@/hazard/offline/planRows')
+const { createDownloadedRowWriter } = await import('@/hazard/offline/storeRow')
 const { copySurveyToPhone } = await import('@/hazard/offline/copyToPhone')
 const { createUpload } = await import('@/hazard/offline/upload')
 const { countUploadItems, hasPendingUpload } = await import('@/hazard/offline/pendingUploads')
-const { kindOf } = await import('@/hazard/kinds')
+const { kindByName } = await import('@/hazard/kinds')
 const { patrolStore } = await import('@/hazard/review/patrolStore')
-const { recordsForPage } = await import('@/hazard/survey/surveyRecords')
+const { sourceAndTargetForPage } = await import('@/hazard/survey/surveyRecords')
 const { surveyStore } = await import('@/hazard/survey/surveyStore')
 
 // ---- The record
@@ -271,7 +271,7 @@ interface RecordType {
   store(online: boolean, isNew: boolean): FormStore
   copyToPhone?(record: Row): Promise<boolean>
 }
-const landslip = kindOf('滑坡')!
+const landslip = kindByName('滑坡')!
 const CODE = '510181010001'
 const rowsOf = (fields: string[]) => [{ title: '', rows: fields.map((field) => text(field, field)) }]
 const source = () => ({ sjly: '3', sjlyid: String(serverRecord()?.F_DCXMID ?? ''), UNIFIEDCODE: CODE })
@@ -285,7 +285,7 @@ const survey: RecordType = {
   store: (online, isNew) =>
     surveyStore(
       { kind: landslip, sections: rowsOf(survey.fields), checks: [] },
-      recordsForPage(isNew ? { PROJECTID: 'p' } : source(), online),
+      sourceAndTargetForPage(isNew ? { PROJECTID: 'p' } : source(), online),
       online,
     ),
   copyToPhone: (record) => copySurveyToPhone(landslip, record, source(), source()),
@@ -400,8 +400,8 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   const unexpectedQuestion = (field: string) => `asked about ${field}, which no colleague has changed`
 
   async function download() {
-    for (const row of serverRecord() ? rowsToStore({ [recordType.set]: [{ ...serverRecord() }] }) : []) {
-      const end = await createRowWriter(async (_, loses) => !loses)(row)
+    for (const row of serverRecord() ? localRowsFromServerData({ [recordType.set]: [{ ...serverRecord() }] }) : []) {
+      const end = await createDownloadedRowWriter(async (_, loses) => !loses)(row)
       if (typeof end === 'object') await end.answer
     }
   }
@@ -631,7 +631,7 @@ let deletePhoto: (name: string) => Promise<unknown>
 /** A component for the files of a form, in place of the real one. */
 const Files = {
   setup() {
-    const { mediaKey, onPhone, filesChanged, registerFiles } = useForm()
+    const { mediaKey, onPhone, filesChanged, registerFiles } = useContainingForm()
     if (onPhone()) {
       let rows: Row[] = []
       const load = async () => void (rows = await readLocalMedia(mediaKey.value))
@@ -641,7 +641,7 @@ const Files = {
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([
-          mediaInsert(MEDIA_CATEGORIES[1]!, mediaKey.value, SURVEY_MEDIA_TYPE, media),
+          insertMediaStatement(MEDIA_CATEGORIES[1]!, mediaKey.value, SURVEY_MEDIA_TYPE, media),
           noteAuthorStatement(mediaKey.value),
         ])
         await load()
@@ -673,10 +673,11 @@ let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
   const onPhone = async (record: Row) => {
-    for (const row of rowsToStore({ [patrol.set]: [record] })) await createRowWriter(async (_, loses) => !loses)(row)
+    for (const row of localRowsFromServerData({ [patrol.set]: [record] }))
+      await createDownloadedRowWriter(async (_, loses) => !loses)(row)
     return true
   }
-  await createRowWriter(async () => false)(rowsToStore({ 任务下达: [{ GUID: 't' }] })[0]!)
+  await createDownloadedRowWriter(async () => false)(localRowsFromServerData({ 任务下达: [{ GUID: 't' }] })[0]!)
   if (isKnown) {
     put('GUID', '', { GUID: 'g', TASKGUID: 't', XCINFO: '1' })
     await onPhone({ ...serverRecord() })
@@ -837,7 +838,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
 
 beforeAll(async () => {
   for (const { name, DTO } of Object.values(tableDefinitions))
-    await database.run({ sql: createStatement(name, DTO, true) })
+    await database.run({ sql: createTableStatement(name, DTO, true) })
   await database.run({ sql: CREATE_LOCAL_EXTRA })
   await countUploadItems()
 })

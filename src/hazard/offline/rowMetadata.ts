@@ -6,12 +6,12 @@ import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { UploadError } from './uploadTable'
 
-export async function readRows(sql: string, values: unknown[] = []): Promise<Row[]> {
+export async function readRowsOrThrow(sql: string, values: unknown[] = []): Promise<Row[]> {
   const found = await database.run({ sql, values })
   if (!found.ok) throw new UploadError('本地数据读取失败')
   return found.rows
 }
-export async function runStatements(...statements: Statement[]): Promise<void> {
+export async function runStatementsOrThrow(...statements: Statement[]): Promise<void> {
   if (!(await database.batch(statements)).ok) throw new UploadError('本地数据写入失败')
 }
 
@@ -33,10 +33,10 @@ export const UNCONFIRMED_SAVES_MARK = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
-  (await readRows('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
+  (await readRowsOrThrow('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
 export async function readMetadata<T>(what: string, guid: string): Promise<T | undefined> {
-  const [kept] = await readRows('select json from local_extra where tbl = ? and guid = ?', [what, guid])
+  const [kept] = await readRowsOrThrow('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
 }
 /**

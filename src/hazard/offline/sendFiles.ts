@@ -1,13 +1,13 @@
 import { constructionentry } from '@/common/script/constructionentry'
 import { isFileMissing } from '@/common/script/missingFiles'
 import { fileKindOf } from '@/components/m-video/fileKinds'
-import { bindingOf, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
+import { toMediaBinding, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { runStatements, readRows } from './rowMetadata'
+import { runStatementsOrThrow, readRowsOrThrow } from './rowMetadata'
 import { shrinkUploadedPhotos } from './shrinkPhotos'
-import { IncompleteUpload, noResponseError } from './uploadTable'
+import { FilesNotUploadedError, noResponseError } from './uploadTable'
 
 /** Returns a function that finds the key of the media server's group for a category of files on the phone. */
 async function readNodes(): Promise<(category: string) => string> {
@@ -22,8 +22,10 @@ async function readNodes(): Promise<(category: string) => string> {
  * refused, the others are still uploaded, and the error at the end lists it. If a request gets no response, the upload
  * stops immediately.
  */
-export async function sendFiles(guid: string, owners: string[]): Promise<void> {
-  const pending = await readRows('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
+export async function uploadPendingFiles(guid: string, owners: string[]): Promise<void> {
+  const pending = await readRowsOrThrow('select * from mediaTable where unifiedcode = ? and sent is null order by id', [
+    guid,
+  ])
   if (!pending.length) return
   const nodeOf = await readNodes()
   const failures: string[] = []
@@ -57,15 +59,15 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
       }
       if (!result.key) throw noResponseError()
       mediaKey = result.key
-      await runStatements({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
+      await runStatementsOrThrow({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
     }
-    const bindings = owners.map((owner) => bindingOf(mediaKey, node, owner))
+    const bindings = owners.map((owner) => toMediaBinding(mediaKey, node, owner))
     if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noResponseError()
-    await runStatements({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
+    await runStatementsOrThrow({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkUploadedPhotos()
   }
   // Mark the files that can never be uploaded, so that they are no longer pending. A patrol with pending files can't be
   // submitted.
-  await runStatements(...markings)
-  if (failures.length) throw new IncompleteUpload(failures.join('；'), canRetry)
+  await runStatementsOrThrow(...markings)
+  if (failures.length) throw new FilesNotUploadedError(failures.join('；'), canRetry)
 }

@@ -6,7 +6,7 @@ import { fileKindOf } from '@/components/m-video/fileKinds'
 import { files } from '@/platform/files'
 import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
-import { runStatements, readRows } from './rowMetadata'
+import { runStatementsOrThrow, readRowsOrThrow } from './rowMetadata'
 
 async function shrink({ id, path, ext }: Row): Promise<void> {
   const original = { path, name: path, ext, type: '', size: 0 }
@@ -16,7 +16,7 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
   await files.remove(small.path)
   await files.write(path, data)
   // Delete the copy, too, if the user has deleted the photo meanwhile.
-  if (!(await readRows('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
+  if (!(await readRowsOrThrow('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
 }
 
 /** One photo at a time: a phone has too little memory for two. */
@@ -27,9 +27,9 @@ const inTurn = makeQueue()
  */
 export const shrinkUploadedPhotos = () =>
   inTurn(async () => {
-    const sent = await readRows(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)
+    const sent = await readRowsOrThrow(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)
     for (const row of sent) {
       if (fileKindOf(row.ext) === 'picture') await shrink(row)
-      await runStatements({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
+      await runStatementsOrThrow({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
     }
   }).catch(() => undefined)

@@ -9,7 +9,7 @@ import { isSameValue } from '@/record/merge'
 import type { PlannedRow } from './planRows'
 import { BASE_VERSION_MARK, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
-import { localRangeMoveStatements } from './drawnRanges'
+import { moveRangesToNewCodeStatements } from './drawnRanges'
 import type { StoreRow, StoreResult } from './downloads'
 
 /**
@@ -51,7 +51,7 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, `mayOverwrite`
  * asks the user. `loses`: the local row has changes that were not uploaded.
  */
-export const createRowWriter =
+export const createDownloadedRowWriter =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
   async (planned) => {
     const local = await findLocal(planned)
@@ -74,7 +74,7 @@ async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row
       ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     ...(!local && table === TASKS ? [toFront] : []),
-    ...(local ? localRangeMoveStatements(local, row) : []),
+    ...(local ? moveRangesToNewCodeStatements(local, row) : []),
     // Delete the metadata of the overwritten row.
     ...(local ? [deleteMetadataStatement(local.GUID, ...(isListTable ? [table] : []))] : []),
     saveMetadataStatement(table.toLowerCase(), GUID, extra),

@@ -33,7 +33,7 @@ vi.mock('@/platform/files', () => ({
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
   findGroup: () => ({ nodeID: 'n' }),
-  bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
+  toMediaBinding: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
     if (name === 'video') return { tooLarge: true }
     if (name === server.refused) return { refused: true }
@@ -97,18 +97,18 @@ const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi'
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
 const { insertStatement } = await import('@/common/script/db/db')
-const { MEDIA_CATEGORIES, readLocalMedia, mediaInsert, SURVEY_MEDIA_TYPE } =
+const { MEDIA_CATEGORIES, readLocalMedia, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
 const { localRecords, CREATE_LOCAL_EXTRA } = await import('@/common/script/db/localRecords')
-const { createStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { countUploadItems, findPendingUploads } = await import('./pendingUploads')
+const { countUploadItems, findPendingUploadsByRecord } = await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
-const { rowsToStore } = await import('./planRows')
-const { createRowWriter } = await import('./storeRow')
-const { kindOf } = await import('../kinds')
-const { localRangeMoveStatements } = await import('./drawnRanges')
+const { localRowsFromServerData } = await import('./planRows')
+const { createDownloadedRowWriter } = await import('./storeRow')
+const { kindByName } = await import('../kinds')
+const { moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../deleteLocalRecords')
@@ -122,7 +122,7 @@ beforeEach(async () => {
   Object.assign(server, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false, refused: '' })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
-    await database.run({ sql: createStatement(name, DTO, true) })
+    await database.run({ sql: createTableStatement(name, DTO, true) })
   }
   for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
   await database.run({ sql: CREATE_LOCAL_EXTRA })
@@ -286,10 +286,10 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   const say = (yes: boolean) => (question: Question) => 'yes' in question && question.answer(yes)
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
   expect(server.patrol).toBeNull()
-  expect(await findPendingUploads()).toEqual(new Map([['t', { author: '周伟' }]]))
+  expect(await findPendingUploadsByRecord()).toEqual(new Map([['t', { author: '周伟' }]]))
   expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
-  expect((await findPendingUploads()).size).toBe(0)
+  expect((await findPendingUploadsByRecord()).size).toBe(0)
 })
 
 it("the next upload remembers the user's answer to a conflict, unless a value has changed since then", async () => {
@@ -375,13 +375,13 @@ it('if the phone has a task without a pending patrol, a patrol that is saved onl
     ],
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
-  expect([...(await findPendingUploads()).keys()]).toEqual(['t2', 't4'])
+  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t2', 't4'])
 })
 
 it('a survey that was saved online updates the local copy, unless that copy has pending changes', async () => {
-  const landslip = kindOf('滑坡')!
+  const landslip = kindByName('滑坡')!
   const point = { GUID: 'g', UNIFIEDCODE: '510181010001', VILLAGE: '老村' }
-  for (const row of rowsToStore({ 滑坡: [point] })) await createRowWriter(async () => false)(row)
+  for (const row of localRowsFromServerData({ 滑坡: [point] })) await createDownloadedRowWriter(async () => false)(row)
   const rowNow = async () => (await localRecords.find(landslip.localTable, 'GUID', 'g'))!
   await updateLocalSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
   const updated = await rowNow()
@@ -396,7 +396,7 @@ it('if a point gets a new code on the server, its local ranges get the new code,
   for (const GUID of ['downloaded', 'drawn']) await database.run(insertStatement(RANGES, { ...range, GUID }))
   expect(await countUploadItems()).toBe(2)
   await database.run(markDownloadedStatement(RANGES, 'downloaded'))
-  await database.batch(localRangeMoveStatements({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
+  await database.batch(moveRangesToNewCodeStatements({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
   for (const GUID of ['downloaded', 'drawn'])
     expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
   expect(await countUploadItems()).toBe(1)
@@ -502,7 +502,7 @@ it('if the save of a new survey returns no key, the survey stays pending until a
   await countUploadItems()
   await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' })
   await database.run(
-    mediaInsert(MEDIA_CATEGORIES[1]!, 'u', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'u', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
   )
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
   expect(server.files).toEqual([])
@@ -517,7 +517,7 @@ it('if a form was opened before the upload, photos that are added to it get the 
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()
   await database.run(
-    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }),
   )
   await upload()
   expect((await readLocalMedia('colleague')).map(({ path }) => path)).toEqual(['p'])
@@ -526,8 +526,8 @@ it('if a form was opened before the upload, photos that are added to it get the 
 it('a file that can never be uploaded does not stop the upload of other files and ranges', async () => {
   await countUploadItems()
   const photo = (owner: string, path: string) =>
-    mediaInsert(MEDIA_CATEGORIES[1]!, owner, SURVEY_MEDIA_TYPE, { path, ext: 'jpg', fileName: path })
-  const surveys = kindOf('滑坡')!.localTable
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, owner, SURVEY_MEDIA_TYPE, { path, ext: 'jpg', fileName: path })
+  const surveys = kindByName('滑坡')!.localTable
   await database.batch([
     insertStatement(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
     markDownloadedStatement(surveys, 'u'),
@@ -548,14 +548,14 @@ it('a file that can never be uploaded does not stop the upload of other files an
   expect(server.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
   // Files that can never be uploaded must not keep their record pending. A patrol with pending files can't be
   // submitted.
-  expect((await findPendingUploads()).size).toBe(0)
+  expect((await findPendingUploadsByRecord()).size).toBe(0)
 })
 
 it("if the phone can't read any files, a photo that seems to be missing stays pending", async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await database.run(
-    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, {
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, {
       path: '_doc/media/gone',
       ext: 'jpg',
       fileName: '1.jpg',
@@ -565,10 +565,10 @@ it("if the phone can't read any files, a photo that seems to be missing stays pe
   onTestFinished(() => void (phone.isLocked = false))
   const troubles = ['文件已不在手机上：1.jpg']
   expect(await upload()).toMatchObject({ sent: 1, troubles })
-  expect([...(await findPendingUploads()).keys()]).toEqual(['t'])
+  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t'])
   phone.isLocked = false
   expect(await upload()).toMatchObject({ troubles })
-  expect((await findPendingUploads()).size).toBe(0)
+  expect((await findPendingUploadsByRecord()).size).toBe(0)
   expect(await upload()).toMatchObject({ troubles: [] })
 })
 
@@ -577,7 +577,7 @@ it('if the server has refused a photo, the next upload sends it again, even if a
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   for (const name of ['1', '2'])
     await database.run(
-      mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: name, ext: 'jpg', fileName: name }),
+      insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: name, ext: 'jpg', fileName: name }),
     )
   server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
@@ -592,7 +592,7 @@ it('if a patrol is under approval, a new change stays on the phone, but the phot
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   await database.run(
-    mediaInsert(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
   )
   server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
@@ -619,7 +619,7 @@ it('deleting a task deletes its pending patrol', async () => {
   ])
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
   expect(await deleteTask('tbl_task_assignment', 't1')).toBe(true)
-  expect([...(await findPendingUploads()).keys()]).toEqual(['t2'])
+  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t2'])
 })
 
 it('rows that were only downloaded do not count as pending', async () => {
@@ -628,7 +628,7 @@ it('rows that were only downloaded do not count as pending', async () => {
   expect(await countUploadItems()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloadedStatement(RANGES, GUID))
   expect(await countUploadItems()).toBe(1)
-  expect([...(await findPendingUploads()).keys()]).toEqual(['r3'])
+  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
   expect(await countUploadItems()).toBe(2)
 })

@@ -27,7 +27,7 @@ import {
   deleteMetadataStatement,
   isServerRecord,
   saveMetadataStatement,
-  runStatements,
+  runStatementsOrThrow,
   notUploadedCondition,
   readMetadata,
   UNCONFIRMED_SAVES_MARK,
@@ -40,10 +40,10 @@ import {
 } from './downloadMarks'
 import { conflictChoicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
 import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
-import { localRangeMoveStatements } from './drawnRanges'
-import { sendFiles } from './sendFiles'
+import { moveRangesToNewCodeStatements } from './drawnRanges'
+import { uploadPendingFiles } from './sendFiles'
 import {
-  IncompleteUpload,
+  FilesNotUploadedError,
   UploadError,
   OPEN_CONFLICT_MESSAGE,
   type AskUser,
@@ -75,11 +75,11 @@ const moveFilesToNewKey: Statement = {
  */
 async function markUnchangedRows(): Promise<void> {
   await ensureMediaTable()
-  await runStatements(moveFilesToNewKey)
+  await runStatementsOrThrow(moveFilesToNewKey)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notUploadedCondition} and ${unchangedCondition(name)}`
-    await runStatements(...changeTrackingStatements(name), { sql: untouched })
+    await runStatementsOrThrow(...changeTrackingStatements(name), { sql: untouched })
   }
 }
 
@@ -122,7 +122,7 @@ const overwriteRow = (
     const now = await readRow(table, read.GUID)
     const isChanged = changedFieldNames(now, withoutNulls(read)).length > 0
     const merged = isChanged ? { ...mergeForSave(now, read, record, together), GUID: record.GUID } : record
-    await runStatements(...overwriteStatements(table, merged, now), ...moreStatements(isChanged))
+    await runStatementsOrThrow(...overwriteStatements(table, merged, now), ...moreStatements(isChanged))
   })
 
 // ---- Upload
@@ -206,7 +206,7 @@ export function createUpload() {
     // Store the user's answers before the save, so that the user is not asked again if the save fails.
     const guid = local.GUID
     await overwriteRow(from.table, { ...record, GUID: guid }, local, labels, () => [
-      ...localRangeMoveStatements(local, record),
+      ...moveRangesToNewCodeStatements(local, record),
       saveMetadataStatement(BASE_VERSION_MARK, guid, knownServerVersion),
       saveMetadataStatement(UNCONFIRMED_SAVES_MARK, guid, [
         ...tried,
@@ -241,7 +241,7 @@ export function createUpload() {
       const labels = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
       const localRecord = recordOf(local)
-      if (!onServer.record) await runStatements(saveMetadataStatement(BASE_VERSION_MARK, guid, localRecord))
+      if (!onServer.record) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_MARK, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
             // The record is read-only by now, so the new changes stay on the phone. But still upload the remaining
@@ -273,12 +273,12 @@ export function createUpload() {
     }
     let hasPendingFiles = false
     if (from.fileOwnerOf)
-      await sendFiles(key, keys ?? [from.fileOwnerOf(local)].filter(Boolean)).catch((error) => {
-        if (!(error instanceof IncompleteUpload)) throw error
+      await uploadPendingFiles(key, keys ?? [from.fileOwnerOf(local)].filter(Boolean)).catch((error) => {
+        if (!(error instanceof FilesNotUploadedError)) throw error
         now.failures.push({ title: now.title, reason: error.reason })
         hasPendingFiles = error.canRetry
       })
-    await runStatements(deleteMetadataStatement(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
+    await runStatementsOrThrow(deleteMetadataStatement(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
 
   /**
@@ -317,7 +317,7 @@ export function createUpload() {
         const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
         now.failures.push({ title, reason })
-        if (!canRetry) await runStatements(saveMetadataStatement(FAILURE_MARK, guid, reason))
+        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_MARK, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }

@@ -16,9 +16,9 @@ export class UploadError extends Error {
   }
 }
 /** The record was uploaded, but not all of its files. `canRetry`: the next upload tries to send the remaining files. */
-export class IncompleteUpload extends UploadError {}
+export class FilesNotUploadedError extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
-export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
+export const NOT_SAVED_ON_SERVER_MESSAGE = '服务器没有保存这条记录'
 export const OPEN_CONFLICT_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
 /**
  * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”

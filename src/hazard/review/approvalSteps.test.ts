@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { approvalSteps } from './approvalSteps'
+import { buildApprovalSteps } from './approvalSteps'
 
 const levels = [
   { SHJB: 0, NAME: '何敏' },
@@ -15,7 +15,7 @@ test('each approval level shows its last decision', () => {
     { SHJB: 3, AUDITTIME: 'late', SHYJ: '同意', SHRESULT: '1' },
     { SHJB: 2, AUDITTIME: 'now', SHYJ: null, SHRESULT: '1' },
   ]
-  expect(approvalSteps(levels, history, item, '唐敏').map((step) => Object.values(step))).toEqual([
+  expect(buildApprovalSteps(levels, history, item, '唐敏').map((step) => Object.values(step))).toEqual([
     ['发起', '2024-05-01 09:00:00', '唐敏', 'done'],
     ['核查人', '', '何敏', '已核实', 'done'],
     ['县级审批人', 'late', '陈志强', '同意', 'done'],

@@ -2,7 +2,7 @@
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { showNetworkError } from '@/common/script/submit'
-import { approvalLevel } from '@/core/review'
+import { approvalLevelName } from '@/core/review'
 import type { Page, Row } from '@/platform/types'
 
 export interface ApprovalStep {
@@ -23,12 +23,12 @@ const text = (value: unknown) => String(value ?? '')
  * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last
  * decision.
  */
-export function approvalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
+export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
   const steps = levels.map(({ SHJB, NAME }): ApprovalStep => {
     const lastDecision = history.findLast((row) => row.SHJB === SHJB)
     const opinion = text(lastDecision?.SHYJ)
     const time = UNTIMED.includes(text(lastDecision?.SHRESULT)) ? '' : text(lastDecision?.AUDITTIME)
-    return { title: approvalLevel(SHJB), time, who: text(NAME), opinion, state: opinion ? 'done' : 'open' }
+    return { title: approvalLevelName(SHJB), time, who: text(NAME), opinion, state: opinion ? 'done' : 'open' }
   })
   return [
     { title: '发起', time: text(item.SBSJ), who: reporter, state: 'done' },
@@ -42,7 +42,7 @@ const NONE = '暂无审批流程'
  * Opens the page with the approval steps of an item. `daily`: whether the item comes from the daily management (日常管理),
  * which has no approval.
  */
-export async function openApprovalSteps(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
+export async function openApprovalStepsPage(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)
   const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)
   if (!reply) return showNetworkError(page)

@@ -13,7 +13,7 @@ import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
 import {
   outcomeOf,
-  refused,
+  refusedOutcome,
   type FormStore,
   type Outcome,
   type SaveContext,
@@ -101,11 +101,11 @@ export function checkStore(
   }
   async function saveOffline(record: Row, { unconfirmed }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
-    if (row === null) return refused()
+    if (row === null) return refusedOutcome()
     const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
     const keys = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
     const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, unconfirmed.map(toColumns))
-    return saved ? { ok: true, keys: [] } : refused()
+    return saved ? { ok: true, keys: [] } : refusedOutcome()
   }
   return {
     draftKey: GUID,
@@ -115,7 +115,8 @@ export function checkStore(
       return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
     // Refuse a result without the key of its check: the server could not assign it to any check.
-    save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
+    save: async (record, saving) =>
+      !GUID ? refusedOutcome() : online ? saveOnline(record) : saveOffline(record, saving),
     saveMessages: () => checkMessages(online),
     nameOf: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
     ...(online ? { find, appendOnly: 'one' } : { onPhone: true }),

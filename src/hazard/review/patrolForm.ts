@@ -1,12 +1,18 @@
 /* The form for the record of a patrol, and the names and tabs of all forms that belong to one patrol. */
-import { CHANGED, patrolAnswers, patrolLevels, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import {
+  POINT_CHANGED,
+  patrolResultOptions,
+  patrolLevelOptions,
+  POINT_UNCHANGED,
+  POINT_WRITTEN_OFF,
+} from '@/core/review'
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 
 /**
  * Names of the forms of a patrol. Their drafts are stored under these names. The name of a survey form is followed by
  * the hazard kind.
  */
-export const formNames = {
+export const patrolFormNames = {
   record: 'patrol',
   change: 'declaration:change',
   writeOff: 'declaration:writeOff',
@@ -20,14 +26,14 @@ export const patrolDraftKey = (task = '', record = '', point = ''): string => ta
 /**
  * Start of the draft key for a patrol of a new point, which has no task, no record and no code before its first save.
  */
-export const NEW_POINT_PREFIX = 'new '
+export const NEW_POINT_DRAFT_KEY_PREFIX = 'new '
 
 /**
  * The form for the record of a patrol. The flag `asks` shows the question whether the point has changed. The flag
  * `fixed` locks the answer.
  */
 export const patrolForm: FormTable = {
-  name: formNames.record,
+  name: patrolFormNames.record,
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
@@ -38,7 +44,7 @@ export const patrolForm: FormTable = {
     {
       title: '基本信息',
       rows: [
-        pick('巡查级别', 'XCLEVEL', patrolLevels, star),
+        pick('巡查级别', 'XCLEVEL', patrolLevelOptions, star),
         date('时间', 'XCTIME', { stamp: 'minute' }),
         text('单位', 'XCUNITNAME', { placeholder: '请输入单位' }),
         text('人员', 'XCPEOPLE', { ...star, placeholder: '请输入人员' }),
@@ -46,7 +52,7 @@ export const patrolForm: FormTable = {
         multiline('存在问题(灾害点变化情况)', 'STAYQUESTION', { placeholder: '请输入存在问题', above: true }),
         multiline('处理措施', 'DEALWAY', { placeholder: '请输入处理措施' }),
         multiline('备注', 'NOTE', { placeholder: '请输入备注' }),
-        pick('隐患点情况是否发生变化', 'ISYHDCHANGE', patrolAnswers, {
+        pick('隐患点情况是否发生变化', 'ISYHDCHANGE', patrolResultOptions, {
           above: true,
           always: true,
           when: ({ flags }) => !!flags.asks,
@@ -63,15 +69,15 @@ export const patrolForm: FormTable = {
   ],
 }
 
-export const RECORD_TAB = '巡排查记录'
-export const CHANGE_TAB = '隐患点变更'
-export const WRITE_OFF_TAB = '隐患点核销'
-export const SURVEY_TAB = '调查表'
-export const RANGE_TAB = '灾害点范围'
+export const RECORD_TAB_TITLE = '巡排查记录'
+export const CHANGE_TAB_TITLE = '隐患点变更'
+export const WRITE_OFF_TAB_TITLE = '隐患点核销'
+export const SURVEY_TAB_TITLE = '调查表'
+export const RANGE_TAB_TITLE = '灾害点范围'
 
 /** Titles of the tabs that a patrol needs, by the answer to whether the point has changed. */
-export const tabsByAnswer: Record<string, string[]> = {
-  [UNCHANGED]: [RECORD_TAB],
-  [CHANGED]: [RECORD_TAB, CHANGE_TAB, SURVEY_TAB, RANGE_TAB],
-  [WRITTEN_OFF]: [RECORD_TAB, WRITE_OFF_TAB],
+export const tabTitlesByAnswer: Record<string, string[]> = {
+  [POINT_UNCHANGED]: [RECORD_TAB_TITLE],
+  [POINT_CHANGED]: [RECORD_TAB_TITLE, CHANGE_TAB_TITLE, SURVEY_TAB_TITLE, RANGE_TAB_TITLE],
+  [POINT_WRITTEN_OFF]: [RECORD_TAB_TITLE, WRITE_OFF_TAB_TITLE],
 }

@@ -18,7 +18,7 @@ const textOf = (outcome: SubmitResult): string => {
  * Returns the functions that a host page offers to the list of patrols in its frame. Also asks the user what to do with
  * declarations that the server refused.
  */
-export function usePatrolHost(): PatrolHost {
+export function usePatrolListHost(): PatrolHost {
   const page = usePage()
   page.onLoad(async () => {
     for (const { record, declaration, name = '', refused, patrol, declared } of await findRefusedDeclarations()) {

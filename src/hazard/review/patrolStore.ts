@@ -7,16 +7,22 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { CHANGED, needsDeclaration, patrolAnswers, UNCHANGED, DECLARATION_MISSING_TEXT } from '@/core/review'
+import {
+  POINT_CHANGED,
+  needsDeclaration,
+  patrolResultOptions,
+  POINT_UNCHANGED,
+  DECLARATION_MISSING_TEXT,
+} from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
 import { matchesSent } from '@/record/form/findSent'
 import {
   outcomeOf,
-  outdated,
-  refused,
-  notSent,
+  outdatedOutcome,
+  refusedOutcome,
+  notSentOutcome,
   type FindSent,
   type Found,
   type FormStore,
@@ -24,7 +30,7 @@ import {
   type Outcome,
   type SaveContext,
 } from '@/record/form/store'
-import { updateLocalPatrol, taskStatusAfter } from '../offline/localCopies'
+import { updateLocalPatrol, taskStatusAfterPatrol } from '../offline/localCopies'
 import { saveOnPhone } from '../offline/saveOnPhone'
 import { patrolDraftKey } from './patrolForm'
 
@@ -47,7 +53,7 @@ export interface PatrolOptions {
 }
 
 const text = (value: unknown) => String(value ?? '')
-const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === text(value))
+const isAnswer = (value: unknown) => patrolResultOptions.some(({ key }) => key === text(value))
 
 /**
  * Converts a record to the format of the server, in which `ISYHDCHANGE` is a number. Removes the declaration if the
@@ -60,9 +66,9 @@ export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGui
   const declaration = text(record.DECLAREGUID)
   // If the record had no answer before, its declaration belongs to the answer "changed": the declaration of a new point
   // is saved with that answer.
-  const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : CHANGED
+  const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : POINT_CHANGED
   const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
-  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
+  const DECLAREGUID = answer === POINT_UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
@@ -109,15 +115,15 @@ async function findBlocker(
   const { TASKGUID, GUID } = record
   if (isNew && !TASKGUID) return undefined
   const reply = await (isNew ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID) : user.GetDetail(hazardToken(), GUID))
-  if (!reply) return notSent
-  if (!reply.Success) return refused(NOT_READ + refusalReason(reply))
+  if (!reply) return notSentOutcome
+  if (!reply.Success) return refusedOutcome(NOT_READ + refusalReason(reply))
   const serverVersion: Row | null = reply.Result
   if (!serverVersion) return undefined
   if (isNew && !isOwn(serverVersion))
-    return outdated(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
+    return outdatedOutcome(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
   const readOnlyReason = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
-  if (readOnlyReason === undefined) return notSent
-  return readOnlyReason ? outdated(readOnlyReason) : undefined
+  if (readOnlyReason === undefined) return notSentOutcome
+  return readOnlyReason ? outdatedOutcome(readOnlyReason) : undefined
 }
 
 /** Returns why the patrol of an open form can't be saved now. Call it before any form of the patrol is sent. */
@@ -126,7 +132,7 @@ export const findSaveBlocker = ({ opened, tries }: Pick<Form, 'opened' | 'tries'
 
 async function updateTaskStatus(record: Row): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
-  const STATUS = taskStatusAfter(record)
+  const STATUS = taskStatusAfterPatrol(record)
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
 }
 
@@ -153,7 +159,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
 
   async function saveOnline(record: Row, { opened, existingKey, noteSentValues }: SaveContext): Promise<Outcome> {
     const body = await preparePatrolToSend(record, declareGuid, opened.record)
-    if (!body) return notSent
+    if (!body) return notSentOutcome
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await noteSentValues({ DECLAREGUID })
     const key = opened.isNew ? existingKey : text(opened.record?.GUID)
@@ -199,14 +205,14 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
       [timeField!]: timeText(),
     }
     const row = opened.isNew ? undefined : await findRow(opened.record!)
-    if (!row && !opened.isNew) return refused()
+    if (!row && !opened.isNew) return refusedOutcome()
     const GUID = text(row?.GUID ?? record.GUID)
     // The opened record may hold a default answer that the row doesn't have. Clear it in the base version, so that the
     // answer counts as changed and is saved.
     const withoutDefault = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...withoutDefault, GUID }
     const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmed)
-    if (!stored) return refused()
+    if (!stored) return refusedOutcome()
     await updateTaskStatus(body)
     return { ok: true, keys: [], record: stored, todo: missingDeclaration(body) }
   }

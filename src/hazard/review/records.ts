@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
 /** Options of `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
-export const changeTypes = dict('XGLX')
+export const changeTypeOptions = dict('XGLX')
 
 /** Options of `SJLY`: the data source of a declaration under review. */
 export const sourceOptions = optionsFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
@@ -25,7 +25,7 @@ export function auditStatusColour(STATUS: unknown): string | undefined {
 /** The record of a patrol. Each task has one such record. Fields that the server adds are sent back unchanged. */
 export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
-  /** A code from `patrolLevels`. */
+  /** A code from `patrolLevelOptions`. */
   XCLEVEL: string
   XCUNITNAME: string
   XCPEOPLE: string
@@ -40,7 +40,7 @@ export interface AuditInfoDto extends ReviewItem, Row {
   DISASTERUNITNAME: string
   DISASTERTYPE: string
   LOCATION: string
-  /** A code from `changeTypes`. */
+  /** A code from `changeTypeOptions`. */
   UPDATETYPE: string
   /** A code from the dictionary SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
@@ -78,7 +78,7 @@ export function recordFromQuery(data = ''): Row | undefined {
     return undefined
   }
 }
-export function taskKeyOf(data?: string): string {
+export function taskKeyFromQuery(data?: string): string {
   const task = recordFromQuery(data)
   return String(task?.guid || task?.GUID || '')
 }

@@ -1,7 +1,7 @@
 /* The tabs of an item under review: the record that it came from, the survey, and the range. */
 import type { Tab } from '@/record/tabs/table'
-import { kindOrSlope } from '../kinds'
-import { surveyViewOf, riskViewOf } from '../view/viewsOfKind'
+import { kindByNameOrSlope } from '../kinds'
+import { surveyViewLoaderOf, riskViewLoaderOf } from '../view/viewsOfKind'
 
 /**
  * Page query that identifies an item under review. `origin`: data source of the item. `sjly`: key of its record in that
@@ -33,7 +33,7 @@ const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewQuery) =
 /** Returns the tab that shows the survey of the point. */
 export const surveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
-  load: surveyViewOf(kindOrSlope(item.type)),
+  load: surveyViewLoaderOf(kindByNameOrSlope(item.type)),
   props: surveyProps(item),
   // Load the survey before the user opens its tab: the tab with the range needs the position from the survey.
   early: true,
@@ -44,7 +44,7 @@ export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
 /** Returns the tab that shows the risk survey. It replaces `surveyTab` for items that come from a risk survey. */
 export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
-  load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),
+  load: riskViewLoaderOf(kindByNameOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),
   props: surveyProps(item),
   anew: true,
 })

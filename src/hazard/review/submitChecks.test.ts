@@ -5,7 +5,7 @@ import { whyNotSubmittable } from './submitChecks'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 const pendingTasks = vi.hoisted(() => new Map<string, object>())
-vi.mock('../offline/pendingUploads', () => ({ findPendingUploads: async () => pendingTasks }))
+vi.mock('../offline/pendingUploads', () => ({ findPendingUploadsByRecord: async () => pendingTasks }))
 
 beforeEach(async () => {
   await kept.clear('')

@@ -1,12 +1,12 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
 import { session } from '@/common/script/session'
-import { completesTask, WRITTEN_OFF } from '@/core/review'
+import { completesTask, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hasDraft, findDraftsByPrefix, type PageDraft } from '@/record/form/draft'
 import type { UnconfirmedRequest } from '@/record/form/store'
-import { findPendingUploads } from '../offline/pendingUploads'
-import { formNames, NEW_POINT_PREFIX, patrolDraftKey } from './patrolForm'
+import { findPendingUploadsByRecord } from '../offline/pendingUploads'
+import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, patrolDraftKey } from './patrolForm'
 
 const text = (value: unknown) => String(value ?? '')
 const HOW_TO_SAVE = '请在“巡排查”中编辑这条任务，保存后再提交'
@@ -36,7 +36,7 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   const isSent = ({ data }: UnconfirmedRequest) =>
     !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
   const found = await Promise.all(
-    (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
+    (await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))).map(async (storageKey) => {
       const name = storageKey.slice(patrolProgressKey('').length)
       const drafts = (await findDraftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
@@ -51,8 +51,8 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
 
 /** Returns the names of the forms that the patrol needs for its result. A new point always needs a declaration. */
 function neededForms(patrol: Row): string[] {
-  const { record, change, writeOff, survey } = formNames
-  if (text(patrol.ISYHDCHANGE) === WRITTEN_OFF) return [record, writeOff]
+  const { record, change, writeOff, survey } = patrolFormNames
+  if (text(patrol.ISYHDCHANGE) === POINT_WRITTEN_OFF) return [record, writeOff]
   return completesTask(patrol) ? [record] : [record, change, survey]
 }
 
@@ -63,5 +63,5 @@ export async function whyNotSubmittable(record: Row, declared?: Row | null): Pro
   for (const name of [patrolDraftKey(record.TASKGUID, record.GUID), ...newPoints.map(({ name }) => name)])
     if (await hasDraft(forms, name)) return UNSAVED_INPUT_MESSAGE
   const task = text(record.TASKGUID)
-  return task && (await findPendingUploads()).has(task) ? NOT_UPLOADED : undefined
+  return task && (await findPendingUploadsByRecord()).has(task) ? NOT_UPLOADED : undefined
 }

@@ -24,7 +24,7 @@ interface Settings {
   /** Asks the host page to create the form again. */
   recreate: () => void
 }
-export function useOfflineSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
+export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
   const isOfflineSurvey = () => !!photoKey && form.onPhone() && !form.opened.value.isNew
   const saveDraft = async (typed: DraftInput = { fields: {} }, saved = false): Promise<boolean> =>
     isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), typed, saved))

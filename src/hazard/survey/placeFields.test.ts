@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Row } from '@/platform/types'
 import { merge, mergeForSave } from '@/record/merge'
-import { PLACE_GROUPS, withCode, withTown } from './placeFields'
+import { PLACE_FIELD_GROUPS, withUnifiedCode, withTown } from './placeFields'
 
 const fields = {
   UNIFIEDCODE: '510181010009',
@@ -15,7 +15,7 @@ const fields = {
 const code = { ...fields, town: [] }
 
 test('a new code sets the region and the address of a new point', () => {
-  expect(withCode({}, code)).toEqual({
+  expect(withUnifiedCode({}, code)).toEqual({
     ...fields,
     DISTRICTCODE: '510181',
     LOCATION: '四川省成都市都江堰市',
@@ -48,7 +48,7 @@ test.each([
   ],
   ['an address that was typed before the first code is kept', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
 ])('after a new unified code, %s', (_, COUNTYCODE, LOCATION, place, town) => {
-  const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
+  const changed = withUnifiedCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
 })
 
@@ -80,15 +80,15 @@ test.each([
 )
 
 test('if two users choose different counties, the code, region and address come from the same user', () => {
-  const together = { always: PLACE_GROUPS }
+  const together = { always: PLACE_FIELD_GROUPS }
   const baseVersion: Row = {
-    ...withCode({}, code),
+    ...withUnifiedCode({}, code),
     TOWN: '1',
     TOWNNAME: '奎光塔街道',
     LOCATION: '四川省成都市都江堰市奎光塔街道',
   }
   const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
-  const moved = { ...baseVersion, ...withCode(baseVersion, next) }
+  const moved = { ...baseVersion, ...withUnifiedCode(baseVersion, next) }
   const inTown = { ...baseVersion, ...withTown(baseVersion, { key: '2', value: '灌口街道' }) }
   expect(mergeForSave(inTown, baseVersion, moved, together)).toEqual(inTown)
   expect(mergeForSave(moved, baseVersion, inTown, together)).toEqual(moved)

@@ -5,7 +5,7 @@ import type { Row } from '@/platform/types'
 import type { FieldGroup } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
-export const countyOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
+export const countyCodeOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
 
 const REGION = [
   ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
@@ -15,13 +15,13 @@ const REGION = [
  * Groups of fields that describe one place. A conflict is decided for a whole group, because mixed values of two places
  * would describe a wrong place.
  */
-export const PLACE_GROUPS: FieldGroup[] = [
+export const PLACE_FIELD_GROUPS: FieldGroup[] = [
   ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ['X', 'Y', 'FD', 'ZBX'],
   // The code and the address begin with the county, so they change together with the county. In a declaration, the
   // field `place` holds the address.
   (own, theirs) =>
-    isSameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
+    isSameCode(countyCodeOf(own), countyCodeOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
 /** Sets the town. In the address, its name replaces that of the previous town. */
@@ -41,9 +41,9 @@ export function withTown(record: Row, { key, value }: Option): Row {
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
 /** Sets a new unified code, and the region that the code belongs to. */
-export function withCode(record: Row, code: Row): Row {
+export function withUnifiedCode(record: Row, code: Row): Row {
   const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
-  const [oldCounty, address, county] = [countyOf(record), text(record.LOCATION), names[2]!]
+  const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), names[2]!]
   const isOtherCounty = !isSameCode(code.COUNTY, oldCounty)
   const countyAt = address.indexOf(county)
   const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)

@@ -1,6 +1,6 @@
 import { dayText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { familyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../records'
+import { recordFamilyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../records'
 
 /** Values that the host page of an embedded form provides at the moment of saving. */
 export interface HostKeys {
@@ -18,7 +18,7 @@ export interface HostKeys {
 export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {}): Row {
   const body: Row = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
-  const family = familyOf(save.sjly)
+  const family = recordFamilyOf(save.sjly)
   if (family === 'base') return body
   body.SJLY = save.sjly
   // Leave out the field if a new record has no source yet. It must not be sent empty.

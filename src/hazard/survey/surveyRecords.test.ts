@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import {
-  recordsForHost,
-  recordsForPage,
-  surveyDraftNames,
+  sourceAndTargetForEmbedded,
+  sourceAndTargetForPage,
+  surveyDraftKeys,
   type HostSettings,
   type SurveyRecords,
 } from './surveyRecords'
@@ -61,7 +61,7 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
     { source: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
 ])('in a form that is a page of its own, %s', (_, query, online, opening) =>
-  expect(recordsForPage(query, online)).toEqual(opening),
+  expect(sourceAndTargetForPage(query, online)).toEqual(opening),
 )
 
 test.each<[string, HostSettings, boolean, SurveyRecords]>([
@@ -104,11 +104,11 @@ test.each<[string, HostSettings, boolean, SurveyRecords]>([
     { source: { UNIFIEDCODE: P }, target: { UNIFIEDCODE: P }, preset: {} },
   ],
 ])('in a form within a host page, %s', (_, host, online, opening) =>
-  expect(recordsForHost(host, online)).toEqual(opening),
+  expect(sourceAndTargetForEmbedded(host, online)).toEqual(opening),
 )
 
 test('if a survey was created on the phone, its draft is still found after the upload', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }
-  const [typed] = surveyDraftNames(survey, { UNIFIEDCODE: P })
-  expect(surveyDraftNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
+  const [typed] = surveyDraftKeys(survey, { UNIFIEDCODE: P })
+  expect(surveyDraftKeys({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
 })

@@ -28,7 +28,7 @@ const withoutUndefined = (row: Row): Row =>
  * Returns the records for a form that is a page of its own: it edits a record from a list, or creates a point. A new
  * point belongs to a project unless `projectType` is ''.
  */
-export function recordsForPage(q: Query, online: boolean): SurveyRecords {
+export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const ofProject = q.projectType !== ''
@@ -44,7 +44,7 @@ export function recordsForPage(q: Query, online: boolean): SurveyRecords {
  * Returns which record an embedded survey form reads, and which one it saves to. In a patrol, the form does not change
  * the record of the point: it saves a separate record, which needs approval.
  */
-export function recordsForHost(host: HostSettings, online: boolean): SurveyRecords {
+export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   if (DECLAREID) {
     const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
@@ -61,7 +61,7 @@ export function recordsForHost(host: HostSettings, online: boolean): SurveyRecor
  * source of the record, because a point has one record for each source. The second key is the one that the record had
  * before its upload.
  */
-export function surveyDraftNames(record: Row, read: RecordSource): string[] {
+export function surveyDraftKeys(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
   const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
   // A record that was created on the phone has no source key until it is uploaded.

@@ -1,19 +1,19 @@
 import { expect, test, vi } from 'vitest'
-import { findSavedRecord, readServerRecord, saveOnServer } from '../records'
+import { findUnconfirmedSurveyOnServer, readSurveyFromServer, saveSurveyOnServer } from '../records'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
-import { landslip } from '../forms/landslip'
-import { recordsForPage } from './surveyRecords'
-import { PLACE_GROUPS, withCode } from './placeFields'
+import { landslipForm } from '../forms/landslip'
+import { sourceAndTargetForPage } from './surveyRecords'
+import { PLACE_FIELD_GROUPS, withUnifiedCode } from './placeFields'
 import { surveyStore } from './surveyStore'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
   ...(await original<object>()),
-  findSavedRecord: vi.fn(),
-  readServerRecord: vi.fn(),
-  saveOnServer: vi.fn(),
+  findUnconfirmedSurveyOnServer: vi.fn(),
+  readSurveyFromServer: vi.fn(),
+  saveSurveyOnServer: vi.fn(),
 }))
 
 test('if a save with a wrong county got no response, the user can still correct the county', async () => {
@@ -22,18 +22,18 @@ test('if a save with a wrong county got no response, the user can still correct 
   const place = { COUNTYCODE: '510181', DISTRICTCODE: '510181', LOCATION: '都江堰市' }
   let onServer: Row = { ...right, ...place, F_DCXMID: 'k', SJLY: '3', SJLYID: 'k' }
   let isLost = true
-  vi.mocked(readServerRecord).mockImplementation(async () => ({ record: { ...onServer } as never, mediaKey: 'k' }))
-  vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
+  vi.mocked(readSurveyFromServer).mockImplementation(async () => ({ record: { ...onServer } as never, mediaKey: 'k' }))
+  vi.mocked(saveSurveyOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     onServer = body
     return isLost ? outcomeOf(undefined) : { ok: true, keys: ['k'] }
   })
-  const opening = recordsForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
-  const form = createForm({ ...landslip, together: PLACE_GROUPS }, surveyStore(landslip, opening, true))
+  const opening = sourceAndTargetForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
+  const form = createForm({ ...landslipForm, together: PLACE_FIELD_GROUPS }, surveyStore(landslipForm, opening, true))
   await form.load('')
-  Object.assign(form.record, withCode(form.record, region('510182', '彭州市')))
+  Object.assign(form.record, withUnifiedCode(form.record, region('510182', '彭州市')))
   await form.save()
   isLost = false
-  Object.assign(form.record, withCode(form.record, right))
+  Object.assign(form.record, withUnifiedCode(form.record, right))
   expect(await form.save()).toMatchObject({ ok: true })
   expect(onServer).toMatchObject({ ...right, ...place })
 })
@@ -43,12 +43,15 @@ test.each([
   [', even if the server returned no key', ''],
 ])('the second save of a new survey keeps the changes of a colleague%s', async (_, named) => {
   let stored: Row = {}
-  vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
+  vi.mocked(saveSurveyOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     stored = { ...body, F_DCXMID: 'k' }
     return { ok: true, keys: [named] }
   })
-  vi.mocked(findSavedRecord).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
-  const form = createForm(landslip, surveyStore(landslip, recordsForPage({ PROJECTID: 'p' }, true), true))
+  vi.mocked(findUnconfirmedSurveyOnServer).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
+  const form = createForm(
+    landslipForm,
+    surveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true), true),
+  )
   await form.load('g')
   Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })
   await form.save()
@@ -57,5 +60,5 @@ test.each([
   expect(await form.save()).toMatchObject({ ok: true, added: false })
   expect(stored).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
   // The second save changes the same record, and does not create a second record.
-  expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
+  expect(vi.mocked(saveSurveyOnServer).mock.lastCall![2]).toBe('k')
 })

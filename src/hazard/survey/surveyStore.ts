@@ -3,11 +3,11 @@ import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { changedFields } from '@/record/form/changedFields'
+import { changedFieldValues } from '@/record/form/changedFields'
 import { mergeForSave } from '@/record/merge'
 import {
-  refused,
-  notSent,
+  refusedOutcome,
+  notSentOutcome,
   type FindSent,
   type Found,
   type FormStore,
@@ -16,12 +16,19 @@ import {
   type SaveContext,
 } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import { localRangeMoveStatements } from '../offline/drawnRanges'
+import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
 import { saveOnPhone } from '../offline/saveOnPhone'
-import { familyOf, findSavedRecord, keyFieldOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
+import {
+  recordFamilyOf,
+  findUnconfirmedSurveyOnServer,
+  keyFieldOf,
+  readSurveyFromPhone,
+  readSurveyFromServer,
+  saveSurveyOnServer,
+} from '../records'
 import type { SurveyRecords } from './surveyRecords'
-import { PLACE_GROUPS } from './placeFields'
+import { PLACE_FIELD_GROUPS } from './placeFields'
 import { keyForSave, recordToSave, type HostKeys } from './recordToSave'
 import type { SurveyTable } from './table'
 
@@ -44,7 +51,7 @@ export function surveyStore(
   host: () => HostKeys = () => ({}),
 ): FormStore {
   const { kind } = form
-  const family = familyOf(target.sjly)
+  const family = recordFamilyOf(target.sjly)
   const project = text(preset.F_PROJECTID)
   const draftName = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
@@ -58,19 +65,19 @@ export function surveyStore(
     if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
       // Look up the survey that the server has created for a new declaration: the response does not always contain its
       // key.
-      const surveyOfDeclaration = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
-      if (!surveyOfDeclaration) return notSent
-      if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
+      const surveyOfDeclaration = await readSurveyFromServer(kind, { sjly: '2', sjlyid: DECLAREID })
+      if (!surveyOfDeclaration) return notSentOutcome
+      if (surveyOfDeclaration.refused) return refusedOutcome(surveyOfDeclaration.refused)
       keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
     }
     const key = keyForSave(family, target, baseVersion, keys) || existingKey
     const body = recordToSave(record, target, keys)
-    await noteSentValues(changedFields(body, record))
-    const outcome = await saveOnServer(kind, family, key, body, code)
+    await noteSentValues(changedFieldValues(body, record))
+    const outcome = await saveSurveyOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
     // Don't move the ranges to a new code that comes from a quick report or a patrol: that code still needs approval.
-    const moveRanges = family === 'history' ? [] : localRangeMoveStatements(baseVersion ?? {}, record)
+    const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(baseVersion ?? {}, record)
     if (moveRanges.length) void database.batch(moveRanges)
     // Runs in the background: the user need not wait for it.
     void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
@@ -78,7 +85,7 @@ export function surveyStore(
     return { ...outcome, record: named }
   }
   const find: FindSent<Row, Found> = async ({ data }) => {
-    const made = await findSavedRecord(kind, data)
+    const made = await findUnconfirmedSurveyOnServer(kind, data)
     return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
@@ -86,17 +93,18 @@ export function surveyStore(
     const loaded = opened.isNew ? undefined : opened.record
     // Merge with the current local copy: an upload may have added changes by colleagues since the form was opened.
     const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
-    const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
+    const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_FIELD_GROUPS }) : record
     // Keep the source of the local survey, even if the form would save to another source online: the phone has only one
     // survey for each point.
     const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
     const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, unconfirmed)
-    return saved ? { ok: true, keys: [], record: saved } : refused()
+    return saved ? { ok: true, keys: [], record: saved } : refusedOutcome()
   }
 
   async function open(GUID: string): Promise<OpenedForm | undefined> {
     const found =
-      source && (await (online ? readServerRecord(kind, source) : readLocalRecord(kind, text(source.UNIFIEDCODE))))
+      source &&
+      (await (online ? readSurveyFromServer(kind, source) : readSurveyFromPhone(kind, text(source.UNIFIEDCODE))))
     if (source && !found) return undefined
     code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
@@ -112,7 +120,7 @@ export function surveyStore(
    * Draft key of a survey that is filled in offline within a patrol. The draft for the patrol's declaration has another
    * key.
    */
-  const offlineDraftKey = host().patrol && `${familyOf('')}:${draftName}`
+  const offlineDraftKey = host().patrol && `${recordFamilyOf('')}:${draftName}`
   const earlierDraftKeys: string[] = []
   // A new point that was begun offline has no project yet, so its draft has a key without one.
   if (project && draftName === `new ${project}`) earlierDraftKeys.push(`${family}:new `)
@@ -133,12 +141,13 @@ export function surveyStore(
       const key = baseVersion && keyForSave(family, target, baseVersion, host())
       if (!source && online && family !== 'history') {
         // Read the record that the first save of this form has created: colleagues may have changed it since.
-        const created = await findSavedRecord(kind, record)
+        const created = await findUnconfirmedSurveyOnServer(kind, record)
         // Note the key now if the first save returned no key.
         if (created?.key && !key) baseVersion = { ...baseVersion, [keyFieldOf(family)]: created.key }
         return created && (!key || created.key === key ? { record: created.record } : {})
       }
-      const isSameRecord = source && familyOf(source.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
+      const isSameRecord =
+        source && recordFamilyOf(source.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
       return isSameRecord ? open('') : {}
     },
     ...(online ? { save: saveOnline, find } : { save: saveLocally, onPhone: true }),

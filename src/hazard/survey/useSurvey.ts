@@ -6,24 +6,24 @@ import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useForm'
-import { countyOf, withCode, withTown } from './placeFields'
+import { countyCodeOf, withUnifiedCode, withTown } from './placeFields'
 import type { SurveyTable } from './table'
 
 const SURVEY: InjectionKey<Survey> = Symbol('survey')
-export const useSurvey = () => inject(SURVEY)!
-export type Survey = ReturnType<typeof provideSurvey>
+export const useSurveyFormState = () => inject(SURVEY)!
+export type Survey = ReturnType<typeof provideSurveyFormState>
 
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
-export const OTHER_REASON = '6'
+export const OTHER_REASON_CODE = '6'
 
-export function provideSurvey(table: SurveyTable, form: RecordForm) {
+export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
   const page = usePage()
   const { record, shown, state, opened } = form
   const { flags } = shown
 
   // ---- Reason: stored as text. A text that is not in the list was typed by the user
   const reasons = dictionary.options('XCDYY')
-  const isListed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON && value === name)
+  const isListed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON_CODE && value === name)
   let typedReason = ''
   watch(
     () => record.ZHDADDREASON,
@@ -40,7 +40,7 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
     flags.otherReason = reason ? !isListed(reason) : table.emptyReason === 'other' && !opened.value.isNew
   })
   function pickReason(code: string) {
-    const other = code === OTHER_REASON
+    const other = code === OTHER_REASON_CODE
     record.ZHDADDREASON = other ? typedReason : (reasons.find(({ key }) => key === code)?.value ?? '')
     flags.otherReason = other
   }
@@ -53,19 +53,20 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   // ---- Town: the list is loaded when the county changes or the phone goes online
   const towns = shallowRef<Option[]>([])
   watch(
-    () => (shown.online ? countyOf(record) : ''),
+    () => (shown.online ? countyCodeOf(record) : ''),
     async (county) => {
       towns.value = []
       if (!county) return
       const found = await hazardDivisions.children(county, new AbortController().signal)
-      if (county === countyOf(record)) towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
+      if (county === countyCodeOf(record))
+        towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
     },
   )
   const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
 
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
-  page.localBus.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
+  page.localBus.on('getCODE', (code) => void Object.assign(record, withUnifiedCode(record, code)))
   const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })

@@ -95,7 +95,7 @@ export const slideAndFissureRows = [
 ]
 
 /** The last rows for landslides and ground fissures: flags, descriptions and authors. */
-export const closingRows = [
+export const lastSlideAndFissureRows = [
   codeRow('遥感解译点', 'ISYGJY', 'ISRSPNT'),
   codeRow('勘察点', 'ISSURVEY', 'ISRSPNT'),
   codeRow('测绘点', 'ISMAPPING', 'ISRSPNT'),

@@ -2,7 +2,7 @@
 import { dict } from '@/record/codes'
 import {
   attitude,
-  each,
+  repeatRows,
   fieldsOf,
   group,
   heading,
@@ -16,21 +16,21 @@ import {
 import * as lists from '../surveyOptions'
 
 /** Rows for one sign of deformation. A record has up to eight signs. */
-export const deformationSign = (n: number): ViewItem[] => [
+export const deformationSignRows = (n: number): ViewItem[] => [
   named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   plain(`部位${n}`, `DISTORTIONPLACE${n}`),
   plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
   plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ]
-const eighth = deformationSign(8)
+const eighth = deformationSignRows(8)
 /** Rows for seven signs of deformation. The rows for an eighth sign are shown only if the record has one. */
-export const deformationSigns: ViewItem[] = [
-  ...each(7, deformationSign),
+export const allDeformationSignRows: ViewItem[] = [
+  ...repeatRows(7, deformationSignRows),
   group(ifAny(...eighth.flatMap(fieldsOf)), eighth),
 ]
 
 /** Rows for the name, the project, the map sheet and the code. */
-export const titleRows: ViewItem[] = [
+export const nameAndCodeRows: ViewItem[] = [
   plain('名称', 'DISASTERUNITNAME'),
   plain('项目名称', 'F_PROJECTNAME'),
   plain('图幅名称', 'MAPNAME'),
@@ -39,7 +39,7 @@ export const titleRows: ViewItem[] = [
 ]
 
 /** Rows for the administrative divisions, from the province to the group of houses. */
-export const divisionRows: ViewItem[] = [
+export const administrativeDivisionRows: ViewItem[] = [
   plain('省', 'PROVINCENAME'),
   plain('市', 'CITYNAME'),
   plain('县', 'COUNTYNAME'),
@@ -48,10 +48,10 @@ export const divisionRows: ViewItem[] = [
   plain('组', 'TEAM'),
 ]
 /** Rows for the administrative divisions and the location. */
-export const regionRows: ViewItem[] = [...divisionRows, plain('地理位置', 'LOCATION')]
+export const regionRows: ViewItem[] = [...administrativeDivisionRows, plain('地理位置', 'LOCATION')]
 
 /** Rows for the position: degrees and grid coordinates. */
-const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewItem[] => [
+const position = (zones: typeof lists.projectionZones, systems: typeof lists.projectionZones): ViewItem[] => [
   plain('经度', 'LONGITUDE'),
   plain('纬度', 'LATITUDE'),
   named('分带', 'FD', zones),
@@ -60,8 +60,11 @@ const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewI
   plain('Y', 'Y'),
   plain('Z', 'Z'),
 ]
-export const positionRowsByDigits = position(lists.zones, lists.coordinateSystems)
-export const positionRowsByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
+export const positionRowsWithDigitCodes = position(lists.projectionZones, lists.coordinateSystems)
+export const positionRowsWithLetterCodes = position(
+  lists.projectionZonesWithLetterCodes,
+  lists.coordinateSystemsWithLetterCodes,
+)
 
 /** Rows for the people who made the survey, its date, and the reason for a new point. */
 export const surveyorRows: ViewItem[] = [
@@ -136,7 +139,7 @@ export const threatenedRows: ViewItem[] = [
 ]
 
 /** Rows for a further disaster that the surveyed disaster caused. */
-export const inducedRows: ViewItem[] = [
+export const inducedDisasterRows: ViewItem[] = [
   heading('诱发灾害'),
   plain('灾害类型', 'INDUCEDDAMAGETYPE'),
   plain('波及范围', 'INDUCEDDAMAGERANGE'),

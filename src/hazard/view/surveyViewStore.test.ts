@@ -1,46 +1,46 @@
 import { expect, test } from 'vitest'
-import { embeddedReadsFrom, pageReadsFrom, type ReadFrom } from './surveyViewStore'
+import { readSourceForEmbeddedView, readSourceForPage, type ReadFrom } from './surveyViewStore'
 
 const source = { sjly: '3', sjlyid: 's', UNIFIEDCODE: 'c' }
 test.each<[string, ReadFrom, ReadFrom]>([
   [
     'if the app is online, a survey page reads its record from the server',
-    pageReadsFrom({ ...source, origin: 'st' }, true),
+    readSourceForPage({ ...source, origin: 'st' }, true),
     { from: 'server', source },
   ],
   [
     'if the query of a survey page has no data source, the page stays empty',
-    pageReadsFrom({ UNIFIEDCODE: 'c' }, true),
+    readSourceForPage({ UNIFIEDCODE: 'c' }, true),
     undefined,
   ],
   [
     'if the user opens a survey page from the list of local records, it reads from the phone',
-    pageReadsFrom({ ...source, loginStatus: 'off' }, true),
+    readSourceForPage({ ...source, loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
     'if the user opens a survey page from the list of local records, it needs no data source',
-    pageReadsFrom({ UNIFIEDCODE: 'c', loginStatus: 'off' }, true),
+    readSourceForPage({ UNIFIEDCODE: 'c', loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
     'if the app is offline, a survey page reads its record from the phone',
-    pageReadsFrom({ UNIFIEDCODE: 'c' }, false),
+    readSourceForPage({ UNIFIEDCODE: 'c' }, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
   [
     'if the app is online, a survey view within another page reads its record from the server',
-    embeddedReadsFrom(source, true),
+    readSourceForEmbeddedView(source, true),
     { from: 'server', source },
   ],
   [
     'if a survey view within another page gets no code of a point, the view stays empty',
-    embeddedReadsFrom({ sjly: '3', sjlyid: 's' }, true),
+    readSourceForEmbeddedView({ sjly: '3', sjlyid: 's' }, true),
     undefined,
   ],
   [
     'if the app is offline, a survey view within another page reads its record from the phone',
-    embeddedReadsFrom(source, false),
+    readSourceForEmbeddedView(source, false),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
 ])('%s', (_, reading, expected) => expect(reading).toEqual(expected))

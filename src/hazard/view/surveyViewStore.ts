@@ -3,7 +3,7 @@ import type { Query } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 import type { ViewTable } from '@/record/view/table'
 import type { HazardKind } from '../kinds'
-import { readLocalRecord, readServerRecord, type RecordSource } from '../records'
+import { readSurveyFromPhone, readSurveyFromServer, type RecordSource } from '../records'
 
 export interface SurveyView extends ViewTable {
   kind: HazardKind
@@ -18,13 +18,13 @@ const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE 
  * Decides where a view reads its record if the view is a separate page. If the page query has `loginStatus`, the view
  * reads from the phone even when the app is online.
  */
-export function pageReadsFrom({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
+export function readSourceForPage({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
   if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
   return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
 /** Decides where a view within another page reads its record. */
-export function embeddedReadsFrom(source: RecordSource, online: boolean): ReadFrom {
+export function readSourceForEmbeddedView(source: RecordSource, online: boolean): ReadFrom {
   if (!online) return fromPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
@@ -32,7 +32,9 @@ export function embeddedReadsFrom(source: RecordSource, online: boolean): ReadFr
 export const surveyViewStore = (kind: HazardKind, reading: NonNullable<ReadFrom>): RecordStore => ({
   async open() {
     const local = reading.from === 'phone'
-    const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))
+    const found = await (local
+      ? readSurveyFromPhone(kind, reading.UNIFIEDCODE)
+      : readSurveyFromServer(kind, reading.source))
     if (!found || found.refused) return found && { refused: found.refused }
     return { record: found.record, key: found.mediaKey, onPhone: local }
   },

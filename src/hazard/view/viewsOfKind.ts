@@ -8,10 +8,10 @@ const files = import.meta.glob<Component>('../views/*.vue', { import: 'default' 
  * Returns a function that loads the component for the read-only survey of a kind. The component takes `sjly`, `sjlyid`
  * and `UNIFIEDCODE`, and emits `located`.
  */
-export const surveyViewOf = ({ component }: HazardKind) => files[`../views/${component}XQ.vue`]!
+export const surveyViewLoaderOf = ({ component }: HazardKind) => files[`../views/${component}XQ.vue`]!
 /**
- * Like `surveyViewOf`, for the risk survey of a kind. The component takes `sjlyid`. `undefined`: slopes have no risk
+ * Like `surveyViewLoaderOf`, for the risk survey of a kind. The component takes `sjlyid`. `undefined`: slopes have no risk
  * survey.
  */
-export const riskViewOf = ({ component }: HazardKind): (() => Promise<Component>) | undefined =>
+export const riskViewLoaderOf = ({ component }: HazardKind): (() => Promise<Component>) | undefined =>
   files[`../views/${component}Risk.vue`]

@@ -1,34 +1,34 @@
 import { dict } from '@/record/codes'
-import { attitude, each, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { attitude, repeatRows, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
 import {
   groundRows,
-  inducedRows,
+  inducedDisasterRows,
   olderMonitoringField,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
   rockRows,
-  deformationSign,
+  deformationSignRows,
   surroundingRows,
   surveyorRows,
   threatenedRows,
-  titleRows,
+  nameAndCodeRows,
 } from '../view/surveyRows'
 
-export const avalanche: SurveyView = {
-  kind: kindOf('崩塌')!,
+export const avalancheView: SurveyView = {
+  kind: kindByName('崩塌')!,
   tabs: 'top',
   sections: [
     {
       title: '基本信息',
       rows: [
-        ...titleRows,
+        ...nameAndCodeRows,
         plain('室内编号', 'INDOORCODE'),
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         named('崩塌类型', 'AVALANCHETYPE', dict('BTTYPE')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -64,7 +64,7 @@ export const avalanche: SurveyView = {
         named('坡面形态', 'ACCUMULATIONBODYFLATSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         ...rockRows,
         heading('控制面结构'),
-        ...each(4, (n) => {
+        ...repeatRows(4, (n) => {
           // Always show the first surface. Hide the fourth surface if it is empty, because local records have no fields
           // for it.
           const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
@@ -116,7 +116,7 @@ export const avalanche: SurveyView = {
         plain('间接损失(万元)', 'INDIRECTLOSS'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('危害对象', 'DESTROYEDOBJECT', dict('DISASTERBEARINGTYPE')),
-        ...inducedRows,
+        ...inducedDisasterRows,
         heading('潜在危害'),
         text('威胁房屋', '{THREATENHOME}户{THREATENHOME1}间'),
         ...threatenedRows,
@@ -128,7 +128,7 @@ export const avalanche: SurveyView = {
         heading('变形发育史'),
         plain('形成时间', 'DISTORTIONFORMDATE'),
         plain('发生崩塌次数(次)', 'AVALANCHETIMES'),
-        ...each(3, (n) => {
+        ...repeatRows(3, (n) => {
           const shown = (field: string) => (n === 1 ? {} : ifSet(field))
           const past = (label: string, field: string) => plain(label, field, shown(field))
           return [
@@ -141,7 +141,7 @@ export const avalanche: SurveyView = {
           ]
         }),
         heading('现今变形破坏迹象'),
-        ...each(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSign(n))]),
+        ...repeatRows(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSignRows(n))]),
       ],
     },
     {

@@ -2,7 +2,7 @@ import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
 
-export const avalancheRisk: RiskView = {
+export const avalancheRiskView: RiskView = {
   read: fxdcApi.GetAvalancheFormRisk,
   sections: [
     {

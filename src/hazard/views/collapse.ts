@@ -1,9 +1,9 @@
 import { letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { attitude, repeatRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionRowsByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
+import { positionRowsWithDigitCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
 
 /**
  * Whether to show a group of rows. `value`: the main field of the group. If the field is empty (''), the group is
@@ -15,18 +15,18 @@ const firstCrack = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEP
   (what) => `ONECRACK${what}1`,
 )
 
-export const collapse: SurveyView = {
-  kind: kindOf('地面塌陷')!,
+export const collapseView: SurveyView = {
+  kind: kindByName('地面塌陷')!,
   tabs: 'side',
   sections: [
     {
       title: '基本信息',
       rows: [
-        ...titleRows,
+        ...nameAndCodeRows,
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'BG'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         plain('室内编号', 'INDOORCODE'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
@@ -44,7 +44,7 @@ export const collapse: SurveyView = {
       title: '地面塌陷特征',
       rows: [
         heading('陷坑单体'),
-        ...each(3, (n) => [
+        ...repeatRows(3, (n) => [
           group(n === 1 ? {} : when(`MONOCOAREA${n}`, notEmptied), [
             text('坑号', String(n)),
             named(`形状${n}`, `MONOCOSHAPE${n}`, dict('MONOCOSHAPE2TX')),
@@ -76,7 +76,7 @@ export const collapse: SurveyView = {
         plain('停止时间', 'ENDTIME'),
         named('发展变化', 'DEVELOPING', dict('DEVELOPINGTX')),
         heading('单缝特征'),
-        ...each(3, (n) => [
+        ...repeatRows(3, (n) => [
           group(n === 1 ? ifAny(...firstCrack) : when(`ONECRACKFORM${n}`, notEmptied), [
             text('缝号', String(n)),
             named(`形态${n}`, `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),

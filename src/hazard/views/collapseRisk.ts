@@ -3,7 +3,7 @@ import { day, plain } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
-export const collapseRisk: RiskView = {
+export const collapseRiskView: RiskView = {
   read: fxdcApi.GetCollapseFromRisk,
   sections: [
     {

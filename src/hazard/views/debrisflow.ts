@@ -1,9 +1,9 @@
 import { letterOptions, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
-import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { repeatRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionRowsByDigits, regionRows, titleRows } from '../view/surveyRows'
+import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
 
 const squeezing = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
 const yesNo = letterOptions('有 无')
@@ -19,19 +19,19 @@ const selectedOrAnswer = (label: string, field: string, from: Option[], answer: 
   named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
 ]
 
-export const debrisflow: SurveyView = {
-  kind: kindOf('泥石流')!,
+export const debrisflowView: SurveyView = {
+  kind: kindByName('泥石流')!,
   tabs: 'top',
   sections: [
     {
       title: '基本信息',
       rows: [
-        ...titleRows,
+        ...nameAndCodeRows,
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         plain('水系名称', 'WATERNAME'),
         plain('室内编号', 'INDOORCODE'),
         plain('调查负责人', 'SURVEYHEADER'),
@@ -139,7 +139,7 @@ export const debrisflow: SurveyView = {
       title: '活动历史',
       rows: [
         heading('灾害史'),
-        ...each(5, (n) => [
+        ...repeatRows(5, (n) => [
           plain(`发生时间(年月日)${n}`, `DISHISTORYOCCURT${n}`),
           plain(`死亡人口(人)${n}`, `DISHISTORYDEATHS${n}`),
           plain(`牲畜损失(头)${n}`, `DISHISTORYLOSSLIVESTOCK${n}`),

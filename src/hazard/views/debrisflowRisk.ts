@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
-import { each, plain } from '@/record/view/table'
+import { repeatRows, plain } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
-export const debrisflowRisk: RiskView = {
+export const debrisflowRiskView: RiskView = {
   read: fxdcApi.GetDEBRISFLOWRisk,
   sections: [
     {
@@ -91,7 +91,7 @@ export const debrisflowRisk: RiskView = {
         plain('流域面积(km²)', 'DRAINAGESIZE'),
         plain('相对高差(m)', 'RELATIVEHEIGHT'),
         codeRow('堵塞程度', 'BLOCKDEGREE', 'BLOCKDEGREENS'),
-        ...each(15, (n) => [plain(`评分${n}`, `SCORE${n}`)]),
+        ...repeatRows(15, (n) => [plain(`评分${n}`, `SCORE${n}`)]),
         plain('总分', 'TOTAL'),
         codeRow('易发程度', 'PRONEDEGREE', 'FXYFCD'),
         codeRow('发展阶段', 'DEVELOPINGSTAGE', 'FXFZJD'),

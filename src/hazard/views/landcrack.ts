@@ -1,20 +1,20 @@
 import { dict } from '@/record/codes'
-import { attitude, each, heading, named, plain, text } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { attitude, repeatRows, heading, named, plain, text } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
-import { positionRowsByLetters, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
+import { positionRowsWithLetterCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
 
-export const landcrack: SurveyView = {
-  kind: kindOf('地裂缝')!,
+export const landcrackView: SurveyView = {
+  kind: kindByName('地裂缝')!,
   tabs: 'side',
   sections: [
     {
       title: '基本信息',
       rows: [
-        ...titleRows,
+        ...nameAndCodeRows,
         ...regionRows,
-        ...positionRowsByLetters,
+        ...positionRowsWithLetterCodes,
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'ELEVATION'),
@@ -28,7 +28,7 @@ export const landcrack: SurveyView = {
       tab: '地裂缝特征',
       rows: [
         heading('单缝特征'),
-        ...each(3, (n) => [
+        ...repeatRows(3, (n) => [
           text('缝号', String(n)),
           named('形态', `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),
           plain('延伸方向', `ONECRACKDIRE${n}`),
@@ -96,7 +96,7 @@ export const landcrack: SurveyView = {
         plain('含水量%', 'EXPCONTSOILMOICONT'),
         named('膨胀性', 'EXPCONTSOILEXPANSION', dict('EXPCONTSOILEXPANSIONDL')),
         heading('裂缝区构造断裂'),
-        ...each(2, (n) => [
+        ...repeatRows(2, (n) => [
           plain(`走向${n}`, `CRACKAREASTRUFAULTTREND${n}`),
           plain(`倾向${n}`, `CRACKAREASTRUFAULTDIRE${n}`),
           plain(`倾角${n}`, `CRACKAREASTRUFAULTANGLE${n}`),
@@ -108,7 +108,7 @@ export const landcrack: SurveyView = {
         plain('倾向', 'SOILNEWFRACDIRE'),
         plain('倾角', 'SOILNEWFRACANGLE'),
         heading('主要构造断裂产状'),
-        ...each(2, (n) => [
+        ...repeatRows(2, (n) => [
           plain(`走向${n}`, `MAINSTRUFRACTREND${n}`),
           plain(`倾向${n}`, `MAINSTRUFRACDIRE${n}`),
           plain(`倾角${n}`, `MAINSTRUFRACANGLE${n}`),

@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain, text } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
-import { closingRows, slideAndFissureRows } from '../view/riskRows'
+import { lastSlideAndFissureRows, slideAndFissureRows } from '../view/riskRows'
 
-export const landcrackRisk: RiskView = {
+export const landcrackRiskView: RiskView = {
   read: fxdcApi.GetLandCrackFormRisk,
   onlySuccess: true,
   sections: [
@@ -24,7 +24,7 @@ export const landcrackRisk: RiskView = {
         codeRow('地裂缝扩展方式', 'EXPANSIONMODE', 'DLFKZFS'),
         plain('发生时间', 'OCCURTIME'),
         ...slideAndFissureRows,
-        ...closingRows,
+        ...lastSlideAndFissureRows,
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -1,11 +1,11 @@
 import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
-import { divisionRows, positionRowsByDigits } from '../view/surveyRows'
+import { administrativeDivisionRows, positionRowsWithDigitCodes } from '../view/surveyRows'
 
-export const landsettlement: SurveyView = {
-  kind: kindOf('地面沉降')!,
+export const landsettlementView: SurveyView = {
+  kind: kindByName('地面沉降')!,
   tabs: 'side',
   sections: [
     {
@@ -16,12 +16,12 @@ export const landsettlement: SurveyView = {
         plain('项目名称', 'F_PROJECTNAME'),
         plain('图幅编号', 'MAPID'),
         plain('统一编号', 'UNIFIEDCODE'),
-        ...divisionRows,
+        ...administrativeDivisionRows,
         plain('发生时间', 'HAPPENTIME'),
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('地理位置', 'LOCATION'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         heading('沉降中心'),
         plain('沉降类型', 'SETTLEMENTTYPE'),
         plain('行政区域', 'SETTLEMENTCENTERLOCATION'),

@@ -3,7 +3,7 @@ import { plain } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
-export const landsettlementRisk: RiskView = {
+export const landsettlementRiskView: RiskView = {
   read: fxdcApi.GetLANDSETTLEMENTRisk,
   sections: [
     {

@@ -1,33 +1,33 @@
 import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { attitude, repeatRows, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import {
-  inducedRows,
+  inducedDisasterRows,
   olderMonitoringField,
-  positionRowsByDigits,
+  positionRowsWithDigitCodes,
   regionRows,
-  deformationSigns,
+  allDeformationSignRows,
   surroundingRows,
   surveyorRows,
   threatenedRows,
-  titleRows,
+  nameAndCodeRows,
 } from '../view/surveyRows'
 
-export const landslip: SurveyView = {
-  kind: kindOf('滑坡')!,
+export const landslipView: SurveyView = {
+  kind: kindByName('滑坡')!,
   tabs: 'top',
   sections: [
     {
       title: '基本信息',
       rows: [
-        ...titleRows,
+        ...nameAndCodeRows,
         plain('野外编号', 'OUTDOORCODE'),
         ...regionRows,
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...positionRowsByDigits,
+        ...positionRowsWithDigitCodes,
         named('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -54,7 +54,7 @@ export const landslip: SurveyView = {
         named('斜坡结构类型1', 'SLOPEARCHTYPE', dict('SLOPEARCHTYPE_YHD')),
         named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
         heading('控制面结构'),
-        ...each(4, (n) => [
+        ...repeatRows(4, (n) => [
           named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), ifSet(`SURFACETYPE${n}`)),
           attitude(`控滑结构面产状(°)${n}`, `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`, ifSet(`SURFACEDIRECTION${n}`)),
           plain(`长度(m)${n}`, `SURFACELENGTH${n}`, ifSet(`SURFACELENGTH${n}`)),
@@ -112,7 +112,7 @@ export const landslip: SurveyView = {
       title: '变形活动',
       rows: [
         heading('现今变形迹象'),
-        ...deformationSigns,
+        ...allDeformationSignRows,
         named('变形活动阶段', 'DISTORTIONACTIVITIESPROGRESS', dict('DISTORTIONACTIVITIESPROGRESS')),
       ],
     },
@@ -141,7 +141,7 @@ export const landslip: SurveyView = {
         plain('间接损失(万元)', 'INDIRECTLOSS'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('危害对象', 'DESTROYEDOBJECT', dict('DISASTERBEARINGTYPE')),
-        ...inducedRows,
+        ...inducedDisasterRows,
         heading('潜在危害'),
         plain('威胁房屋', 'THREATENHOUSEHOLD'),
         ...threatenedRows,

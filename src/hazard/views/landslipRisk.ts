@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { ifIs, plain, when } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
-import { closingRows, slideAndFissureRows } from '../view/riskRows'
+import { lastSlideAndFissureRows, slideAndFissureRows } from '../view/riskRows'
 
-export const landslipRisk: RiskView = {
+export const landslipRiskView: RiskView = {
   read: fxdcApi.GetLandSlipFormRisk,
   onlySuccess: true,
   sections: [
@@ -34,7 +34,7 @@ export const landslipRisk: RiskView = {
         codeRow('防治措施', 'ISFZJY', 'EXPCONTSOILNEWFRAC'),
         codeRow('防治类型', 'TREATMENTSTYPE', 'FANGZHITYPE'),
         codeRow('防治措施建议', 'TREATMENTSUGGESTION', 'LANDSLIPFADVISE'),
-        ...closingRows,
+        ...lastSlideAndFissureRows,
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -5,16 +5,16 @@ import {
   allRows,
   fieldsOf as writtenBy,
   knownOptions,
-  withFolded,
+  withFoldedRows,
   type FieldRow,
   type FormRow,
 } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import { viewLines, valueText } from '@/record/view/lines'
-import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
+import { fieldsOf as readBy, itemsOfSection, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyTable } from '../survey/table'
 import type { SurveyView } from '../view/surveyViewStore'
-import { deformationSigns } from '../view/surveyRows'
+import { allDeformationSignRows } from '../view/surveyRows'
 
 storeDictionaries({ Result: dictionaries })
 
@@ -28,7 +28,7 @@ const views = tablesOf<SurveyView>(import.meta.glob(['./*.ts', '!./*.test.ts'], 
 const viewRows = (items: ViewItem[]): ViewRow[] =>
   items.flatMap((item) => (item.kind === 'row' ? [item] : 'rows' in item ? viewRows(item.rows) : []))
 const formRows = (rows: FormRow[]): FieldRow[] =>
-  withFolded(rows).flatMap((row): FieldRow[] => {
+  withFoldedRows(rows).flatMap((row): FieldRow[] => {
     if (row.kind === 'group')
       return formRows(Array.from({ length: row.slots ?? row.max }, (_, at) => row.rows(at + 1)).flat())
     return row.kind === 'heading' || row.kind === 'fold' ? [] : [row]
@@ -64,7 +64,7 @@ const sameLabel = (field: string, form: string, view: string) =>
 const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
 
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {
-  const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf))
+  const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOfSection))
 
   test('the survey view shows every value that the survey form can store, under the same label', () => {
     const lost = formRows(allRows(form)).flatMap((row) =>
@@ -91,7 +91,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
 test.each(['滑坡', '崩塌'])(
   'if a record has suggested monitoring from two versions of the form, the view of a %s shows the newer one',
   (kind) => {
-    const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
+    const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOfSection)).find(
       ({ label }) => label === '监测建议',
     )!
     const own = { LANDSLIPMONITORSUGGESTION: '2,3', MONITORSUGGESTION: 'C,D' }
@@ -105,12 +105,12 @@ test.each([
   [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
   [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
 ])('the view of a debris flow shows the suggested monitoring of the record %j', (record, text) => {
-  const lines = viewLines(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
+  const lines = viewLines(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOfSection), record)
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
 test('if a record has an eighth sign of deformation, the view shows it', () => {
-  const labels = (record: Row) => viewLines(deformationSigns, record).map((line) => 'label' in line && line.label)
+  const labels = (record: Row) => viewLines(allDeformationSignRows, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')
 })

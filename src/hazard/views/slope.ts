@@ -1,20 +1,20 @@
 import { dict } from '@/record/codes'
-import { attitude, each, heading, named, plain, text } from '@/record/view/table'
-import { kindOf } from '../kinds'
+import { attitude, repeatRows, heading, named, plain, text } from '@/record/view/table'
+import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
 import {
   groundRows,
-  inducedRows,
-  positionRowsByLetters,
+  inducedDisasterRows,
+  positionRowsWithLetterCodes,
   regionRows,
   rockRows,
-  deformationSigns,
+  allDeformationSignRows,
   surroundingRows,
 } from '../view/surveyRows'
 
-export const slope: SurveyView = {
-  kind: kindOf('斜坡')!,
+export const slopeView: SurveyView = {
+  kind: kindByName('斜坡')!,
   tabs: 'top',
   sections: [
     {
@@ -28,7 +28,7 @@ export const slope: SurveyView = {
         ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         named('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
-        ...positionRowsByLetters,
+        ...positionRowsWithLetterCodes,
         plain('室内编号', 'INDOORCODE'),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -66,7 +66,7 @@ export const slope: SurveyView = {
         named('坡面形态', 'SLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         ...rockRows,
         heading('控制面结构'),
-        ...each(4, (n) => [
+        ...repeatRows(4, (n) => [
           named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
           attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
           plain(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
@@ -82,7 +82,7 @@ export const slope: SurveyView = {
     },
     {
       title: '变形破坏迹象',
-      rows: [...deformationSigns],
+      rows: [...allDeformationSignRows],
     },
     {
       title: '危险性',
@@ -104,7 +104,7 @@ export const slope: SurveyView = {
         plain('直接损失(万元)', 'DIRECTLOSSES'),
         plain('死亡人数(人)', 'DEATHSPEOPLE'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
-        ...inducedRows,
+        ...inducedDisasterRows,
         heading('潜在危害'),
         text('威胁房屋', '{THREATENHOME}户{THREATENHOME1}间'),
         plain('威胁人数(人)', 'THREATENPEOPLE'),

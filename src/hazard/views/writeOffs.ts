@@ -3,7 +3,7 @@ import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
-import { storeByKey } from '../recordByKey'
+import { recordStoreByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
 
 const works = (of: string): ViewItem[] => [
@@ -51,26 +51,26 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
     { title: '媒体信息', rows: 'media', key: 'writeOff.GUID' },
   ],
 })
-export const writeOffByRelocation = writeOff(relocated)
-export const writeOffByWorks = writeOff(works)
+export const writeOffByRelocationView = writeOff(relocated)
+export const writeOffByWorksView = writeOff(works)
 
 /** `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   combineStores({
-    point: storeByKey(async (token, F_OBJECTID) => {
+    point: recordStoreByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,
         ...(UNIFIEDCODE ? { UNIFIEDCODE } : { ISFILTERXH: '1' }),
       })
       return reply && { ...reply, Result: reply.Result?.[0] ?? null }
     }, GUID),
-    writeOff: storeByKey(
+    writeOff: recordStoreByKey(
       (token, DCXM_GUID) => zhRelationApi.GetEntityByCode(token, JSON.stringify({ UNIFIEDCODE, DCXM_GUID })),
       GUID,
     ),
   })
 
-export const writeOffBySurvey: ViewTable = {
+export const writeOffBySurveyView: ViewTable = {
   sections: [
     {
       title: '基本信息',
@@ -99,4 +99,4 @@ export const writeOffBySurvey: ViewTable = {
     { title: '媒体信息', rows: 'media', key: 'GUID' },
   ],
 }
-export const surveyWriteOffStore = (GUID: string) => storeByKey(dcxmBasicInfoApi.GetST, GUID)
+export const surveyWriteOffStore = (GUID: string) => recordStoreByKey(dcxmBasicInfoApi.GetST, GUID)

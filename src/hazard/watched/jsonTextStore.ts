@@ -8,7 +8,10 @@ type ReadCall = (token: string, key: string) => Promise<CallOutcome<HazardResult
 const FAILED = '详情请求失败！'
 
 /** Reads a record that the server sends as JSON text. `refused`: why it could not be read. */
-export async function readJsonText<T>(call: ReadCall, key: string): Promise<{ found?: T; refused?: string }> {
+export async function readRecordSentAsJsonText<T>(
+  call: ReadCall,
+  key: string,
+): Promise<{ found?: T; refused?: string }> {
   const { success, data } = await call(hazardToken(), key)
   return success && data.Success !== false
     ? { found: parseRecord<T>(data.Result) }
@@ -18,7 +21,7 @@ export async function readJsonText<T>(call: ReadCall, key: string): Promise<{ fo
 /** A store for a record that the server sends as JSON text. */
 export const jsonTextStore = (call: ReadCall, key: string): RecordStore => ({
   async open() {
-    const { found, refused } = await readJsonText<Record<string, unknown>>(call, key)
+    const { found, refused } = await readRecordSentAsJsonText<Record<string, unknown>>(call, key)
     return refused ? { refused } : { record: found, key }
   },
 })

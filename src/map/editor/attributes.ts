@@ -8,7 +8,7 @@ import Polygon from 'ol/geom/Polygon.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { iconOf, isDecorated, stylesOf } from './drawFeature'
+import { iconUrlOf, isDecorated, stylesOf } from './drawFeature'
 import { DASH, updateDecorations, dotImage, pointIcon } from './styles'
 
 export interface Attributes {
@@ -51,7 +51,7 @@ export function fillColour({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 
   return noFill ? `rgba(${rgb}, 0)` : `rgba(${rgb},${opacity})`
 }
 
-export function shapeNameOf(feature: Feature): string {
+export function shapeTypeNameOf(feature: Feature): string {
   const geometry = feature.getGeometry()
   if (geometry instanceof Point) return '点'
   if (geometry instanceof LineString) return isDecorated(feature) ? '箭头' : '线'
@@ -73,11 +73,11 @@ export function readAttributes(feature: Feature): Attributes {
   const geometry = feature.getGeometry()
   const [x, y] = geometry instanceof Point ? geometry.getCoordinates() : []
   return {
-    kind: shapeNameOf(feature),
+    kind: shapeTypeNameOf(feature),
     name: feature.get('featureName') ?? '',
     longitude: String(x ?? ''),
     latitude: String(y ?? ''),
-    icon: feature.get('pointIcon') ?? iconOf(styles[0]?.getImage()),
+    icon: feature.get('pointIcon') ?? iconUrlOf(styles[0]?.getImage()),
     lineType: feature.get('linetype') === 'dash' ? 'dash' : 'solid',
     fill: hex(`rgb(${fill.slice(0, 3).join(',')})`),
     noFill: fill[3] === 0,
@@ -89,7 +89,7 @@ export function readAttributes(feature: Feature): Attributes {
 }
 
 export const selectionAttributes = (features: Feature[]): Attributes => ({
-  kind: features.map((feature, i) => shapeNameOf(feature) + i).join(','),
+  kind: features.map((feature, i) => shapeTypeNameOf(feature) + i).join(','),
   name: '',
   longitude: '',
   latitude: '',

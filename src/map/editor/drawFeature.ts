@@ -19,7 +19,7 @@ export const stylesOf = (feature: Feature): Style[] => {
 export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
 
 /** Returns the URL of a point's icon; '' for a point that is shown as a dot. */
-export const iconOf = (image: ImageStyle | null | undefined): string =>
+export const iconUrlOf = (image: ImageStyle | null | undefined): string =>
   image && 'getSrc' in image ? ((image as Icon).getSrc() ?? '') : ''
 
 const colour = (value: unknown) => (typeof value === 'string' ? value : undefined)
@@ -53,11 +53,11 @@ export function toDrawFeature(feature: Feature): DrawFeature {
   }
   const lineType = feature.get('linetype')
   if (common.GeoType === 'Point') {
-    const PointIcon = feature.get('pointIcon') ?? iconOf(styles[0]?.getImage())
+    const PointIcon = feature.get('pointIcon') ?? iconUrlOf(styles[0]?.getImage())
     return withoutEmptyFields({ ...common, ...look, PointIcon })
   }
   if (common.GeoType === 'LineString' && isDecorated(feature)) {
-    const ArrowIcon = styles.map((style) => iconOf(style.getImage())).find(Boolean) ?? ''
+    const ArrowIcon = styles.map((style) => iconUrlOf(style.getImage())).find(Boolean) ?? ''
     return withoutEmptyFields({ ...common, GeoType: ArrowIcon ? 'Arrow' : 'LineStringA', lineType, ...look, ArrowIcon })
   }
   return withoutEmptyFields({ ...common, lineType, ...look })

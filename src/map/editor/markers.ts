@@ -18,9 +18,9 @@ import Text from 'ol/style/Text.js'
 import { readPosition } from '@/core/degrees'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { LonLat } from '../web/common'
-import { pageAddress } from '../web/settings'
+import { webFileUrl } from '../web/settings'
 import type { ClusterMarker } from './shapes'
-import { EARTH_RADIUS, flightTime, intersects, type Rect } from './measure'
+import { EARTH_RADIUS, mapMoveDurationMs, intersects, type Rect } from './measure'
 import { roundZoom, type Extent4 } from './levels'
 import {
   removeClusterMarker,
@@ -86,7 +86,7 @@ export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
     const feature = pointAt(location)
     feature.setStyle(
       new Style({
-        image: new Icon({ src: pageAddress(url || '../../js/ico/bubble-1.png'), anchor: [0.5, 0.25] }),
+        image: new Icon({ src: webFileUrl(url || '../../js/ico/bubble-1.png'), anchor: [0.5, 0.25] }),
         text: new Text({ text: String(dataCount), offsetY: 7, fill: new Fill({ color: '#ffffff' }) }),
       }),
     )
@@ -123,7 +123,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   removeCustomMarker(e)
   const features = markers.map(({ location, url, scale }) => {
     const feature = pointAt(location)
-    feature.setStyle(new Style({ image: new Icon({ src: pageAddress(url), scale: scale || 0.2 }) }))
+    feature.setStyle(new Style({ image: new Icon({ src: webFileUrl(url), scale: scale || 0.2 }) }))
     return feature
   })
   if (!e.options.isCluster) {
@@ -190,7 +190,7 @@ export function flashCss(e: EditorState, location: Coordinate) {
 export function flyTo(e: EditorState, location: LonLat, zoom?: number) {
   const view = e.map.getView()
   const distance = getDistance(view.getCenter() ?? location, location, EARTH_RADIUS)
-  view.animate({ center: location, duration: flightTime(distance), ...(zoom !== undefined && { zoom }) })
+  view.animate({ center: location, duration: mapMoveDurationMs(distance), ...(zoom !== undefined && { zoom }) })
 }
 
 export function addLocation(

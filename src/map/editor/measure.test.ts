@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import { areaText, originalCornersOf, flightTime, intersects, lengthText, radiusText, smoothCorners } from './measure'
+import {
+  areaText,
+  originalCornersOf,
+  mapMoveDurationMs,
+  intersects,
+  lengthText,
+  radiusText,
+  smoothCorners,
+} from './measure'
 
 it.each([
   [areaText(10000), '10000 m²'],
@@ -12,8 +20,8 @@ it.each([
   [lengthText(999.999), '1000 m'],
   [lengthText(1000.4), '1 km'],
   [lengthText(1500), '1.5 km'],
-  [String(flightTime(1_200_000)), '5000'],
-  [String(flightTime(300_000)), '2000'],
+  [String(mapMoveDurationMs(1_200_000)), '5000'],
+  [String(mapMoveDurationMs(300_000)), '2000'],
 ])('sizes and flight times are written with the right unit and rounding: %s', (made, wanted) =>
   expect(made).toBe(wanted),
 )

@@ -12,7 +12,7 @@ export const radiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `
 export const lengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
 
 /** Duration in milliseconds of an animated move over `m` metres. */
-export function flightTime(m: number): number {
+export function mapMoveDurationMs(m: number): number {
   const km = m > 100 ? Math.round(m / 10) / 100 : 0
   return km > 400 ? (1000 * km) / 400 + 2000 : 2000
 }

@@ -8,7 +8,7 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
-import { pageAddress, serverUrl } from '../web/settings'
+import { webFileUrl, serverUrl } from '../web/settings'
 import type { DrawFeature } from './shapes'
 import type { EditorState } from './state'
 
@@ -35,7 +35,7 @@ export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
   })
 
 /** Returns the icon of a point, cut out of the top left 30 × 30 pixels of the image. */
-export const pointIcon = (src: string) => new Icon({ src: pageAddress(src), size: [30, 30], scale: 0.8 })
+export const pointIcon = (src: string) => new Icon({ src: webFileUrl(src), size: [30, 30], scale: 0.8 })
 
 /** Style of lines. The stroke colour that a page sets applies only to outlines of areas. */
 const LINE = { LineColor: 'rgba(251,127,67,1.0)', LineWidth: 3 }

@@ -4,11 +4,11 @@ import {
   HAZARD_TYPES,
   WARN_LEVELS,
   caseIcon,
-  levelName,
-  listIcon,
-  hazardMarker,
-  warnColour,
-  warnName,
+  disasterLevelName,
+  hazardListIcon,
+  hazardMarkerIcon,
+  warnLevelColour,
+  warnLevelName,
   type MapOption,
 } from '@/core/mapSymbols'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
@@ -151,8 +151,8 @@ const points: MapLayer = {
   },
   filterAndSort: siftPoints,
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
-  look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
-  markerIcon: (r) => `${ICONS}disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+  look: (r) => ({ icon: hazardListIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
+  markerIcon: (r) => `${ICONS}disaster/${hazardMarkerIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
   detail: (r) => ({
     route: 'pages/application/qcqf/qcqfDetail',
     query: { name: r.DISASTERNAME, UNIFIEDCODE: r.UNIFIEDCODE, type: r.DISASTERTYPE },
@@ -178,7 +178,11 @@ const cases: MapLayer = {
     }),
   }),
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'GUID', name: 'DANGECASETITLE' },
-  look: (r) => ({ icon: listIcon(r.DISASTRETYPE), title: r.DANGECASETITLE, lines: [['地理位置：', r.HAPPENPLACE]] }),
+  look: (r) => ({
+    icon: hazardListIcon(r.DISASTRETYPE),
+    title: r.DANGECASETITLE,
+    lines: [['地理位置：', r.HAPPENPLACE]],
+  }),
   markerIcon: (r) => `${ICONS}disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
   detail: (r) => ({
     route: 'pages/application/disasterreport/disasterdetail',
@@ -198,7 +202,7 @@ const warnings: Omit<MapLayer, 'list'> = {
     icon: '/static/img/dt_qixiang.png',
     title: r.DISTINCTNAME ?? r.DISATERBODY,
     lines: [
-      ['预警等级：', warnName(r.LEVEL)],
+      ['预警等级：', warnLevelName(r.LEVEL)],
       ['预警消息：', r.MESSAGE],
     ],
   }),
@@ -252,8 +256,8 @@ const monitors: MapLayer = {
   },
   fields: { longitude: 'Longitude', latitude: 'Latitude', key: 'MonitorPointCode', name: 'MonitorPointName' },
   look: (r) => ({
-    badge: warnName(r.WarnLevel),
-    tint: warnColour(r.WarnLevel),
+    badge: warnLevelName(r.WarnLevel),
+    tint: warnLevelColour(r.WarnLevel),
     level: true,
     icon: '/static/img/dt_jiance.png',
     title: r.MonitorPointName,
@@ -297,8 +301,8 @@ const byCircle = (
 export const aroundCategories: Record<number, AroundCategory> = {
   1: {
     ...byCircle('隐患点', '', 'DISASTERNAME', 'fw_zh1', (r) => [
-      ['灾害等级：', levelName(r.DISASTERLEVEL)],
-      ['险情等级：', levelName(r.DANGERLEVEL)],
+      ['灾害等级：', disasterLevelName(r.DISASTERLEVEL)],
+      ['险情等级：', disasterLevelName(r.DANGERLEVEL)],
       ['威胁人口(人)：', r.THREATENPEOPLE],
       ['威胁财产(万元)：', r.THREATENASSETS],
     ]),

@@ -38,7 +38,7 @@ const RESULTS: Record<Tab, { counts: string; list: string }> = {
   },
 }
 
-export function summaryOf(tab: Tab, counts: Row): string {
+export function warningCountsText(tab: Tab, counts: Row): string {
   const countOf = (level: number) => Number(counts[level]) || 0
   const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
   const [unit, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
@@ -49,7 +49,7 @@ export function summaryOf(tab: Tab, counts: Row): string {
 /**
  * Returns the colour of each warning level. The server sends the colours as JSON in the third part of the description.
  */
-export function colourTable(DESCRIPTION: unknown): Map<number, string> {
+export function warningLevelColours(DESCRIPTION: unknown): Map<number, string> {
   try {
     const table = JSON.parse(String(DESCRIPTION).split('_')[2]!) as {
       levelValue: number
@@ -62,7 +62,7 @@ export function colourTable(DESCRIPTION: unknown): Map<number, string> {
 }
 
 function areaStyle(DESCRIPTION: unknown): StyleFunction {
-  const colours = colourTable(DESCRIPTION)
+  const colours = warningLevelColours(DESCRIPTION)
   const styles = new Map<number, Style>()
   return (feature) => {
     const level = parseInt(String(feature.get('CPValue') ?? ''), 10)
@@ -121,7 +121,7 @@ export function forecastLoader({ getData, getPostData }: ReturnType<typeof webRe
       total: Number(reply.records) || 0,
       autoFilledDay,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
-      ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
+      ...(counted.ok && counted.result && { summary: warningCountsText(tab, counted.result) }),
     }
   }
 }

@@ -8,7 +8,7 @@ import {
   shapesOfColleagues,
   rangeRequestBody,
   recordsToWrite,
-  readBoundary,
+  parseBoundary,
   type LoadedRange,
   type RangeHandover,
 } from './ranges'
@@ -67,7 +67,7 @@ it.each([
   ['{"a":1}', undefined],
   ['[{"GeoT', undefined],
 ])('the stored text "%s" is read as a list of shapes, or as undefined if it is damaged', (text, list) =>
-  expect(readBoundary(text)).toEqual(list),
+  expect(parseBoundary(text)).toEqual(list),
 )
 
 describe('what a save writes', () => {

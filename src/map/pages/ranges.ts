@@ -1,6 +1,6 @@
 /* Reads and saves the drawn ranges of a hazard point, on the server or in the phone database. */
 import { NewGuid } from '@/core/ids'
-import { hazardMarker } from '@/core/mapSymbols'
+import { hazardMarkerIcon } from '@/core/mapSymbols'
 import type { RangeLayer } from '@/core/ranges'
 import type { RangeRecord } from '@/core/records'
 import { statusAfterEdit } from '@/core/uploadStatus'
@@ -216,7 +216,7 @@ export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, ranges: 
 // ---- content of a record
 
 /** Parses a stored list of shapes. `undefined`: the text is no list. */
-export function readBoundary(text: unknown): DrawFeature[] | undefined {
+export function parseBoundary(text: unknown): DrawFeature[] | undefined {
   if (!text) return []
   try {
     const list: unknown = JSON.parse(String(text))
@@ -225,7 +225,7 @@ export function readBoundary(text: unknown): DrawFeature[] | undefined {
     return undefined
   }
 }
-export const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
+export const isReadable = (record: StoredRange) => parseBoundary(record.BOUNDARY) !== undefined
 
 /** Whether two lists contain the same shapes, in any order. */
 export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
@@ -255,11 +255,11 @@ export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRa
  * Updates the loaded records with the stored records. Changes known records in place, because the drawn shapes refer to
  * these objects.
  */
-export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
+export const updateLoadedRecords = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
   storedNow.map((stored) => {
     const knownRecord = records.find((record) => keyOf(record) === stored.key)
     if (knownRecord?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(knownRecord, { stored })
-    const list = readBoundary(stored.BOUNDARY) ?? []
+    const list = parseBoundary(stored.BOUNDARY) ?? []
     const kept = list.filter((shape) => !fromDrawFeature(shape))
     const drawn = list.filter((shape) => !kept.includes(shape))
     return Object.assign(knownRecord ?? {}, { stored, kept, drawn })
@@ -271,9 +271,9 @@ export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[])
  */
 export function shapesOfColleagues(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
-  const knownShapes = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
+  const knownShapes = new Set(texts.flatMap((text) => parseBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
   return storedNow.map(({ BOUNDARY }) =>
-    (readBoundary(BOUNDARY) ?? []).filter((shape) => !knownShapes.has(JSON.stringify(shape))),
+    (parseBoundary(BOUNDARY) ?? []).filter((shape) => !knownShapes.has(JSON.stringify(shape))),
   )
 }
 
@@ -305,4 +305,4 @@ export function recordsToWrite(
 }
 
 export const ICON_FOLDER = '../../img/map-icons/disaster/'
-export const hazardIcon = (DISASTERTYPE = '') => ICON_FOLDER + (hazardMarker(DISASTERTYPE) ?? 'landslide16_2.png')
+export const hazardIcon = (DISASTERTYPE = '') => ICON_FOLDER + (hazardMarkerIcon(DISASTERTYPE) ?? 'landslide16_2.png')

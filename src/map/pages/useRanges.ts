@@ -9,7 +9,7 @@ import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
 import { createDraftAutosave, type RangeDraft } from './rangeDraft'
 import {
-  refreshRecords,
+  updateLoadedRecords,
   toPhoneRows,
   isChangedByColleague,
   isReadable,
@@ -17,7 +17,7 @@ import {
   shapesOfColleagues,
   onlineStore,
   recordsToWrite,
-  readBoundary,
+  parseBoundary,
   haveSameShapes,
   type LoadedRange,
   type RangeHandover,
@@ -166,7 +166,7 @@ export function useRanges(
   function show(found: StoredRange[]) {
     let damaged = 0
     records = found.flatMap((stored) => {
-      const list = readBoundary(stored.BOUNDARY)
+      const list = parseBoundary(stored.BOUNDARY)
       if (!list) {
         damaged++
         return []
@@ -292,7 +292,7 @@ export function useRanges(
   type Choice = 'mine' | 'theirs' | 'both'
   async function askWhichToKeep(serverRanges: StoredRange[]): Promise<Choice | undefined> {
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
-    const theirs = serverRanges.flatMap(({ BOUNDARY }) => readBoundary(BOUNDARY) ?? [])
+    const theirs = serverRanges.flatMap(({ BOUNDARY }) => parseBoundary(BOUNDARY) ?? [])
     const answer = await messages.sheet(
       [`两个都保留`, `手机上的：${count(currentShapes())}`, `服务器上的：${count(theirs)}`],
       `“${current.value.SPATIALNAME}”手机上改了，服务器上也有人改了。保留哪一个？`,
@@ -320,12 +320,12 @@ export function useRanges(
         return 'theirs'
       }
       const added = shapesOfColleagues(records, storedNow, sent)
-      records = refreshRecords(records, storedNow)
+      records = updateLoadedRecords(records, storedNow)
       if (choice === 'both') {
         records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
         shapes = currentShapes()
       }
-    } else records = refreshRecords(records, storedNow)
+    } else records = updateLoadedRecords(records, storedNow)
 
     for (const { record, BOUNDARY } of recordsToWrite(shapes, originOf, records)) {
       const tried = sent.at(-1)
@@ -341,7 +341,7 @@ export function useRanges(
       const savedRecord = record ?? { stored, kept: [], drawn: [] }
       if (!record) records.push(savedRecord)
       savedRecord.stored = stored
-      savedRecord.drawn = (readBoundary(BOUNDARY) ?? []).slice(0, -savedRecord.kept.length || undefined)
+      savedRecord.drawn = (parseBoundary(BOUNDARY) ?? []).slice(0, -savedRecord.kept.length || undefined)
     }
     sent = []
     renewCopy()

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { topWhileDragging, gesturesOf, stopAfterResize, stopAfterDrag, stopsOf } from './snap'
+import { topWhileDragging, recognizeGestures, stopAfterResize, stopAfterDrag, stopsOf } from './snap'
 
 const stops = stopsOf(700) // 80, 420, 659
 
@@ -41,6 +41,6 @@ it.each([
 ])(
   'a touch that moved by %i, %i pixels (held: %s, moving: %s) triggers the gestures %j',
   (x, y, held, moved, wanted) => {
-    expect(gesturesOf(x, y, held, moved)).toEqual(wanted)
+    expect(recognizeGestures(x, y, held, moved)).toEqual(wanted)
   },
 )

@@ -55,7 +55,7 @@ export type Gesture = 'tap' | 'longtap' | 'swipe' | 'swipeleft' | 'swiperight' |
  * Returns the gestures of a touch. A finger often slides up or down during a tap, so a tap may move further vertically
  * than sideways.
  */
-export function gesturesOf(disX: number, disY: number, held: boolean, moved: boolean): Gesture[] {
+export function recognizeGestures(disX: number, disY: number, held: boolean, moved: boolean): Gesture[] {
   if (Math.abs(disX) <= 10 && Math.abs(disY) <= 100) return held || moved ? [] : ['tap']
   if (Math.abs(disX) > Math.abs(disY)) return ['swipe', disX > 0 ? 'swiperight' : 'swipeleft']
   return ['swipe', disY > 0 ? 'swipedown' : 'swipeup']

@@ -1,6 +1,6 @@
 /* Touch gestures as directives: v-tap, v-longtap, v-swipe, v-swipeleft, v-swiperight, v-swipeup, v-swipedown. */
 import type { Directive } from 'vue'
-import { gesturesOf, type Gesture } from './snap'
+import { recognizeGestures, type Gesture } from './snap'
 
 /** A handler, or an object with a handler and a name. The handler receives this same value as its first argument. */
 export type GestureBinding = Handler | { fn: Handler; name: string }
@@ -9,7 +9,7 @@ type Handler = (value: GestureBinding, event: TouchEvent) => void
 const LONG_TAP_MS = 1000
 
 /** Whether the touch is on an option of an open list. Such a touch triggers no gesture. */
-export const isListOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
+export const isTouchOnListOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
 
 function touchGesture(type: Gesture): Directive<HTMLElement, GestureBinding> {
   return {
@@ -23,7 +23,7 @@ function touchGesture(type: Gesture): Directive<HTMLElement, GestureBinding> {
         ;(typeof value === 'function' ? value : value.fn)(value, event)
       }
       const listen = (name: 'touchstart' | 'touchmove' | 'touchend', act: (event: TouchEvent, at: Touch) => void) =>
-        element.addEventListener(name, (event) => !isListOption(event) && act(event, event.changedTouches[0]!), {
+        element.addEventListener(name, (event) => !isTouchOnListOption(event) && act(event, event.changedTouches[0]!), {
           passive: true,
         })
 
@@ -41,7 +41,8 @@ function touchGesture(type: Gesture): Directive<HTMLElement, GestureBinding> {
       })
       listen('touchend', (event, { pageX, pageY }) => {
         clearTimeout(timer)
-        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, isHeld, hasMoved).includes(type)) callHandler(event)
+        if (recognizeGestures(pageX - start.pageX, pageY - start.pageY, isHeld, hasMoved).includes(type))
+          callHandler(event)
       })
     },
   }

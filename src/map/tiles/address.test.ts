@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import { PUBLIC_GRID, fillTemplate, publicTileUrl, resolutions, storedTilePath, tileAt, tileServerUrl } from './address'
+import {
+  PUBLIC_GRID,
+  fillTemplate,
+  publicTileUrl,
+  resolutions,
+  storedTilePathTemplate,
+  tileAt,
+  tileServerUrl,
+} from './address'
 
 const SERVER = { origin: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 } as const
 const beijing: [number, number] = [116.4, 39.9]
@@ -37,7 +45,7 @@ describe('tile addresses', () => {
     ],
     [
       'the path of a stored tile contains the row in the folder and in the file name',
-      fillTemplate(storedTilePath('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
+      fillTemplate(storedTilePathTemplate('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
       '_doc/offLineMap/a/vec/3/0001/0001_0006.png',
     ],
   ])('%s', (_, made, wanted) => expect(made).toBe(wanted))

@@ -42,10 +42,10 @@ const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? 
 
 /** Returns the URL template for the tiles of a data package on the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
-  return withTileNumbers(withQuery(url, `T=${dataserverkey}`))
+  return withTilePlaceholders(withQuery(url, `T=${dataserverkey}`))
 }
 /** Returns the URL template for a `url` that already contains the name of its data package. */
-export const withTileNumbers = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
+export const withTilePlaceholders = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
 /** Returns the URL template for tiles of the public service. */
@@ -56,7 +56,7 @@ export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
  * Returns the path template of stored tiles: a folder for the level, in it a folder for the row, and files named
  * "row_column".
  */
-export const storedTilePath = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
+export const storedTilePathTemplate = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
 
 export function fillTemplate(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {
   const text = numbers === 'padded' ? padTileNumber : String

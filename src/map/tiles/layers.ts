@@ -12,10 +12,10 @@ import {
   DEFAULT_LEVELS,
   PUBLIC_GRID,
   fillTemplate,
-  withTileNumbers,
+  withTilePlaceholders,
   publicTileUrl,
   resolutions,
-  storedTilePath,
+  storedTilePathTemplate,
   tileServerUrl,
   type GridSpec,
   type PublicKind,
@@ -162,7 +162,7 @@ export const Vorandel = {
     tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
 
   newWebTilesLayer: (url: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
-    Vorandel.newTilesUrlLayer(withTileNumbers(url), tilesize, zerolevelsize, name, levels),
+    Vorandel.newTilesUrlLayer(withTilePlaceholders(url), tilesize, zerolevelsize, name, levels),
 
   newVorandelLayer: (
     dataserverkey: string,
@@ -184,7 +184,7 @@ export const Vorandel = {
   ) =>
     tileLayer({
       grid: serverGrid(tilesize, zerolevelsize, levels),
-      template: storedTilePath(root, imageType),
+      template: storedTilePathTemplate(root, imageType),
       numbers: 'padded',
       name,
       store,
@@ -244,7 +244,7 @@ export const TianDiTu = {
   newWebImageLabelLayer: publicLayer('cia_c'),
 
   newLocalTilesLayer: (store: TileStore, root: string, name: string, imageType: string) =>
-    TianDiTu.newLayer(storedTilePath(root, imageType), name, store),
+    TianDiTu.newLayer(storedTilePathTemplate(root, imageType), name, store),
 
   NewWebTilesMap: (
     element: string | HTMLElement,

@@ -20,7 +20,7 @@ import type { Device, PositionFix, Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
 import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
 import { baiduDecrypt, gcj02towgs84, type LonLat } from '../web/common'
-import { pageAddress } from '../web/settings'
+import { webFileUrl } from '../web/settings'
 
 type Position = [longitude: number | string, latitude: number | string]
 const toNumbers = (at: Position): LonLat => [Number(at[0]), Number(at[1])]
@@ -36,7 +36,7 @@ const areaStyle = (fill: string, stroke: string) =>
  * Parses an extent of four numbers joined by commas. `undefined`: the user has no area, so the text contains "null" or
  * zeros.
  */
-export function readExtent(text: string | undefined): Extent | undefined {
+export function parseExtent(text: string | undefined): Extent | undefined {
   if (!text || text.includes('null') || text === '0,0,0,0') return undefined
   const extent = text.split(',').map(Number)
   return extent.length === 4 && extent.every(Number.isFinite) ? extent : undefined
@@ -79,7 +79,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   /** Adds the location icon. It is invisible until `setIconLocation` sets its position. */
   function addDingWeiIcon() {
     const feature = new Feature()
-    const image = new Icon({ src: pageAddress('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
+    const image = new Icon({ src: webFileUrl('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
     feature.setStyle(new Style({ image }))
     const sourceVector = new VectorSource({ features: [feature] })
     return { feature, sourceVector, layer: addVector(sourceVector, 33) }
@@ -117,7 +117,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
           console.error('The area is no WKT', error)
         }
       }
-      const box = readExtent(extent)
+      const box = parseExtent(extent)
       if (box) fit(box)
     },
 

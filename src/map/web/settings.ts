@@ -82,4 +82,4 @@ export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port
  * Returns the full URL of an image. The code and stored records contain paths relative to the folder of a web page,
  * such as "../../img/location.png".
  */
-export const pageAddress = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)
+export const webFileUrl = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

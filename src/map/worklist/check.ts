@@ -1,19 +1,19 @@
 /* Task list of checks: changes to hazard points that the user has to inspect on site (核查). */
-import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
+import { HAZARD_TYPES, hazardListIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import type { LoadRegions } from '../list/regions'
 import {
-  CHANGES,
+  CHANGE_KIND_OPTIONS,
   PAGE_SIZE,
   visibleButtons,
-  changeName,
-  checkName,
+  changeKindName,
+  checkStateName,
   sqlConditions,
   openPageAction,
   listRequestBody,
   sourceName,
-  checkColour,
+  checkStateColour,
   withAllOption,
   type FilterValues,
   type WorkList,
@@ -76,7 +76,7 @@ export const checkList: WorkList = {
   search: 'IDOrName',
   selects: [
     { title: '灾害点类型', field: 'HazardType', options: withAllOption(HAZARD_TYPES) },
-    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGE_KIND_OPTIONS) },
     {
       title: '排序',
       field: 'SORD',
@@ -93,7 +93,7 @@ export const checkList: WorkList = {
       options: withAllOption([PENDING, '已核查'].map((name) => ({ name, value: name }))),
     },
     { title: '灾害点类型', field: 'HazardType', options: withAllOption(HAZARD_TYPES) },
-    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGE_KIND_OPTIONS) },
   ],
   hasRegions: true,
   keptOnReset: ['IDOrName', 'SORD'],
@@ -121,15 +121,15 @@ export const checkList: WorkList = {
     regions: localRegions,
   },
   row: (r, user) => ({
-    badge: checkName(r.HCZT),
-    tint: checkColour(r.HCZT),
-    icon: listIcon(r.DISASTERTYPE),
+    badge: checkStateName(r.HCZT),
+    tint: checkStateColour(r.HCZT),
+    icon: hazardListIcon(r.DISASTERTYPE),
     // Rows from the phone database have no `RWMC`: show the name of the hazard point.
     title: r.RWMC || r.DISASTERUNITNAME,
     lines: [
       ['地理位置：', r.LOCATION],
       ['数据来源：', sourceName(r.SJLY)],
-      ['操作类型：', changeName(r.UPDATETYPE)],
+      ['操作类型：', changeKindName(r.UPDATETYPE)],
       ['上报时间：', r.SBSJ],
     ],
     onBadge:

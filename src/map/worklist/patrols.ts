@@ -1,5 +1,5 @@
 /* Task list of patrols (巡排查): hazard points that a project has assigned to the user for an inspection. */
-import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
+import { HAZARD_TYPES, hazardListIcon } from '@/core/mapSymbols'
 import { needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
@@ -115,7 +115,7 @@ export const patrolTasks: WorkList = {
     const isDone = r.STATUS === DONE
     return {
       badge: r.STATUS,
-      icon: listIcon(r.DISASTERTYPE),
+      icon: hazardListIcon(r.DISASTERTYPE),
       title: r.DISASTERNAME,
       lines: [
         ['项目名称：', r.PROJECTNAME === 'null' ? '' : r.PROJECTNAME],

@@ -1,15 +1,15 @@
 /* Task list with all open tasks of the user: checks, approvals and patrols. */
-import { HAZARD_TYPES, listIcon } from '@/core/mapSymbols'
+import { HAZARD_TYPES, hazardListIcon } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import {
-  CHANGES,
+  CHANGE_KIND_OPTIONS,
   PAGE_SIZE,
   visibleButtons,
-  changeName,
+  changeKindName,
   openPageAction,
   listRequestBody,
   sourceName,
-  checkColour,
+  checkStateColour,
   withAllOption,
   type RowAction,
   type WorkList,
@@ -40,7 +40,7 @@ function detail(r: Row, category: string): RowAction {
 
 const source = (r: Row): WorkRow['lines'] => [
   ['数据来源：', sourceName(r.sjly)],
-  ['操作类型：', changeName(r.updatetype)],
+  ['操作类型：', changeKindName(r.updatetype)],
 ]
 
 export const todoList: WorkList = {
@@ -59,13 +59,13 @@ export const todoList: WorkList = {
   search: 'DISASTERUNITNAME',
   selects: [
     { title: '灾害点类型', field: 'HazardType', options: HAZARD_TYPES },
-    { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
+    { title: '操作类型', field: 'UPDATETYPE', options: CHANGE_KIND_OPTIONS },
     { title: '数据类型', field: 'HCZT', options: KINDS },
   ],
   filters: [
     { title: '数据类型', field: 'HCZT', options: withAllOption(KINDS) },
     { title: '灾害点类型', field: 'HazardType', options: HAZARD_TYPES },
-    { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
+    { title: '操作类型', field: 'UPDATETYPE', options: CHANGE_KIND_OPTIONS },
   ],
   hasRegions: true,
   keptOnReset: ['DISASTERUNITNAME'],
@@ -93,8 +93,8 @@ export const todoList: WorkList = {
     const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid, DISASTERNAME: r.disasterunitname }
     return {
       badge: category,
-      tint: checkColour(r.HCZT),
-      icon: listIcon(r.disastertype),
+      tint: checkStateColour(r.HCZT),
+      icon: hazardListIcon(r.disastertype),
       title: r.disasterunitname,
       lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
       main:

@@ -1,6 +1,6 @@
 /* Types and helper functions to define a list of tasks that is shown on a map. */
-import { hazardMarker, type MapOption } from '@/core/mapSymbols'
-import { checkStates } from '@/core/review'
+import { hazardMarkerIcon, type MapOption } from '@/core/mapSymbols'
+import { checkStateOptions } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { LoadRegions } from '../list/regions'
@@ -82,13 +82,13 @@ export const sourceName = names({
   9: '核销管理',
   11: '早期识别',
 })
-export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
-export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
+export const changeKindName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
+export const checkStateName = names(Object.fromEntries(checkStateOptions.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
 /** Returns the colour for the state of a check, such as red for a failed check. */
-export const checkColour = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
+export const checkStateColour = (HCZT: unknown): string | undefined => TINTS[checkStateName(HCZT)]
 
-export const CHANGES: MapOption[] = [
+export const CHANGE_KIND_OPTIONS: MapOption[] = [
   { name: '批量导入', value: 'I' },
   { name: '新增', value: 'A' },
   { name: '变更', value: 'U' },
@@ -109,7 +109,7 @@ export const visibleButtons = (...list: [condition: unknown, text: string, actio
   list.filter(([condition]) => condition).map(([, text, action]) => [text, action])
 
 export const markerIcon = (type: unknown): string | undefined => {
-  const icon = hazardMarker(type)
+  const icon = hazardMarkerIcon(type)
   return icon && `../../img/map-icons/disaster/${icon}`
 }
 

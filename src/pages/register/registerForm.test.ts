@@ -5,7 +5,7 @@ import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { submitOnce } from '@/record/submitOnce'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
-import { profileStore } from '@/training/profile/profileForm'
+import { createProfileStore } from '@/training/profile/profileForm'
 import { serverChecks, emptyRegistration, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -26,7 +26,7 @@ test('a registration needs the type of the identity document, unless the server 
     realName: '新学员',
     identityNumber: '51018120010203451X',
   }
-  const form = createForm(registerForm, profileStore({ load: async () => filled, send: async () => undefined }))
+  const form = createForm(registerForm, createProfileStore({ load: async () => filled, send: async () => undefined }))
   await form.load('')
   expect(form.missing()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
   // A server that refuses the list must not prevent registrations.

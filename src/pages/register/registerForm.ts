@@ -5,13 +5,13 @@ import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
 import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { readUnconfirmedRequest } from '@/record/submitOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
-import { ageField, identityFields, genders } from '@/training/profile/personalFields'
-import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profileForm'
+import { ageFieldFromBirthday, fieldsFromIdentityNumber, genderOptions } from '@/training/profile/personalFields'
+import { optionsFromFlatCodeList, createProfileFormTable, smsCodeRow } from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
   /** The misspelt name `userNmae` is the server's. */
@@ -31,29 +31,29 @@ export const emptyRegistration = {
 }
 export type NewTrainee = typeof emptyRegistration
 
-export const idTypes = flatOptions('idType')
+export const idTypes = optionsFromFlatCodeList('idType')
 const hasIdentityCard = (r: Row) => isSameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
   const free = await register.CheckPhone(session.trainingCredentials(), { phone })
-  if (!free?.success) return free?.msg || NETWORK_ERROR
+  if (!free?.success) return free?.msg || NETWORK_ERROR_MESSAGE
   if (!free.data) return '此手机号已被注册,请重新输入一个手机号'
   const sent = await register.getSMSCode(session.trainingCredentials(), { phone })
-  if (!sent?.success || !sent.data) return sent?.msg || NETWORK_ERROR
+  if (!sent?.success || !sent.data) return sent?.msg || NETWORK_ERROR_MESSAGE
   return undefined
 }
 
 /** Message if a name or number is taken. `undefined`: it is free, which the server reports with `data: true`. */
 const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
   const reply = await request
-  if (!reply?.success) return reply?.msg || NETWORK_ERROR
+  if (!reply?.success) return reply?.msg || NETWORK_ERROR_MESSAGE
   return reply.data ? undefined : taken
 }
 
 const star = true
 
-export const registerForm = profileTable(
+export const registerForm = createProfileFormTable(
   [
     text('用户名', 'userNmae', { star, placeholder: '请输入用户名' }),
     phone('手机号', 'cellNumber', { star, maxlength: 11, placeholder: '请输入手机号' }),
@@ -67,18 +67,18 @@ export const registerForm = profileTable(
       placeholder: '请输入证件号码',
       leave: (number) => String(number ?? '').toUpperCase(),
     }),
-    pick('性别', 'gender', genders, { when: ({ record }) => !hasIdentityCard(record) }),
+    pick('性别', 'gender', genderOptions, { when: ({ record }) => !hasIdentityCard(record) }),
     date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
-    pick('民族', 'nation', flatOptions('Nation')),
+    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
     text('所在企业名称', 'companyName'),
   ],
   {
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (hasIdentityCard(r) ? identityFields(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (hasIdentityCard(r) ? fieldsFromIdentityNumber(r.identityNumber, 'birthday') : {}),
       },
-      { from: ['birthday'], apply: (r) => ageField(r.birthday) },
+      { from: ['birthday'], apply: (r) => ageFieldFromBirthday(r.birthday) },
     ],
     checks: [
       { field: 'userNmae', refuse: (r) => !r.userNmae.trim(), message: '请输入用户名' },

@@ -1,11 +1,11 @@
 import { defineAsyncComponent, shallowRef } from 'vue'
 import { addLayer } from '../stack/stack'
 
-export const preview = shallowRef<{ addresses: string[]; start: number }>()
+export const picturePreview = shallowRef<{ addresses: string[]; start: number }>()
 let isLayerAdded = false
 
-export function showPreview(addresses: string[], start: number): void {
-  preview.value = { addresses, start }
+export function showPicturePreview(addresses: string[], start: number): void {
+  picturePreview.value = { addresses, start }
   if (isLayerAdded) return
   isLayerAdded = true
   addLayer(defineAsyncComponent(() => import('./PreviewLayer.vue')))

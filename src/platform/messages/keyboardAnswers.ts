@@ -4,7 +4,7 @@
  */
 import { watch } from 'vue'
 import { question } from '../messages'
-import { pressBack } from '../stack/stack'
+import { handleBackPress } from '../stack/stack'
 
 /** Whether the focus is in a text field of the app or of a framed web page. */
 function isWriting({ activeElement: element }: Document): boolean {
@@ -40,7 +40,7 @@ function onKeydown(event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
   if (!isIntended) return
-  if (key === 'Escape') pressBack('key')
+  if (key === 'Escape') handleBackPress('key')
   // Enter confirms only the standard button "确定"; the user should read any other text first.
   else if (!current.items && (current.ok || '确定') === '确定') current.answer('ok')
 }

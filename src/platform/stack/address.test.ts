@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readAddress, toQuery } from './address'
+import { readAddress, toQueryObject } from './address'
 
 test.each([
   ['/pages/login/login', 'pages/login/login', {}],
@@ -11,7 +11,7 @@ test.each([
 })
 
 test('query values are converted to text, and null and undefined are left out', () => {
-  expect(toQuery({ a: 0, b: '', c: null, d: undefined, e: { f: [1] }, g: false, h: '50%25' })).toEqual({
+  expect(toQueryObject({ a: 0, b: '', c: null, d: undefined, e: { f: [1] }, g: false, h: '50%25' })).toEqual({
     a: '0',
     b: '',
     e: '{"f":[1]}',

@@ -1,7 +1,7 @@
 import type { Query } from '../types'
 
 /** Query values as text: objects and lists become JSON; null and undefined are left out. */
-export function toQuery(values: object = {}): Query {
+export function toQueryObject(values: object = {}): Query {
   const query: Record<string, string> = {}
   for (const [key, value] of Object.entries(values)) {
     if (value === undefined || value === null) continue

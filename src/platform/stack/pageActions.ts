@@ -6,7 +6,7 @@ import { pages, whenOnTop, type PageEntry } from './stack'
 const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
 /** Returns the functions for navigation and messages of a page, or those of the app without `entry`. */
-export function actionsOf(entry?: PageEntry): PageActions {
+export function pageFunctionsOf(entry?: PageEntry): PageActions {
   // A framed web page uses the functions of its host page.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }

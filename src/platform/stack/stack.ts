@@ -3,7 +3,7 @@ import { createEventHub, type EventHub } from '../bus'
 import type { BridgeFrame, PageRef, Pages, Query, QueryIn, Route } from '../types'
 import { clearReloadMark, reloadIfReplaced } from '../update'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
-import { readAddress, toQuery } from './address'
+import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
 
 export interface PageStyle {
@@ -89,8 +89,8 @@ const top = () => stack.at(-1)
 /** The open pages, the first one at the bottom. Every page stays mounted. */
 export const openPages = (): readonly PageRef[] => stack
 /** Components drawn over all pages, added by the modules that need them. */
-export const layers = shallowReactive<Component[]>([])
-export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
+export const layersOverPages = shallowReactive<Component[]>([])
+export const addLayer = (layer: Component) => void layersOverPages.push(markRaw(layer))
 /**
  * Increases whenever the content of the screen changes, for example when a page or an overlay opens. After each change,
  * a second tap at the same place is blocked for a moment.
@@ -136,8 +136,8 @@ export function createEntry(
   })
 }
 
-export function remember(entry: PageEntry, changed: QueryIn) {
-  entry.kept = { ...entry.kept, ...toQuery(changed) }
+export function rememberPageValues(entry: PageEntry, changed: QueryIn) {
+  entry.kept = { ...entry.kept, ...toQueryObject(changed) }
   if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
 
@@ -269,13 +269,13 @@ export function pageBelow(of: PageRef, n = 1): PageRef | undefined {
 
 function resolveTarget(url: string, query?: object): [route: string, query: Query] | undefined {
   const { route, query: written } = readAddress(url)
-  if (styles.has(route)) return [route, { ...written, ...toQuery(query) }]
+  if (styles.has(route)) return [route, { ...written, ...toQueryObject(query) }]
   console.error(`There is no page ${route}`)
   return undefined
 }
 
 /** Makes TypeScript accept a computed address as a route. An unknown route is refused when it is opened. */
-export const asRoute = <R extends Route>(address: string) => address as R
+export const addressAsRoute = <R extends Route>(address: string) => address as R
 
 export const pages: Pages = {
   get stack() {
@@ -336,7 +336,7 @@ export function registerOverlay(close: () => void, over?: PageEntry, covers = tr
 }
 
 /** Handles a press on the back key or on the arrow in the title bar. */
-export function pressBack(by: 'key' | 'bar') {
+export function handleBackPress(by: 'key' | 'bar') {
   const page = top()!
   const topOverlay = overlays.findLast(({ over }) => !over || over === page)
   if (topOverlay) return topOverlay.close()
@@ -378,7 +378,7 @@ export function startPages(startOptions: StartOptions) {
   const entryPage = startOptions.table[0]![0]
   history = syncHistory({
     stack: () => stack.map(({ id, route, kept }): StoredPage => ({ id, route, query: kept })),
-    pressed: () => pressBack('key'),
+    pressed: () => handleBackPress('key'),
     typed: (address) => {
       const to = parseExternalAddress(address)
       if (to) replaceStack([createEntry(...to)], true)

@@ -8,12 +8,20 @@ import {
   type InjectionKey,
   type Ref,
 } from 'vue'
-import { appEvents, busFor } from '../bus'
+import { appEventHub, busFor } from '../bus'
 import type { Page } from '../types'
-import { actionsOf } from './pageActions'
-import { pageBelow, callMissedHooks, createEntry, registerOverlay, remember, type PageEntry, type Hook } from './stack'
+import { pageFunctionsOf } from './pageActions'
+import {
+  pageBelow,
+  callMissedHooks,
+  createEntry,
+  registerOverlay,
+  rememberPageValues,
+  type PageEntry,
+  type Hook,
+} from './stack'
 
-export const PAGE: InjectionKey<PageEntry> = Symbol('page')
+export const PAGE_INJECTION_KEY: InjectionKey<PageEntry> = Symbol('page')
 
 /** A framed web page has no page stack. This entry stands for the page of its window. */
 let windowEntry: PageEntry | undefined
@@ -31,7 +39,7 @@ function getWindowEntry() {
  * the component.
  */
 export function usePage(): Page {
-  const entry = inject(PAGE, undefined) ?? getWindowEntry()
+  const entry = inject(PAGE_INJECTION_KEY, undefined) ?? getWindowEntry()
   const cleanups: (() => void)[] = []
   const hooks: Hook[] = []
   let isDisposed = false
@@ -53,7 +61,7 @@ export function usePage(): Page {
     })
   }
   return {
-    ...actionsOf(entry),
+    ...pageFunctionsOf(entry),
     ref: entry,
     query: entry.query,
     pageBelow: (n) => pageBelow(entry, n),
@@ -76,15 +84,15 @@ export function usePage(): Page {
     setTitle: (text) => void (entry.title.value = text),
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
-    remember: (changed) => remember(entry, changed),
-    bus: busFor(appEvents, entry, registerCleanup),
+    remember: (changed) => rememberPageValues(entry, changed),
+    bus: busFor(appEventHub, entry, registerCleanup),
     localBus: busFor(entry.local, entry, registerCleanup),
   }
 }
 
 /** Makes a back press close a popup or drawer of the page first, by setting `shown` to `false`. */
 export function closeOnBack(shown: Ref<boolean>) {
-  const entry = inject(PAGE, undefined)
+  const entry = inject(PAGE_INJECTION_KEY, undefined)
   let removeOverlay: (() => void) | undefined
   watch(
     shown,

@@ -1,8 +1,8 @@
 /* Merges a draft into the record as it is now. */
 import type { Row } from '@/platform/types'
 import { isNotMerged, merge, type FieldGroups } from '../merge'
-import { copy, isBlank } from './formRecord'
-import { fieldsChangedBy, type SaveProgress } from './saving'
+import { copyAsJson, isBlank } from './formRecord'
+import { fieldsChangedByAttempt, type SaveProgress } from './saving'
 
 /** Unsaved input, as a draft stores it. */
 export interface DraftInput {
@@ -37,7 +37,7 @@ export function applyDraft(
   record: Row,
   together: FieldGroups,
 ) {
-  const current = copy(record)
+  const current = copyAsJson(record)
   function valueBefore(field: string) {
     if (field in known) return known[field]
     // Treat an empty field on the server as unchanged: the server may have created the record without this field.
@@ -45,7 +45,7 @@ export function applyDraft(
   }
   const before = Object.fromEntries(Object.keys(fields).map((field) => [field, valueBefore(field)]))
   const [mine, baseVersion] = [fields, before].map((of) => ({ ...current, ...of })) as [Row, Row]
-  const tried = (achieved?.tries ?? []).map(fieldsChangedBy)
+  const tried = (achieved?.tries ?? []).map(fieldsChangedByAttempt)
   const { record: merged, clashes } = merge(mine, baseVersion, current, together, tried)
   // The merge ignores record keys and the times of changes: take them from the draft.
   const rest = Object.keys(fields).filter(isNotMerged)

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { formDrafts, hasDraft } from './draft'
+import { createFormDrafts, hasDraft } from './draft'
 
 const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -15,7 +15,7 @@ beforeEach(() => kept.clear(''))
 
 // A patrol with a draft can't be submitted, so an empty draft would block it.
 test('if a draft contains only photos and the user deletes them, `addToDraft` deletes the draft', async () => {
-  const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
+  const { addToDraft } = createFormDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')
 
   expect(await addToDraft('history:t', { fields: {}, here: ['a'] })).toBe(true)
@@ -31,6 +31,6 @@ test('if a draft contains only photos and the user deletes them, `addToDraft` de
 
 test('if the phone is full, `addToDraft` returns false', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
-  const { addToDraft } = formDrafts('survey:LANDSLIP', () => undefined)
+  const { addToDraft } = createFormDrafts('survey:LANDSLIP', () => undefined)
   expect(await addToDraft('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
 })

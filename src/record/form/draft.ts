@@ -2,7 +2,7 @@
    the phone closed the app. */
 import { session } from '@/common/script/session'
 import {
-  deleteMedia,
+  deleteMediaRowsAndFiles,
   deletePendingAttachments,
   fileLocation,
   assignFiles,
@@ -43,7 +43,11 @@ export const isSavedOffline = (draft: Draft): boolean =>
   draft.saved.at === draft.at &&
   photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
 /** Returns the part of a draft that was saved offline, without later input. */
-export const savedPartOf = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
+export const offlineSavedPartOf = ({
+  saved,
+  files = [],
+  here = [],
+}: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
     files: files.filter((file) => saved.photos.includes(fileLocation(file))),
@@ -51,10 +55,10 @@ export const savedPartOf = ({ saved, files = [], here = [] }: Photos & Pick<Draf
     saved,
   }
 /** Deletes a draft's photos from the phone, except those of the part that was saved offline. */
-export async function deletePhotos({ files = [], here = [] }: Photos, saved?: OfflineSave): Promise<void> {
+export async function deleteDraftPhotos({ files = [], here = [] }: Photos, saved?: OfflineSave): Promise<void> {
   const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
-  await deleteMedia(await findUnsentFiles(here.filter(isDiscarded)))
+  await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
 }
 /** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
 export function mergeDrafts(first: Draft, later: Draft): Draft {
@@ -118,7 +122,8 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
 }
 /** For pages with several forms: a summary of all drafts, which replaces the summary of a single draft. */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
-export const setDraftSummary = (page: Page, summary: DraftSummary) => void pageSummaries.set(page.ref, summary)
+export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
+  void pageSummaries.set(page.ref, summary)
 interface Answer {
   restores: Promise<boolean | undefined>
   /** Time at which the user discarded the draft. */
@@ -161,7 +166,7 @@ export const restoreWithoutAsking = (page: Page) => {
  * Makes a page ask the user again whether to restore drafts. For a page that starts another record: the answers for the
  * previous record do not apply to it.
  */
-export const forgetAnswers = (page: Page) => void answersByPage.delete(page.ref)
+export const forgetRestoreAnswers = (page: Page) => void answersByPage.delete(page.ref)
 
 /** Keys of drafts and pages that are being saved. A save continues after the user has closed the page. */
 const beingSaved = new Set<string>()
@@ -214,25 +219,25 @@ async function readOffers(keys: string[]): Promise<StoredDraft[]> {
 
 /** Deletes a draft and its photos. */
 export async function deleteStoredDraft({ key, draft }: StoredDraft): Promise<void> {
-  await deletePhotos(draft)
+  await deleteDraftPhotos(draft)
   // Stop a form that is still saving after its page was closed: it must not write the draft again.
   writers.delete(key)
   await kept.remove(key)
 }
 
 /** Discards what was typed since the draft was saved offline; a draft that was never saved offline is deleted. */
-export async function discardLaterInput(offer: StoredDraft): Promise<void> {
+export async function discardInputSinceOfflineSave(offer: StoredDraft): Promise<void> {
   const { key, draft } = offer
   if (!draft.saved) return deleteStoredDraft(offer)
-  await deletePhotos(draft, draft.saved)
-  await kept.set(key, savedPartOf(draft))
+  await deleteDraftPhotos(draft, draft.saved)
+  await kept.set(key, offlineSavedPartOf(draft))
 }
 
 /**
  * Moves the draft's photos from its list of pending uploads to the phone's media table, so that they are shown offline,
  * too.
  */
-export async function movePhotosToTable(
+export async function movePhotosToMediaTable(
   { key, draft: { files = [] }, saving }: StoredDraft,
   owner: string,
 ): Promise<void> {
@@ -278,7 +283,7 @@ export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
  * returns the input to store. Nothing is written before `start`, so that a draft stays unchanged while the user is
  * asked about it. `failed` is called when the phone has no room for the draft.
  */
-export function formDrafts(form: string, describe: () => Draft | undefined, failed?: () => void) {
+export function createFormDrafts(form: string, describe: () => Draft | undefined, failed?: () => void) {
   const self = {}
   const keyOf = (record: string) => `${ownPrefix()}${form}:${record}`
   const newKeyPrefix = (record: string) => keyOf(record) + NEW

@@ -5,15 +5,15 @@ import { NewGuid } from '@/core/ids'
 import { withTimeout } from '@/core/withTimeout'
 import type { Row } from '@/platform/types'
 import { withFieldGroups } from '../merge'
-import { changedFields } from './changedFields'
-import { copy, createFormRecord, isBlank, type FormOptions } from './formRecord'
+import { changedFieldValues } from './changedFields'
+import { copyAsJson, createFormRecord, isBlank, type FormOptions } from './formRecord'
 import { applyDraft, type ChooseValues, type DraftInput } from './applyDraft'
 import { createPresetTime } from './presetTime'
 import {
-  saveNew,
-  saveChange,
-  fieldsChangedBy,
-  RECORD_GONE,
+  saveNewRecord,
+  saveExistingRecord,
+  fieldsChangedByAttempt,
+  RECORD_GONE_MESSAGE,
   hasProgress,
   isUnconfirmed,
   emptyProgress,
@@ -21,7 +21,14 @@ import {
   type RecordToAdd,
   type SaveAttempt,
 } from './saving'
-import { stopped, type FormStore, type OpenedForm, type Outcome, type SaveContext, type SaveMethod } from './store'
+import {
+  stoppedOutcome,
+  type FormStore,
+  type OpenedForm,
+  type Outcome,
+  type SaveContext,
+  type SaveMethod,
+} from './store'
 import { allRows, fieldsOf, repeatedBlocks, type FormTable } from './table'
 
 /**
@@ -126,10 +133,10 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
    * the server.
    */
   function changed(): Row {
-    const sent = progress.tries.flatMap(({ typed }) => Object.keys(changedFields(typed, record)))
+    const sent = progress.tries.flatMap(({ typed }) => Object.keys(changedFieldValues(typed, record)))
     return {
       ...Object.fromEntries(sent.map((field) => [field, record[field]])),
-      ...changedFields(record, formRecord.base),
+      ...changedFieldValues(record, formRecord.base),
     }
   }
 
@@ -142,7 +149,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     const { copied } = opened.value
     if (!copied) return { fields: changed(), first: { ...base } }
     const fields = withFieldGroups(Object.keys(changed()), record, base, fieldGroups)
-    return { fields, first: changedFields(base, copied), copied: true }
+    return { fields, first: changedFieldValues(base, copied), copied: true }
   }
 
   /**
@@ -183,36 +190,36 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   async function save(callbacks: SaveOptions = {}): Promise<Outcome> {
     const { keep: write = async () => {}, another = async () => true, way = store } = callbacks
     const keep = () => withTimeout(STORAGE_TIMEOUT_MS, write())
-    if (gone.value) return stopped(RECORD_GONE)
+    if (gone.value) return stoppedOutcome(RECORD_GONE_MESSAGE)
     const startedAt = presetTime.startedEarlier()
     if (startedAt && callbacks.isOfToday) {
       const ofToday = await callbacks.isOfToday(startedAt)
-      if (ofToday === undefined) return stopped('')
+      if (ofToday === undefined) return stoppedOutcome('')
       applyDay(ofToday)
     }
     const found = opened.value
-    let snapshot = copy(record)
+    let snapshot = copyAsJson(record)
     const savingOf = (existingKey = '', at = timeText()): SaveContext => ({
       opened: found,
       existingKey,
       at,
-      unconfirmed: progress.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
+      unconfirmed: progress.tries.map((one) => ({ ...one.data, ...fieldsChangedByAttempt(one) })),
       step: stepRunner(progress, keep),
       async noteSentValues(fields) {
         const sent = progress.tries.at(-1)
         if (!sent || !Object.keys(fields).length) return
-        sent.as = { ...sent.as, ...copy(fields) }
+        sent.as = { ...sent.as, ...copyAsJson(fields) }
         await keep()
       },
       setFields(fields) {
         formRecord.takeOver(fields)
-        Object.assign(snapshot, copy(fields))
+        Object.assign(snapshot, copyAsJson(fields))
       },
       options: formRecord.options,
     })
     const newRecord = (): RecordToAdd => ({
-      record: (snapshot = copy(record)),
-      typed: changedFields(snapshot, formRecord.base),
+      record: (snapshot = copyAsJson(record)),
+      typed: changedFieldValues(snapshot, formRecord.base),
       // A getter, because the user may add another file while the save is running.
       get files() {
         return callbacks.files?.()
@@ -227,9 +234,9 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     }
     const reread = rereadOf(found)
     const outcome = found.isNew
-      ? await saveNew(way, newRecord(), savingOf, progress, keep, sendSecond, fieldGroups)
+      ? await saveNewRecord(way, newRecord(), savingOf, progress, keep, sendSecond, fieldGroups)
       : reread
-        ? await saveChange(
+        ? await saveExistingRecord(
             way,
             {
               record: snapshot,
@@ -250,8 +257,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
       // Keep what the user typed during the save: it is not saved yet.
-      const since = changedFields(record, snapshot)
-      formRecord.base = copy(saved)
+      const since = changedFieldValues(record, snapshot)
+      formRecord.base = copyAsJson(saved)
       Object.assign(record, saved, since)
     }
     return { ...outcome, added: !!found.isNew }
@@ -321,7 +328,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
       const { merged, clashes, ask } = draft
       const chosen = clashes.length && choose ? await ask(choose) : {}
       if (!chosen) return false
-      restored = changedFields({ ...merged, ...chosen }, record)
+      restored = changedFieldValues({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
       // The form has just set some values itself, such as the current time. Replace them with the values that it set
       // when the user started the draft.
@@ -373,7 +380,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     /** Whether a draft would change anything in the opened record. */
     adds: (typed: DraftInput): boolean => {
       const draft = mergeDraft(typed)
-      return !draft || draft.clashes.length > 0 || Object.keys(changedFields(draft.merged, record)).length > 0
+      return !draft || draft.clashes.length > 0 || Object.keys(changedFieldValues(draft.merged, record)).length > 0
     },
   }
 }

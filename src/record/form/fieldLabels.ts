@@ -7,8 +7,8 @@ import {
   fieldsOf,
   knownOptions,
   repeatedBlocks,
-  rowsOf,
-  withFolded,
+  rowsOfSection,
+  withFoldedRows,
   type FormRow,
   type FormTable,
   type Section,
@@ -17,7 +17,7 @@ import {
 /** Splits a section at its headings, because rows under different headings may have the same name. */
 function partsOf({ title, rows }: Section) {
   const parts: { title: string; fields: string[] }[] = [{ title, fields: [] }]
-  for (const row of rowsOf({ rows }))
+  for (const row of rowsOfSection({ rows }))
     if (row.kind === 'heading') parts.push({ title: `${title} ${row.label}`, fields: [] })
     else parts.at(-1)!.fields.push(...fieldsOf(row))
   return parts
@@ -30,7 +30,7 @@ export function fieldLabelsOf(table: FormTable): FieldLabels {
   const single: { row: FormRow; block?: string }[] = [
     ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
     ...repeated.flatMap(({ row, n }) =>
-      withFolded(row.rows(n)).map((one) => ({ row: one, block: `${row.label}${n} ` })),
+      withFoldedRows(row.rows(n)).map((one) => ({ row: one, block: `${row.label}${n} ` })),
     ),
   ]
   const find = (field: string) => single.find(({ row }) => fieldsOf(row).includes(field))

@@ -2,17 +2,17 @@ import { expect, it, vi } from 'vitest'
 import { timeText } from '@/core/dates'
 import { letterOptions } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { changedFields } from './changedFields'
+import { changedFieldValues } from './changedFields'
 import { createForm } from './engine'
-import { extractRecord, refused, combineRecords, type FormStore } from './store'
+import { extractRecord, refusedOutcome, combineRecords, type FormStore } from './store'
 import * as words from './table'
-import { fieldsOf, knownOptions, countFilledBlocks, type FormTable } from './table'
+import { fieldsOf, knownOptions, lastFilledBlockNumber, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
-const { attitude, counts, date, degrees, fold, group, heading, integer, pick, range, text, ticks } = words
+const { attitude, counts, date, degrees, fold, repeatedGroup, heading, integer, pick, range, text, ticks } = words
 
-const cracks = group('裂缝', 3, (n) => [text('名称', `NAME${n}`), integer('长度', `LENGTH${n}`)], { slots: 4 })
-const others = group('裂缝', 2, (n) => [text('名称', `OTHER${n}`)])
+const cracks = repeatedGroup('裂缝', 3, (n) => [text('名称', `NAME${n}`), integer('长度', `LENGTH${n}`)], { slots: 4 })
+const others = repeatedGroup('裂缝', 2, (n) => [text('名称', `OTHER${n}`)])
 const hidden = fold('更多', [range('宽度', ['FROM', 'TO']), degrees('经度', ['D', 'M', 'S'])])
 const table: FormTable = {
   sections: [
@@ -60,8 +60,8 @@ async function open(record: Row, more?: Partial<FormStore>, online = true) {
 it('`fieldsOf` returns the fields of all rows, including repeated and folded rows', () => {
   expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
   expect(fieldsOf(cracks)).toHaveLength(8)
-  expect(countFilledBlocks(cracks, { LENGTH3: '7' })).toBe(3)
-  expect(countFilledBlocks(cracks, { NAME1: '' })).toBe(0)
+  expect(lastFilledBlockNumber(cracks, { LENGTH3: '7' })).toBe(3)
+  expect(lastFilledBlockNumber(cracks, { NAME1: '' })).toBe(0)
 })
 
 it('if the user has not changed a field, a save sends the value that the store has read', async () => {
@@ -98,7 +98,7 @@ it('if a save with several steps fails, the next save skips finished steps, even
       return 'c1'
     })
     ran.push(`record with ${cracks}`)
-    return refuse ? refused('满') : { ok: true, keys: [] }
+    return refuse ? refusedOutcome('满') : { ok: true, keys: [] }
   }
   const first = await open({ NAME: 'a', NAME1: 'x' }, { save })
   expect(await first.save()).toEqual({ ok: false, message: '满' })
@@ -174,7 +174,7 @@ it.each<[Row, Row, Row]>([
   [{ A: [1] }, { A: [2] }, { A: [1] }],
   [{ A: '' }, { A: 'x' }, { A: '' }],
 ])('the changes of %o compared with %o are %o', (now, opened, changed) =>
-  expect(changedFields(now, opened)).toEqual(changed),
+  expect(changedFieldValues(now, opened)).toEqual(changed),
 )
 
 it('if a record is stored on the phone, its record key is also the key of its files', async () => {

@@ -3,17 +3,17 @@
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { changedFields } from './changedFields'
-import { RECORD_GONE } from './saving'
+import { changedFieldValues } from './changedFields'
+import { RECORD_GONE_MESSAGE } from './saving'
 import type { OpenedForm } from './store'
-import { allRows, knownOptions, countFilledBlocks } from './table'
+import { allRows, knownOptions, lastFilledBlockNumber } from './table'
 import type { AskedList, Check, Fold, FormState, FormTable, Group, RowSettings, Source } from './table'
 
 export interface FormOptions {
   online?: () => boolean
   mode?: () => string
 }
-export const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
+export const copyAsJson = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 export const isBlank = (value: unknown) => (Array.isArray(value) ? !value.length : String(value ?? '') === '')
 
 export function createFormRecord(table: FormTable, { online = () => true, mode = () => '' }: FormOptions) {
@@ -50,7 +50,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
   /** Shows at least as many repeated blocks as the record fills. `exact`: shows exactly that many. */
   function count(exact = false) {
     for (const group of groups) {
-      const filled = countFilledBlocks(group, record)
+      const filled = lastFilledBlockNumber(group, record)
       counts.set(group, exact ? filled : Math.max(counts.get(group) ?? 0, filled))
     }
   }
@@ -90,7 +90,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
    */
   function missing(asItStands = false): Check | undefined {
     // Report a deleted record before anything else, so that the user does not fill in the remaining fields for nothing.
-    if (gone.value) return { field: '', message: RECORD_GONE }
+    if (gone.value) return { field: '', message: RECORD_GONE_MESSAGE }
     const empty = (value: unknown) => {
       const written = String(value ?? '')
       return !(table.blanksCount ? written : written.trim())
@@ -109,12 +109,12 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
     ...{ record, shown, state, opened, gone, locked, locks, counts, count, folds, options, lost, doubts, missing },
     askLists: () => Promise.all([...asked.values()].map(ask)),
     /** Returns a copy of a record with its derived fields, as the form shows it. */
-    prepared: (of: Row | undefined) => derive(copy(of ?? {})),
+    prepared: (of: Row | undefined) => derive(copyAsJson(of ?? {})),
 
     take(found: OpenedForm) {
       for (const field in record) delete record[field]
       opened.value = found
-      Object.assign(record, copy({ ...found.record, ...found.prefilled }))
+      Object.assign(record, copyAsJson({ ...found.record, ...found.prefilled }))
       derive(record)
       this.base = { ...record }
       for (const coming of found.lateFields ?? [])
@@ -127,8 +127,8 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
     },
     /** Sets fields. They count as input only if the user had changed them before. */
     takeOver(fields: Row) {
-      const changed = changedFields(record, this.base)
-      Object.assign(record, copy(fields))
+      const changed = changedFieldValues(record, this.base)
+      Object.assign(record, copyAsJson(fields))
       for (const field in fields) if (!(field in changed)) this.base[field] = record[field]
     },
     /**

@@ -12,7 +12,7 @@ import { dayText, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { createForm, type Form } from './engine'
 import type { DraftInput } from './applyDraft'
-import { outcomeOf, refused, type FormStore, type SaveContext, type UnconfirmedRequest } from './store'
+import { outcomeOf, refusedOutcome, type FormStore, type SaveContext, type UnconfirmedRequest } from './store'
 import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -145,7 +145,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
     },
     async save(record: Row, { existingKey, at }: SaveContext) {
       if (!reachable || ends === 'request lost') return outcomeOf(undefined)
-      if (ends === 'refused') return refused('no')
+      if (ends === 'refused') return refusedOutcome('no')
       const before = rowOf(key || existingKey)
       expect(!(key || existingKey) || before, 'a deleted record is not stored again').toBeTruthy()
       const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }

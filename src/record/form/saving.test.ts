@@ -1,20 +1,23 @@
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from './engine'
-import { outcomeOf, refused, type FormStore, type Outcome, type UnconfirmedRequest } from './store'
-import { group, photos, text, type FormTable } from './table'
+import { outcomeOf, refusedOutcome, type FormStore, type Outcome, type UnconfirmedRequest } from './store'
+import { repeatedGroup, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
 const table: FormTable = {
   sections: [
-    { title: '', rows: [text('名称', 'NAME'), text('电话', 'TEL'), group('裂缝', 2, (n) => [text('长', `L${n}`)])] },
+    {
+      title: '',
+      rows: [text('名称', 'NAME'), text('电话', 'TEL'), repeatedGroup('裂缝', 2, (n) => [text('长', `L${n}`)])],
+    },
   ],
   checks: [],
   together: [['X', 'Y']],
 }
 async function openForm(store: Partial<FormStore>) {
-  const base = { draftKey: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
+  const base = { draftKey: '', open: async () => ({ record: {}, isNew: true }), save: async () => refusedOutcome() }
   const form = createForm(table, { ...base, ...store })
   await form.load('id')
   return form
@@ -73,7 +76,7 @@ test.each([
   Object.assign(form.record, { TEL: '8', X: '2' })
   const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
   const later = moves ? form : await openForm(byNow)
-  if (moves) await form.moveTo({ draftKey: '', save: async () => refused(), ...byNow } as FormStore)
+  if (moves) await form.moveTo({ draftKey: '', save: async () => refusedOutcome(), ...byNow } as FormStore)
   else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
   // A draft keeps the day on which it was typed.
   expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
@@ -101,7 +104,7 @@ function serverWith(more: Partial<FormStore> = {}) {
   const state = { answer: 'done' as 'done' | 'lost' | 'refused', reachable: true }
   const store: Partial<FormStore> = {
     async save(record, { existingKey, at }): Promise<Outcome> {
-      if (state.answer === 'refused') return refused('满')
+      if (state.answer === 'refused') return refusedOutcome('满')
       const old = rows.find(({ key }) => key === existingKey)
       if (old) Object.assign(old, record)
       else rows.push({ ...record, at, key: `k${rows.length}` })
@@ -157,7 +160,7 @@ test.each([
   let isThere = false
   const save = vi.fn(async (): Promise<Outcome> => {
     isThere ||= save.mock.calls.length === calls
-    return save.mock.calls.length > 1 ? refused('已经审批') : outcomeOf(undefined)
+    return save.mock.calls.length > 1 ? refusedOutcome('已经审批') : outcomeOf(undefined)
   })
   const form = await openForm({
     appendOnly: 'one',
@@ -185,7 +188,7 @@ test('if a save stored a new name but then failed, the next save can restore the
     open: async () => ({ record: { ...stored } }),
     async save(record) {
       stored = record
-      return record.NAME === '新' ? { ...refused('没有邀请成功'), arrived: true } : { ok: true, keys: [] }
+      return record.NAME === '新' ? { ...refusedOutcome('没有邀请成功'), arrived: true } : { ok: true, keys: [] }
     },
   })
   for (const NAME of ['新', '旧']) {
@@ -275,7 +278,7 @@ test('if the response to a step was lost but its request arrived, later saves do
       const find = async ({ data }: UnconfirmedRequest<string>) =>
         reachable ? made.includes(data) && 'found' : undefined
       const key = await step('crack', NAME, run, find)
-      return key ? { ok: true, keys: [key] } : refused()
+      return key ? { ok: true, keys: [key] } : refusedOutcome()
     },
   })
   form.record.NAME = 'c'

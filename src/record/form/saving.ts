@@ -13,12 +13,12 @@ import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
 import { mergeForSave, withFieldGroups, type FieldGroups } from '../merge'
-import { changedFields } from './changedFields'
+import { changedFieldValues } from './changedFields'
 import {
-  outdated,
-  refused,
-  stopped,
-  notSent,
+  outdatedOutcome,
+  refusedOutcome,
+  stoppedOutcome,
+  notSentOutcome,
   type Found,
   type OpenedForm,
   type Outcome,
@@ -41,7 +41,7 @@ export interface SaveAttempt extends UnconfirmedRequest {
   told?: true
 }
 /** Returns the fields that an attempt may have changed on the server. */
-export const fieldsChangedBy = ({ typed, as }: SaveAttempt): Row => ({ ...typed, ...as })
+export const fieldsChangedByAttempt = ({ typed, as }: SaveAttempt): Row => ({ ...typed, ...as })
 /** What is known about a save that has not succeeded yet, from all its attempts. */
 export interface SaveProgress {
   /** For each finished step: its data and its result. */
@@ -67,7 +67,7 @@ type Keep = () => Promise<unknown>
 /**
  * Finds the newest attempt that has arrived at the server. `false`: no attempt has arrived. `undefined`: no response.
  */
-export async function findArrived<S, F>(
+export async function findArrivedAttempt<S, F>(
   tries: S[],
   find: ((sent: S) => Promise<F | false | undefined>) | undefined,
 ): Promise<{ sent: S; found: F } | false | undefined> {
@@ -85,7 +85,7 @@ export const stepRunner =
     const last = progress.steps[name]
     const tries = progress.sent[name] ?? []
     if (last?.data === json && !tries.length) return last.result as never
-    const earlier = await findArrived(tries, find)
+    const earlier = await findArrivedAttempt(tries, find)
     if (earlier === undefined) return undefined
     let result = earlier ? earlier.found : (last?.result as never)
     // Run the step unless an earlier request has arrived with the same data.
@@ -131,7 +131,7 @@ async function sendNoted(
 const savedAs = (record: Row, outcome: Outcome): Outcome =>
   outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
 
-export const RECORD_GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
+export const RECORD_GONE_MESSAGE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
 
 /** An existing record and the user's changes to it. */
 export interface RecordChange {
@@ -146,7 +146,7 @@ export interface RecordChange {
  * Saves an existing record, and keeps what colleagues have changed since it was opened. If the user and a colleague
  * have changed the same field, the user's value is saved.
  */
-export async function saveChange(
+export async function saveExistingRecord(
   method: SaveMethod,
   { record, baseVersion, readServerVersion, together }: RecordChange,
   saving: SaveContext,
@@ -154,18 +154,18 @@ export async function saveChange(
   keep: Keep,
 ): Promise<Outcome> {
   const current = await readServerVersion()
-  if (!current) return notSent
-  if (current.refused) return refused(current.refused)
-  if (current.readOnlyBecause) return outdated(current.readOnlyBecause)
-  if (current.gone) return stopped(RECORD_GONE)
-  const earlier = progress.tries.map(fieldsChangedBy)
+  if (!current) return notSentOutcome
+  if (current.refused) return refusedOutcome(current.refused)
+  if (current.readOnlyBecause) return outdatedOutcome(current.readOnlyBecause)
+  if (current.gone) return stoppedOutcome(RECORD_GONE_MESSAGE)
+  const earlier = progress.tries.map(fieldsChangedByAttempt)
   const merged = current.record ? mergeForSave(record, baseVersion, current.record, together, earlier) : record
-  const typed = withFieldGroups(Object.keys(changedFields(record, baseVersion)), record, baseVersion, together)
+  const typed = withFieldGroups(Object.keys(changedFieldValues(record, baseVersion)), record, baseVersion, together)
   const outcome = await sendNoted({ data: {}, typed, at: saving.at }, progress, keep, () => method.save(merged, saving))
   return savedAs(merged, outcome)
 }
 
-export const keyOfFound = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
+export const keyOfFoundRecord = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
 const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
 
 /** A new record, with the fields that the user has typed. */
@@ -179,7 +179,7 @@ export interface RecordToAdd {
 }
 /** Whether the current input, apart from photos, is the same as in an earlier attempt. */
 const isAsSent = ({ record, typed, apart = [] }: RecordToAdd, sent: SaveAttempt) =>
-  [changedFields(typed, sent.data), changedFields(sent.typed, record)]
+  [changedFieldValues(typed, sent.data), changedFieldValues(sent.typed, record)]
     .flatMap(Object.keys)
     .every((field) => apart.includes(field))
 
@@ -192,7 +192,7 @@ function firstCounts(
   newRecord: RecordToAdd,
   { sent, found }: { sent: SaveAttempt; found: string | Found },
 ): Outcome {
-  const keys = [keyOfFound(found)]
+  const keys = [keyOfFoundRecord(found)]
   if (isAsSent(newRecord, sent)) return { ok: true, keys }
   const name = method.nameOf?.(sent.data) ?? '内容'
   const message = `${alreadySavedText(name)}。这次的修改没有提交。`
@@ -204,7 +204,7 @@ function firstCounts(
  * keeps changes by colleagues. If the created record can't be changed any more, `another` asks the user whether to send
  * a second record, and returns that second record.
  */
-export async function saveNew(
+export async function saveNewRecord(
   method: SaveMethod,
   newRecord: RecordToAdd,
   savingOf: (madeKey: string, at: string) => SaveContext,
@@ -213,9 +213,9 @@ export async function saveNew(
   another: (key: string, first: SaveAttempt) => Promise<RecordToAdd | false>,
   together: FieldGroups = {},
 ): Promise<Outcome> {
-  const earlier = await findArrived(progress.tries, method.find)
-  if (earlier === undefined) return notSent
-  let existingKey = earlier ? keyOfFound(earlier.found) : ''
+  const earlier = await findArrivedAttempt(progress.tries, method.find)
+  if (earlier === undefined) return notSentOutcome
+  let existingKey = earlier ? keyOfFoundRecord(earlier.found) : ''
   let { record } = newRecord
   if (earlier && method.appendOnly === 'one') return firstCounts(method, newRecord, earlier)
   if (earlier && method.appendOnly) {
@@ -224,7 +224,7 @@ export async function saveNew(
     if (!next) {
       for (const attempt of progress.tries) attempt.told = true
       void keep()
-      return stopped('')
+      return stoppedOutcome('')
     }
     newRecord = next
     record = next.record
@@ -243,13 +243,13 @@ export async function saveNew(
   const outcome = await sendNoted(attempt, progress, keep, save)
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
     // Look up the record key, which some servers do not return: the files need it.
-    const stored = await findArrived([attempt], method.find)
+    const stored = await findArrivedAttempt([attempt], method.find)
     if (!stored) return { ok: false, message: '', noResponse: 'sent' }
-    outcome.keys = [keyOfFound(stored.found)]
+    outcome.keys = [keyOfFoundRecord(stored.found)]
   }
   // If only one record can exist, the server may have refused this save because an earlier attempt has arrived in the
   // meantime. Then the record of the earlier attempt counts.
   const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
-  const arrivedLate = isRefused && (await findArrived(progress.tries, method.find))
+  const arrivedLate = isRefused && (await findArrivedAttempt(progress.tries, method.find))
   return arrivedLate ? firstCounts(method, newRecord, arrivedLate) : savedAs(record, outcome)
 }

@@ -182,16 +182,21 @@ export interface FormStore extends SaveMethod {
 }
 export type FormStores = StoreOrSelector<FormStore>
 
-export const refused = (message = ''): Outcome => ({ ok: false, message })
+export const refusedOutcome = (message = ''): Outcome => ({ ok: false, message })
 /** Outcome of a save that was stopped before anything was sent. `message`: the reason, as the user reads it. */
-export const stopped = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
+export const stoppedOutcome = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
 /**
  * Outcome of a save that came too late, because a colleague has saved first. The input stays in the draft, and the user
  * can restore it when they open the page again.
  */
-export const outdated = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true, outdated: true })
+export const outdatedOutcome = (message: string): Outcome => ({
+  ok: false,
+  message,
+  withoutPrefix: true,
+  outdated: true,
+})
 /** Outcome if a request that is needed before the save got no response. The record itself was not sent. */
-export const notSent: Outcome = { ok: false, message: '', noResponse: 'unsent' }
+export const notSentOutcome: Outcome = { ok: false, message: '', noResponse: 'unsent' }
 
 /**
  * Converts the response to a save into an outcome. `made` returns the keys and fields that the response contains.
@@ -203,14 +208,14 @@ export function outcomeOf<R extends object>(
   done = isSaved(reply),
 ): Outcome {
   if (!reply) return { ok: false, message: '', noResponse: 'sent' }
-  if (!done) return refused(refusalReason(reply))
+  if (!done) return refusedOutcome(refusalReason(reply))
   // Some servers return only that the save succeeded. Then add an empty `Result`, so that `made` can read it.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 
 /** Returns the key of the first row that passes. `false`: no row passes. `undefined`: the list did not load. */
-export const findKey = <T extends Row>(
+export const findKeyInRows = <T extends Row>(
   rows: T[] | undefined,
   passes: (row: T) => boolean,
   key = 'GUID',

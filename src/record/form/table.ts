@@ -6,7 +6,7 @@ import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import type { RowProps } from '@/components/form/FormRow.vue'
 import type { Keyboard, TextKind } from '@/components/form/TextRow.vue'
-import { warnIfNotDate } from '@/components/form/inputWarnings'
+import { notDateWarning } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
@@ -159,7 +159,7 @@ export interface Group {
 }
 export type FieldRow = InputRow | PairRow | TicksRow | RegionRowTable | OpensRow | PhotosRow | OwnRow
 export type FormRow = FieldRow | Heading | Fold | Group
-export const isField = (row: FormRow): row is FieldRow => !['heading', 'fold', 'group'].includes(row.kind)
+export const isFieldRow = (row: FormRow): row is FieldRow => !['heading', 'fold', 'group'].includes(row.kind)
 export interface Section {
   title: string
   /** 'media': the files of the record. */
@@ -267,13 +267,13 @@ export const password = input('password')
 export const readOnlyText = input('shown')
 export const pick = choice('pick')
 export const many = choice('many')
-export const checks = choice('checks')
+export const checkboxRow = choice('checks')
 export const radio = choice('radio')
 export const date = (label: string, field: string, more: More<'date'> = {}): InputRow => ({
   kind: 'date',
   label,
   field,
-  ...(more.typed && { warnAbout: warnIfNotDate }),
+  ...(more.typed && { warnAbout: notDateWarning }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })
@@ -357,7 +357,7 @@ export const customRow = (control: Component, label: string, field: string, more
   field,
   ...more,
 })
-export const group = (
+export const repeatedGroup = (
   label: string,
   max: number,
   rows: Group['rows'],
@@ -391,11 +391,12 @@ export function fieldsOf(row: FormRow): string[] {
   }
 }
 
-export const rowsOf = ({ rows }: Pick<Section, 'rows'>): FormRow[] => (rows === 'media' ? [] : rows)
+export const rowsOfSection = ({ rows }: Pick<Section, 'rows'>): FormRow[] => (rows === 'media' ? [] : rows)
 /** Returns the given rows, and after each fold the rows inside it. */
-export const withFolded = (rows: FormRow[]): FormRow[] =>
-  rows.flatMap((row) => (row.kind === 'fold' ? [row, ...withFolded(row.rows)] : [row]))
-export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] => withFolded(table.sections.flatMap(rowsOf))
+export const withFoldedRows = (rows: FormRow[]): FormRow[] =>
+  rows.flatMap((row) => (row.kind === 'fold' ? [row, ...withFoldedRows(row.rows)] : [row]))
+export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] =>
+  withFoldedRows(table.sections.flatMap(rowsOfSection))
 
 /** Returns every repeated block that the rows can contain, with its number. */
 export const repeatedBlocks = (rows: FormRow[]): { row: Group; n: number }[] =>
@@ -405,7 +406,7 @@ export const repeatedBlocks = (rows: FormRow[]): { row: Group; n: number }[] =>
 
 const filled = (value: unknown) => String(value ?? '') !== ''
 /** Returns the number of the last repeated block that has a value. 0: all blocks are empty. */
-export function countFilledBlocks(group: Group, record: Row): number {
+export function lastFilledBlockNumber(group: Group, record: Row): number {
   for (let n = group.slots ?? group.max; n > 0; n--)
     if (group.rows(n).some((row) => fieldsOf(row).some((field) => filled(record[field])))) return n
   return 0

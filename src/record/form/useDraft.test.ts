@@ -12,7 +12,7 @@ import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { createFormFiles } from './files'
 import type { Choice, Chosen } from '../choices'
-import { outcomeOf, refused, type FormStore, type OpenedForm, type Outcome } from './store'
+import { outcomeOf, refusedOutcome, type FormStore, type OpenedForm, type Outcome } from './store'
 import { text, type FormTable } from './table'
 import { useDraft } from './useDraft'
 
@@ -37,7 +37,7 @@ vi.mock('@/components/m-video/localMedia', () => {
     assignFiles: async () => {},
     deletePendingAttachments: async () => {},
     deleteMediaRows: forget,
-    deleteMedia: forget,
+    deleteMediaRowsAndFiles: forget,
     toPendingAttachment: ({ path }: Row) => ({ kept: path }),
   }
 })
@@ -109,7 +109,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
         key ? { record: { ...rows.get(key) }, key } : { record: { GUID, CODE: GUID, NAME: '' }, isNew: true },
       async save({ GUID, CODE, NAME }, { existingKey }): Promise<Outcome> {
         const ends = await new Promise<Ends>((now) => (end = now))
-        if (ends === 'refused') return refused('no')
+        if (ends === 'refused') return refusedOutcome('no')
         const of = key || existingKey || (ownKeys ? `k${++keys}` : GUID)
         if (ends !== 'request lost') rows.set(of, { GUID: of, CODE, NAME })
         return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : outcomeOf(undefined)
@@ -254,7 +254,7 @@ test('if a new record contains only a photo, the app asks whether to restore its
     const store: FormStore = {
       draftKey: 'new',
       open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true, key: GUID }),
-      save: async () => refused('no'),
+      save: async () => refusedOutcome('no'),
     }
     const form = createForm(table, store)
     const files = createFormFiles(table, form.record)
@@ -288,7 +288,7 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
     draftKey: 'k',
     earlierDraftKeys: ['earlier'],
     open: async () => found ?? { record: { GUID: 'k', NAME: 'stored', TEAM: '' }, key: 'k' },
-    save: async () => refused('no'),
+    save: async () => refusedOutcome('no'),
   }
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page

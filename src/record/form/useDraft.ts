@@ -14,17 +14,17 @@ import { timeText } from '@/core/dates'
 import type { Page } from '@/platform/types'
 import { useConflictDialog } from './conflictDialog'
 import {
-  forgetAnswers,
+  forgetRestoreAnswers,
   confirmRestore,
-  formDrafts,
-  deletePhotos,
+  createFormDrafts,
+  deleteDraftPhotos,
   deleteStoredDraft,
-  discardLaterInput,
+  discardInputSinceOfflineSave,
   isSavedOffline,
   mergeDrafts,
   photoPathsOf,
-  movePhotosToTable,
-  savedPartOf,
+  movePhotosToMediaTable,
+  offlineSavedPartOf,
   type Draft,
   type DraftSummary,
   type StoredDraft,
@@ -32,7 +32,7 @@ import {
 import type { Form } from './engine'
 import type { createFormFiles, Waiting } from './files'
 import { keepInputWithPage } from './keepInputWithPage'
-import { findArrived, keyOfFound, isUnconfirmed, emptyProgress } from './saving'
+import { findArrivedAttempt, keyOfFoundRecord, isUnconfirmed, emptyProgress } from './saving'
 import type { FormStore } from './store'
 import { recordName, type FormTable } from './table'
 
@@ -74,7 +74,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
   function describe(): Draft | undefined {
     const waiting = files.waitingOnline()
-    if (!keeping) return savedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
+    if (!keeping) return offlineSavedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
@@ -93,7 +93,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   }
   const offersDrafts = table.drafts !== 'returned' && !!store().draftKey
   const drafts = offersDrafts
-    ? formDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
+    ? createFormDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
     : undefined
   const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
@@ -126,9 +126,9 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     const restores =
       isSavedOffline(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
     if (restores === undefined) return undefined
-    const toRestore = restores ? draft : savedPartOf(draft)
+    const toRestore = restores ? draft : offlineSavedPartOf(draft)
     if (!toRestore) return false
-    if (!restores) await deletePhotos(draft, draft.saved)
+    if (!restores) await deleteDraftPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
   }
@@ -139,8 +139,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       if (known.some((offer) => offer.key === key)) return false
       const { tries } = draft.achieved ?? emptyProgress()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
-      const found = await findArrived(tries, store().find)
-      return !!found && keys.includes(keyOfFound(found.found))
+      const found = await findArrivedAttempt(tries, store().find)
+      return !!found && keys.includes(keyOfFoundRecord(found.found))
     }
     const matches = await Promise.all(candidates.map(isThis))
     return candidates.filter((_, n) => matches[n])
@@ -213,14 +213,14 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     if (all) savedPart = undefined
     keeping = false
     await files.drop(record)
-    await deletePhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
+    await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
     await drafts?.now()
   }
 
   /** Discards the drafts of another record, except for the parts that were saved offline. */
   async function discardDraftsOf(next: FormStore): Promise<void> {
     for (const offer of (await drafts?.storedDrafts(next.draftKey)) ?? [])
-      if (!offer.saving) await discardLaterInput(offer)
+      if (!offer.saving) await discardInputSinceOfflineSave(offer)
   }
 
   /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
@@ -249,7 +249,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       savedPart = undefined
       keeping = false
       await drafts?.now()
-      forgetAnswers(page)
+      forgetRestoreAnswers(page)
       await load(onLoaded)
     },
     keepDraft,
@@ -321,10 +321,11 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       // into its form.
       for (const offer of await readOffers()) {
         const isAsked = !offer.saving && !isSavedOffline(offer.draft)
-        if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false) await discardLaterInput(offer)
+        if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false)
+          await discardInputSinceOfflineSave(offer)
       }
       const offers = await readOffers()
-      await Promise.all(offers.map((offer) => movePhotosToTable(offer, owner)))
+      await Promise.all(offers.map((offer) => movePhotosToMediaTable(offer, owner)))
       return offers.map(({ draft }) => draft)
     },
     /**

@@ -2,20 +2,28 @@
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
 import { isSessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
-import { INPUT_WARNINGS } from '@/components/form/fields'
+import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
 import { selectStore } from '../store'
 import { draftTimeText } from './draft'
 import { createForm, type Form } from './engine'
 import { createFormFiles, type RecordFiles } from './files'
 import type { FormOptions } from './formRecord'
-import { refused, stopped, notSent, type FormStores, type FormStore, type Outcome, type SaveMethod } from './store'
+import {
+  refusedOutcome,
+  stoppedOutcome,
+  notSentOutcome,
+  type FormStores,
+  type FormStore,
+  type Outcome,
+  type SaveMethod,
+} from './store'
 import { recordName, type FormTable, type SaveMessages } from './table'
 import { useDraft } from './useDraft'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** For the component of a row: returns the form that contains the row. */
-export const useForm = () => inject(FORM)!
+export const useContainingForm = () => inject(FORM)!
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
 const ONLINE_ONLY = '此记录只能在联网时保存，已填写的内容会保留'
@@ -154,9 +162,9 @@ export function useRecordForm(
     await nextTick()
     await draft.restored()
     await moving
-    if (needsNetwork.value) return stopped(NEEDS_NETWORK_MESSAGE)
-    if (!(await readAnew())) return notSent
-    if ((await Promise.all(pendingWork)).some((result) => !result)) return stopped('上传失败！')
+    if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
+    if (!(await readAnew())) return notSentOutcome
+    if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
     // Use the store as it is now: the phone may have gone offline since the tap.
     const way = wrap?.(store) ?? store
     const outcome = await form.save({
@@ -193,9 +201,9 @@ export function useRecordForm(
   async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
-      return refused()
+      return refusedOutcome()
     }
-    if (state.value !== 'ready') return refused()
+    if (state.value !== 'ready') return refusedOutcome()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
       const outcome = await (saving = draft.during(run(way).then(checkSession)))
@@ -260,7 +268,7 @@ export function useRecordForm(
     registerFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
   provide(FORM, recordForm)
-  provide(INPUT_WARNINGS, form.doubts)
+  provide(INPUT_WARNINGS_INJECTION_KEY, form.doubts)
   return recordForm
 }
 export type RecordForm = ReturnType<typeof useRecordForm>

@@ -1,7 +1,7 @@
 import { isSessionExpired, SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
 import { routeOf, usePage } from '@/platform/pages'
 import type { Page, Query } from '@/platform/types'
@@ -40,7 +40,7 @@ export function failureText(
 ): string {
   const failed = messages.failed ?? '保存失败！'
   if (noResponse === 'sent') return (messages.failedAlways ? failed : '') + NO_RESPONSE_TEXT
-  return `${failed}${message || (noResponse ? NETWORK_ERROR : '')}` || '保存失败！'
+  return `${failed}${message || (noResponse ? NETWORK_ERROR_MESSAGE : '')}` || '保存失败！'
 }
 
 /** Returns the message for a save that did not succeed, for a user who has left the page. */

@@ -3,7 +3,7 @@
 import { withoutTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { codeNames } from '../codes'
-import { fieldsOfText, valueAt, type Value, type ViewItem, type ViewRow } from './table'
+import { fieldsOfTemplate, valueAt, type Value, type ViewItem, type ViewRow } from './table'
 
 export interface LabelledValue {
   label: string
@@ -31,7 +31,7 @@ function fieldText(value: Extract<Value, { field: string }>, stored: unknown): s
 function fillTemplate(text: string, record: Row): string {
   const at = (field: string) => plainText(valueAt(record, field))
   return text
-    .replace(/\[([^\]]*)\]/g, (_, part: string) => (fieldsOfText(part).some(at) ? part : ''))
+    .replace(/\[([^\]]*)\]/g, (_, part: string) => (fieldsOfTemplate(part).some(at) ? part : ''))
     .replace(/\{([^}]+)\}/g, (_, field: string) => at(field))
 }
 

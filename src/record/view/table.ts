@@ -142,7 +142,7 @@ export const blocks = (label: string, field: string, rows: ViewRow[], more: Sett
 })
 export const slot = (name: string): ViewSlot => ({ kind: 'slot', name })
 /** Returns the rows for each number from 1 to `count`. */
-export const each = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
+export const repeatRows = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
   Array.from({ length: count }, (_, at) => rows(at + 1)).flat()
 
 export const when = (field: string, is: Condition['is']): Settings => ({ when: { fields: [field], is } })
@@ -164,9 +164,10 @@ export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: 
 export const valueAt = (record: Row, field: string): unknown =>
   field.split('.').reduce<unknown>((at, name) => (at as Row | undefined | null)?.[name], record)
 
-export const fieldsOfText = (text: string): string[] => [...text.matchAll(/\{([^}]+)\}/g)].map(([, field]) => field!)
+export const fieldsOfTemplate = (text: string): string[] =>
+  [...text.matchAll(/\{([^}]+)\}/g)].map(([, field]) => field!)
 const fieldsOfValue = (value: Value): string[] => [
-  ...('field' in value ? [value.field] : fieldsOfText(value.text)),
+  ...('field' in value ? [value.field] : fieldsOfTemplate(value.text)),
   ...(value.or ? fieldsOfValue(value.or) : []),
 ]
 /** Returns all fields that an item reads. Fields in a list get the name of the list as a prefix: 'readings.WIDTH'. */
@@ -176,4 +177,4 @@ export function fieldsOf(item: ViewItem): string[] {
   if (item.kind === 'list') return [...own, ...item.rows.flatMap(fieldsOf).map((field) => `${item.field}.${field}`)]
   return 'rows' in item ? [...own, ...item.rows.flatMap(fieldsOf)] : own
 }
-export const itemsOf = ({ rows }: ViewSection): ViewItem[] => (rows === 'media' ? [] : rows)
+export const itemsOfSection = ({ rows }: ViewSection): ViewItem[] => (rows === 'media' ? [] : rows)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readSettings } from './systemConfig'
+import { parseSettings } from './systemConfig'
 
 test('if an address in the settings has no host, it gets the host of the app', () => {
   const file = {
@@ -10,7 +10,7 @@ test('if an address in the settings has no host, it gets the host of the app', (
     XYD: '12',
     other: 1,
   }
-  expect(readSettings(file, 'https://app.example')).toEqual({
+  expect(parseSettings(file, 'https://app.example')).toEqual({
     baseUrl: 'https://app.example/',
     mediaUrl: 'https://app.example/media',
     mediaDown: 'https://files.example:81/',
@@ -21,5 +21,5 @@ test('if an address in the settings has no host, it gets the host of the app', (
 
 test('if the settings file contains an error page or no `baseUrl`, it is not accepted', () => {
   for (const file of ['<html>', null, undefined, {}, { error: 'x' }])
-    expect(readSettings(file, 'https://a')).toBeUndefined()
+    expect(parseSettings(file, 'https://a')).toBeUndefined()
 })

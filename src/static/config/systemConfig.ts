@@ -126,7 +126,7 @@ type Given = Record<string, unknown>
  * Reads the known settings from a file. An address without a host gets the host of `origin`. `undefined`: the file
  * contains no settings.
  */
-export function readSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
+export function parseSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
   const given = file as Given | undefined
   if (typeof given !== 'object' || !given?.baseUrl) return undefined
   const absolute = (key: string, value: unknown) => {
@@ -149,7 +149,7 @@ async function load(): Promise<boolean> {
     method: 'GET',
     timeout: 15_000,
   })
-  const settings = reply?.statusCode === 200 ? readSettings(reply.data, location.origin) : undefined
+  const settings = reply?.statusCode === 200 ? parseSettings(reply.data, location.origin) : undefined
   if (!settings) return false
   Object.assign(record, settings)
   try {

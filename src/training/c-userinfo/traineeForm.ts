@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { temuserinfo } from '@/common/training/profileApi'
 import { util } from '@/common/script/util'
-import { readTrainingRecord, type NoRecord } from '@/components/useRecord'
+import { recordFromTrainingReply, type NoRecordResult } from '@/components/useRecord'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import {
@@ -21,38 +21,38 @@ import {
   type FormState,
 } from '@/record/form/table'
 import {
-  ageField,
-  identityFields,
-  genders,
-  regionPickerStart,
-  regionFields,
+  ageFieldFromBirthday,
+  fieldsFromIdentityNumber,
+  genderOptions,
+  regionPickerStartCode,
+  fieldsFromRegion,
   regionText,
 } from '../profile/personalFields'
-import { flatOptions, photoRow, profileTable, treeOptions } from '../profile/profileForm'
+import { optionsFromFlatCodeList, photoRow, createProfileFormTable, optionsFromCodeTree } from '../profile/profileForm'
 
 const isResident = (r: Row) => isSameCode(r.idType, 1)
 const lockedWhen = ({ record }: FormState) => isResident(record)
 const star = true
 
-export const traineeForm = profileTable(
+export const traineeFormTable = createProfileFormTable(
   [
     photoRow('照片', 'picturePath'),
     text('姓名', 'realName', { star }),
-    pick('证件类型', 'idType', flatOptions('idType'), { star }),
+    pick('证件类型', 'idType', optionsFromFlatCodeList('idType'), { star }),
     code('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
-    pick('性别', 'gender', genders, { always: true, lockedWhen }),
+    pick('性别', 'gender', genderOptions, { always: true, lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
     readOnlyText('年龄', 'age'),
     phone('手机号', 'cellNumber', { star, maxlength: 11 }),
-    pick('民族', 'nation', flatOptions('Nation')),
-    pick('学历', 'qualification', treeOptions('education')),
-    pick('技术职称', 'technicalTitle', flatOptions('technicalTitle')),
-    pick('专业', 'major', flatOptions('Major')),
+    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
+    pick('学历', 'qualification', optionsFromCodeTree('education')),
+    pick('技术职称', 'technicalTitle', optionsFromFlatCodeList('technicalTitle')),
+    pick('专业', 'major', optionsFromFlatCodeList('Major')),
     date('参加工作时间', 'startDate'),
     integer('本岗位年限', 'positionYears', { unit: '年', maxlength: 2 }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
-    region('所在地区', 'regionText', regionFields, { at: ({ record }) => regionPickerStart(record) }),
+    region('所在地区', 'regionText', fieldsFromRegion, { at: ({ record }) => regionPickerStartCode(record) }),
     text('详细地址', 'address'),
     photoRow('身份证正面', 'idCardFrontPath'),
     photoRow('身份证反面', 'idCardBackPath'),
@@ -62,9 +62,9 @@ export const traineeForm = profileTable(
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (isResident(r) ? identityFields(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (isResident(r) ? fieldsFromIdentityNumber(r.identityNumber, 'birthday') : {}),
       },
-      { from: ['birthday'], apply: (r) => ageField(r.birthday) },
+      { from: ['birthday'], apply: (r) => ageFieldFromBirthday(r.birthday) },
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
@@ -80,9 +80,9 @@ export const traineeForm = profileTable(
   },
 )
 
-export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined> {
+export async function loadTrainee(): Promise<temuserinfo | NoRecordResult | undefined> {
   const reply = await user.temuserinfo(session.trainingCredentials(), String(storage.get('user_id')))
-  if (!reply?.success) return readTrainingRecord(reply)
+  if (!reply?.success) return recordFromTrainingReply(reply)
   return { ...reply.data, gender: isSameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const traineeChecks = [

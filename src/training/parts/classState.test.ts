@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { classState, isToClockIn } from './classState'
+import { classStateText, isClockInHighlighted } from './classState'
 
 it.each([
   ['07:59:59', '未开始', false],
@@ -12,8 +12,8 @@ it.each([
   (time, state, suggested) => {
     const times = { startTime: '2024-05-01 09:00:00', endTime: '2024-05-01 12:00:00' }
     const now = Date.parse(`2024-05-01T${time}+08:00`)
-    expect(classState(times, now)).toBe(state)
-    expect(isToClockIn(times, now)).toBe(suggested)
+    expect(classStateText(times, now)).toBe(state)
+    expect(isClockInHighlighted(times, now)).toBe(suggested)
   },
 )
 
@@ -25,6 +25,6 @@ it.each([
   'for a class that starts at 9:00 and lasts %j hours, the app suggests clocking in at %s: %s',
   (hours, time, suggested) => {
     const now = Date.parse(`2024-05-01T${time}+08:00`)
-    expect(isToClockIn({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(suggested)
+    expect(isClockInHighlighted({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(suggested)
   },
 )

@@ -13,7 +13,7 @@ interface Times {
 }
 
 /** State of a class at the time `now`; '' if its start time is invalid. */
-export function classState({ startTime, endTime, hours }: Times, now = Date.now()) {
+export function classStateText({ startTime, endTime, hours }: Times, now = Date.now()) {
   const start = readServerTime(startTime)?.getTime()
   if (start === undefined) return ''
   const end = readServerTime(endTime)?.getTime() ?? start + (Number(hours) || Infinity) * HOUR
@@ -24,9 +24,10 @@ export function classState({ startTime, endTime, hours }: Times, now = Date.now(
 /**
  * Whether the app highlights the button to clock in. After the end of the class it doesn't, but the button still works.
  */
-export const isToClockIn = (times: Times, now?: number) => !['未开始', '已结束'].includes(classState(times, now))
+export const isClockInHighlighted = (times: Times, now?: number) =>
+  !['未开始', '已结束'].includes(classStateText(times, now))
 
-export const stateColours: Record<ReturnType<typeof classState>, string> = {
+export const classStateColours: Record<ReturnType<typeof classStateText>, string> = {
   '': '',
   未开始: 'var(--ink-2)',
   即将开始: 'var(--warn)',

@@ -61,7 +61,7 @@ export const examResults: Names = {
 }
 
 /** Name of a code; '' for a missing or an unknown code. */
-export const nameOf = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
+export const nameOfCode = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
 
 export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => isSameCode(c, code))
 
@@ -69,7 +69,7 @@ export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.som
 export const moneyText = (amount: unknown): string => (isSameCode(amount, '') ? '' : `￥${String(amount)}`)
 
 /** Converts an object with labels as keys to the lines of a card. */
-export const linesOf = (texts: Record<string, unknown>): CardLine[] =>
+export const cardLinesOf = (texts: Record<string, unknown>): CardLine[] =>
   Object.entries(texts).map(([label, text]) => ({ label, text }))
 
 /** Splits a text from the server that holds several items, separated by '；'. */

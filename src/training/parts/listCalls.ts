@@ -1,7 +1,7 @@
 import { mainHome } from '@/common/script/mainHome'
 import type { ApiResult, Listed, TrainingPage } from '@/common/types'
 import { openPages } from '@/platform/pages'
-import { outcomeOf, refused, type Outcome } from '@/record/form/store'
+import { outcomeOf, refusedOutcome, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Waits for a call that reads a page of a list, and returns that page. `undefined`: no response. */
@@ -40,4 +40,4 @@ export const refreshLists = () => openPages().forEach((page) => page.api.refresh
 
 /** Converts the training back-end's response to a save to the outcome that a form expects. */
 export const trainingOutcomeOf = (reply: ApiResult | undefined): Outcome =>
-  reply && !reply.success ? refused(reply.msg) : outcomeOf(reply)
+  reply && !reply.success ? refusedOutcome(reply.msg) : outcomeOf(reply)

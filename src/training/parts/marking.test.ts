@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { scoreOf } from './marking'
+import { scoreAfterDeductions } from './marking'
 
 const items = [
   { id: 'a', text: '', points: '20', veto: 0 },
@@ -12,5 +12,5 @@ it.each([
   [['a', 'b'], 0],
   [['v'], 0],
 ])('an examinee who misses the items %j gets the score %i', (missed, score) =>
-  expect(scoreOf(items, missed)).toBe(score),
+  expect(scoreAfterDeductions(items, missed)).toBe(score),
 )

@@ -8,8 +8,8 @@ import type { DictionaryItem } from '@/common/training/profileApi'
 import type { ApiResult } from '@/common/types'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { NoRecord } from '@/components/useRecord'
-import { outcomeOf, refused, type FormStore, type SaveContext } from '@/record/form/store'
+import { NoRecordResult } from '@/components/useRecord'
+import { outcomeOf, refusedOutcome, type FormStore, type SaveContext } from '@/record/form/store'
 import { customRow, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
@@ -32,12 +32,12 @@ export const serverOptions = <T>(
 const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
 /**
- * Options from a code list of the server: `flatOptions` for a list without levels, `treeOptions` for a list that is a
+ * Options from a code list of the server: `optionsFromFlatCodeList` for a list without levels, `optionsFromCodeTree` for a list that is a
  * tree.
  */
-export const flatOptions = (code: string) =>
+export const optionsFromFlatCodeList = (code: string) =>
   serverOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
-export const treeOptions = (code: string) =>
+export const optionsFromCodeTree = (code: string) =>
   serverOptions(
     code,
     () => user.dictionary(session.trainingCredentials(), { code }),
@@ -60,7 +60,7 @@ export const smsCodeRow = (field: string, send: (r: Row) => Promise<string | und
  * Builds the table of a profile form, which has a single card. If the phone closes the app, the form restores the input
  * without asking the user.
  */
-export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
+export const createProfileFormTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
   sections: [{ title: '', rows }],
   layout: 'cards',
   drafts: 'returned',
@@ -70,7 +70,7 @@ export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | '
 
 export interface ProfileCalls<R extends object> {
   /** Reads the record from the server. `undefined`: no response. */
-  load(): Promise<R | NoRecord | undefined>
+  load(): Promise<R | NoRecordResult | undefined>
   /**
    * Checks that run one after the other before the record is sent. A check resolves with an error message if the record
    * is invalid.
@@ -79,21 +79,21 @@ export interface ProfileCalls<R extends object> {
   /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */
   send(r: R, saving: SaveContext): Promise<string | false | undefined>
 }
-export const profileStore = <R extends object>({ load, checks = [], send }: ProfileCalls<R>): FormStore => ({
+export const createProfileStore = <R extends object>({ load, checks = [], send }: ProfileCalls<R>): FormStore => ({
   draftKey: '',
   async open() {
     const record = await load()
-    if (record instanceof NoRecord) return { refused: record.reason }
+    if (record instanceof NoRecordResult) return { refused: record.reason }
     return record && { record: { ...record } }
   },
   async save(record, saving) {
     const r = record as R
     for (const check of checks) {
       const error = await check(r)
-      if (error) return refused(error)
+      if (error) return refusedOutcome(error)
     }
     const error = await send(r, saving)
     if (error === false) return outcomeOf(undefined)
-    return error === undefined ? { ok: true, keys: [] } : refused(error)
+    return error === undefined ? { ok: true, keys: [] } : refusedOutcome(error)
   },
 })

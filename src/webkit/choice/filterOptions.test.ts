@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { filterOptions, findItems, nameItems } from './filterOptions'
+import { filterOptions, findItems, copyNamesAndValues } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
@@ -14,7 +14,7 @@ test('if a selected entry has the text "2" as its code, the dictionary item with
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },
   ]
-  nameItems(items)
+  copyNamesAndValues(items)
   expect(findItems([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
   expect(findItems([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
 })

@@ -5,7 +5,7 @@ import { toRaw } from 'vue'
 export type OptionRecord = Record<string, any>
 
 /** Returns an option as JSON text. Two options with equal text count as the same option. */
-export const optionText = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
+export const optionAsJson = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
 
 /**
  * Returns the options whose name matches the filter. `undefined`: the filter is no valid regular expression, for
@@ -22,7 +22,7 @@ export function filterOptions(options: OptionRecord[], filter: string): OptionRe
 }
 
 /** Copies the name and the value of dictionary items into the fields `name` and `value`, which the selects use. */
-export function nameItems(items: OptionRecord[]) {
+export function copyNamesAndValues(items: OptionRecord[]) {
   for (const item of items) {
     if (item.F_ItemName) item.name = item.F_ItemName
     if (item.F_ItemValue !== undefined && item.F_ItemValue !== '') item.value = item.F_ItemValue

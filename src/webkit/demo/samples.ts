@@ -44,7 +44,7 @@ const MENU = 260
 /**
  * Returns the state of a page with a side menu. The content of the page (`app`) moves to the right to show the menu.
  */
-export function sampleShell() {
+export function createSideMenuState() {
   const shell = reactive({
     isBaseCtrl: true,
     isWindow: false,

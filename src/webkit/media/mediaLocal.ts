@@ -1,5 +1,5 @@
 /* Reads and deletes the attached files of a record in the phone database, for web pages that work offline. */
-import { displayedName } from '@/components/m-video/fileKinds'
+import { safeDisplayName } from '@/components/m-video/fileKinds'
 import { appBridge } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
@@ -32,5 +32,5 @@ export async function readMediaItems(moduleId: string, key: string): Promise<Med
   const items = await new Promise<MediaItem[] | undefined>((done) =>
     network.isOnline ? $mediaUpload.getMultimediaList(moduleId, key, done) : $mediaLocal.select('', key, '', done),
   )
-  return items?.map((item) => ({ ...item, name: displayedName(item.name) }))
+  return items?.map((item) => ({ ...item, name: safeDisplayName(item.name) }))
 }

@@ -29,7 +29,7 @@ type Add = (
   key: string,
   progress: Progress,
   done: Done,
-  /** If `true`, only uploads the file. The caller links it to the record later, with `saveChanges`. */
+  /** If `true`, only uploads the file. The caller links it to the record later, with `updateFileLinks`. */
   later?: boolean,
 ) => Promise<void>
 
@@ -41,7 +41,7 @@ export interface MediaChanges {
   moduleID: string
   belongObjectGuid: string
 }
-export async function saveChanges(changes: MediaChanges): Promise<boolean> {
+export async function updateFileLinks(changes: MediaChanges): Promise<boolean> {
   const url = `${mapSettings.mediaUrl}/MultimediaWebsite/api/MultMedia/UpdateMediaInfo`
   const reply = await sendRequest({ url, method: 'POST', data: changes })
   return reply !== undefined && reply !== false && !(isObj(reply) && reply.Success === false)
@@ -60,7 +60,7 @@ const makeAdd =
     const uploaded = await uploadFile(file, typeCode, (percent) => progress(percent))
     if (!uploaded.key) return done(false)
     const link = { addData: `${typeCode}#${uploaded.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
-    if (!later && !(await saveChanges(link))) return done(false)
+    if (!later && !(await updateFileLinks(link))) return done(false)
     const ExtName = `.${file.ext}`
     const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.thumbnail(file.path)])
     done(true, { id: uploaded.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })

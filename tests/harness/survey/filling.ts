@@ -1,11 +1,11 @@
 /* Fills in a survey form row by row, with another value in each row, and reads what the form shows. */
 import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
-import { fieldsOf, knownOptions, rowsOf, type FormRow } from '@/record/form/table'
-import { kindOf } from '@/hazard/kinds'
-import { loadSurveyTable } from '@/hazard/survey/loadSurveyTable'
+import { fieldsOf, knownOptions, rowsOfSection, type FormRow } from '@/record/form/table'
+import { kindByName } from '@/hazard/kinds'
+import { loadSurveyFormTable } from '@/hazard/survey/loadSurveyTable'
 
-const tableOf = (kind: string) => loadSurveyTable(kindOf(kind)!)
+const tableOf = (kind: string) => loadSurveyFormTable(kindByName(kind)!)
 
 const form = () => [...document.querySelectorAll<HTMLElement>('.record-form')].at(-1)!
 /** Waits until a tap has taken effect, even if the change is not drawn yet. */
@@ -106,7 +106,7 @@ export async function fillForm(kind: string): Promise<Row> {
   document.querySelectorAll('.over').forEach((sheet) => usedSheets.add(sheet))
   const filled: Row = {}
   for (const section of (await tableOf(kind)).sections)
-    Object.assign(filled, await fillRows(rowsOf(section), await open(section.title)))
+    Object.assign(filled, await fillRows(rowsOfSection(section), await open(section.title)))
   return filled
 }
 async function open(title: string): Promise<HTMLElement> {

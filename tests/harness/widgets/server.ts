@@ -6,14 +6,14 @@ export interface Organ {
 }
 
 /** A list of 500 organisations. Tests choose whether the server responds immediately, late, or not at all. */
-export const server = {
+export const organisationServer = {
   fail: false,
   delay: 0,
   asked: [] as { page: number; key: string; kind: string }[],
   async find(q: { page: number; size: number; filter: { key: string; kind: string } }) {
     const { key, kind } = q.filter
-    server.asked.push({ page: q.page, key, kind })
-    const { fail, delay } = server
+    organisationServer.asked.push({ page: q.page, key, kind })
+    const { fail, delay } = organisationServer
     await new Promise((go) => setTimeout(go, delay))
     if (fail) return undefined
     const all = Array.from({ length: 500 }, (_, n): Organ => ({

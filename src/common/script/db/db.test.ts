@@ -20,7 +20,7 @@ const { openMemoryDatabase } = await import('@/platform/db.memory')
 const { db } = await import('./db')
 const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
-const { createStatement, definitionOf, tableDefinitions } = await import('./tableDefinitions')
+const { createTableStatement, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
 /** Resolves with the arguments that `call` passes to its callback. */
 const resultOf = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
@@ -51,7 +51,7 @@ describe('work tables', () => {
     const before = { ...DTO }
     delete before.PHONE
     await all(`drop table ${name}`)
-    await all(createStatement(name, before, true))
+    await all(createTableStatement(name, before, true))
     await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
     // An older version of the app stored this field in `local_extra`.
     await all(`insert into local_extra values ('${name}', 'g', '{"PHONE":"028"}')`)

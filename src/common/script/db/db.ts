@@ -1,7 +1,7 @@
 import { util } from '@/common/script/util'
 import { connection, database } from '@/platform/db'
 import type { Database, Row, Statement } from '@/platform/types'
-import { createStatement } from './tableDefinitions'
+import { createTableStatement } from './tableDefinitions'
 
 /** `result`: the rows, the number of changed rows, or the reason of a failure. */
 type Done<T = unknown> = (ok: boolean, result: T) => void
@@ -114,7 +114,7 @@ export function makeDb(base: Database) {
       if (existing.ok) return done?.(true, 0)
       execute(() => {
         Object.keys(template).forEach(checkedName)
-        return { sql: createStatement(checkedName(table), template, withId) }
+        return { sql: createTableStatement(checkedName(table), template, withId) }
       }, done)
     },
     /**

@@ -270,7 +270,7 @@ export function definitionOf(table: string): TableDefinition | undefined {
 }
 
 /** Statement that creates a table whose columns hold text. */
-export function createStatement(table: string, template: object, withId: boolean): string {
+export function createTableStatement(table: string, template: object, withId: boolean): string {
   const columns = Object.keys(template).map((key) => `${key} varchar(255)`)
   if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
   return `CREATE TABLE ${table}(${columns.join(', ')})`

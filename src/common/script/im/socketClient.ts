@@ -32,7 +32,7 @@ const PING_TIMEOUT_MS = 8000
 const BATCH_MS = 50
 const RETRY_SECONDS = [1, 2, 5, 10, 30]
 
-export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
+export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
   const siblingUrl = (name: string) => new URL(name, signatureUrl).href
   const sign = endpoint<[userId: string], { Success?: boolean; Result?: Signature } | undefined>({
     method: 'GET',

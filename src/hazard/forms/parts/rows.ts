@@ -5,7 +5,7 @@ import {
   decimal,
   dict,
   fieldsOf,
-  group,
+  repeatedGroup,
   many,
   pick,
   text,
@@ -34,7 +34,7 @@ export const regionRows: FormRow[] = [
   text('组', 'TEAM'),
 ]
 
-const position = (zones: typeof lists.zones, systems: typeof lists.zones): FormRow[] => [
+const position = (zones: typeof lists.projectionZones, systems: typeof lists.projectionZones): FormRow[] => [
   longitudeRow,
   latitudeRow,
   pick('分带', 'FD', zones),
@@ -43,17 +43,20 @@ const position = (zones: typeof lists.zones, systems: typeof lists.zones): FormR
   decimal('Y', 'Y'),
   decimal('Z', 'Z'),
 ]
-export const positionRowsByDigits = position(lists.zones, lists.coordinateSystems)
-export const positionRowsByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
+export const positionRowsWithDigitCodes = position(lists.projectionZones, lists.coordinateSystems)
+export const positionRowsWithLetterCodes = position(
+  lists.projectionZonesWithLetterCodes,
+  lists.coordinateSystemsWithLetterCodes,
+)
 
 export const countermeasureRows: FormRow[] = [
   many('群测群防', 'MASSMONITORING', lists.massMonitoring),
   many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
-  many('搬迁避让', 'RELOCATION', lists.relocation),
-  many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
+  many('搬迁避让', 'RELOCATION', lists.relocationMeasures),
+  many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineeringMeasures),
 ]
 
-export const controlSurfaceRows = group('控制面结构', 4, (n) => [
+export const controlSurfaceRows = repeatedGroup('控制面结构', 4, (n) => [
   pick(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
   attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),

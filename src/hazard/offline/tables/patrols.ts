@@ -7,10 +7,10 @@ import { user } from '@/common/script/user'
 import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { fieldLabelsOf } from '@/record/form/fieldLabels'
-import { formNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
+import { patrolFormNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
-import { runStatements, readRows } from '../rowMetadata'
-import { taskStatusAfter } from '../localCopies'
+import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
+import { taskStatusAfterPatrol } from '../localCopies'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,
@@ -39,7 +39,7 @@ export default {
   listTable: { table: 'tbl_task_assignment', by: 'GUID' },
   fileOwnerOf: ({ GUID }) => GUID,
   async title({ TASKGUID }) {
-    const [task] = await readRows('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
+    const [task] = await readRowsOrThrow('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
   fieldNames: async () => fieldLabelsOf(patrolForm),
@@ -51,7 +51,12 @@ export default {
     // If a colleague has finished the task, the author of a draft can't open the task any more. So the draft must not
     // stop the upload.
     if (!readOnlyBecause && !completesTask(serverVersion))
-      await throwIfUnsavedInput(row, formNames.record, patrolDraftKey(row.local.TASKGUID, row.local.GUID), '巡排查')
+      await throwIfUnsavedInput(
+        row,
+        patrolFormNames.record,
+        patrolDraftKey(row.local.TASKGUID, row.local.GUID),
+        '巡排查',
+      )
     // Suggest deleting the patrol only after it was approved. While the approval is running, it may still refuse the
     // patrol, which can then be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
@@ -76,7 +81,7 @@ export default {
     // The task of a new point stays open until its declaration is submitted. Offline the phone could not know that the
     // point is new, and may have listed the task as done.
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
-    await runStatements({ sql: updateTask, values: [taskStatusAfter(record), record.TASKGUID] })
+    await runStatementsOrThrow({ sql: updateTask, values: [taskStatusAfterPatrol(record), record.TASKGUID] })
     if (needsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
       addNotice('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const returnedKey = reply.Result?.resultdata

@@ -7,11 +7,11 @@ import { isSaved } from '@/common/script/request'
 import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
-import { readRows } from '../rowMetadata'
+import { readRowsOrThrow } from '../rowMetadata'
 import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
-  const [point] = await readRows('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
+  const [point] = await readRowsOrThrow('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges from these sources need approval, together with the record that they belong to.
   const approval = ['1', '2', '3', '7'].includes(source.SJLY)

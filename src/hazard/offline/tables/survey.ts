@@ -8,15 +8,21 @@ import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/recordToSave'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { familyOf, findSavedRecord, serverKeyOf, readServerRecord, saveOnServer } from '../../records'
+import {
+  recordFamilyOf,
+  findUnconfirmedSurveyOnServer,
+  serverKeyOf,
+  readSurveyFromServer,
+  saveSurveyOnServer,
+} from '../../records'
 import { nextSerial, padSerial } from '../../unifiedCode'
-import { runStatements, readRows } from '../rowMetadata'
-import { loadSurveyFieldNames } from '../surveyFieldNames'
+import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
+import { loadSurveyFieldLabels } from '../surveyFieldNames'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,
   noResponseError,
-  NOT_SAVED_MESSAGE,
+  NOT_SAVED_ON_SERVER_MESSAGE,
   UploadError,
   type PendingRow,
   type UploadTable,
@@ -39,7 +45,7 @@ async function freeCode(kind: HazardKind, county: string): Promise<string> {
   if (!next?.Success || !next.Result) throw noResponseError()
   const ofKind = county + kind.typeCode
   const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
-  const localCodes = (await readRows(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
+  const localCodes = (await readRowsOrThrow(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
   const code = ofKind + padSerial(next.Result)
   return localCodes.includes(code) ? ofKind + nextSerial(localCodes) : code
 }
@@ -56,7 +62,7 @@ async function renumber(kind: HazardKind, { local: record, ask, addNotice }: Pen
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatements(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoveStatements(oldCode, newCode))
+  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoveStatements(oldCode, newCode))
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
 }
@@ -66,7 +72,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  fieldNames: () => loadSurveyFieldNames(kind),
+  fieldNames: () => loadSurveyFieldLabels(kind),
   fileOwnerOf: serverKeyOf,
 
   async whyReadOnly({ local, baseVersion, wasOnServer }) {
@@ -88,8 +94,10 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       // Look for the earlier code of the point first: the server may have saved the point under that code, although the
       // response was lost.
       const earlier =
-        baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findSavedRecord(kind, baseVersion))
-      const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, local)
+        baseVersion &&
+        baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE &&
+        (await findUnconfirmedSurveyOnServer(kind, baseVersion))
+      const existing = earlier && earlier.key ? earlier : await findUnconfirmedSurveyOnServer(kind, local)
       if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
       if (existing.taken) await renumber(kind, row)
       if (!existing.key) return { key: '' }
@@ -98,8 +106,8 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     }
     // Read the survey of a quick report or a patrol by the key of that report or patrol. Only the save uses the
     // survey's own key.
-    const sjlyid = familyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
-    const onServer = await readServerRecord(kind, {
+    const sjlyid = recordFamilyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
+    const onServer = await readSurveyFromServer(kind, {
       sjly,
       sjlyid,
       UNIFIEDCODE: baseVersion?.UNIFIEDCODE || local.UNIFIEDCODE,
@@ -115,11 +123,12 @@ const tableOf = (kind: HazardKind): UploadTable => ({
 
   async save(key, record, { local, wasOnServer, author }, serverVersion) {
     const sjly = wasOnServer ? textOf(local.SJLY) : NEW
-    const family = familyOf(sjly)
+    const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
-    const sent = await saveOnServer(kind, family, key, body, textOf(serverVersion?.UNIFIEDCODE ?? ''))
-    if (!sent.ok) throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_MESSAGE)
+    const sent = await saveSurveyOnServer(kind, family, key, body, textOf(serverVersion?.UNIFIEDCODE ?? ''))
+    if (!sent.ok)
+      throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_ON_SERVER_MESSAGE)
     const { keys } = sent
     // Stop if the response contains no key, because the photos need it. The next upload looks for the record again.
     if (!keys[0]) throw noResponseError()

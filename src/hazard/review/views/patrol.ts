@@ -1,13 +1,13 @@
-import { patrolLevels } from '@/core/review'
+import { patrolLevelOptions } from '@/core/review'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
-export const patrol: ViewTable = {
+export const patrolView: ViewTable = {
   none: '这项任务还没有巡查记录',
   sections: [
     {
       title: '基本信息',
       rows: [
-        named('巡查级别', 'XCLEVEL', patrolLevels, { unknown: 'itself' }),
+        named('巡查级别', 'XCLEVEL', patrolLevelOptions, { unknown: 'itself' }),
         plain('时间', 'XCTIME'),
         plain('单位', 'XCUNITNAME'),
         plain('人员', 'XCPEOPLE'),

@@ -1,10 +1,10 @@
 import { examiner } from '@/common/script/examiner'
 import { session } from '@/common/script/session'
-import { readTrainingRecord, useRecord } from '@/components/useRecord'
+import { recordFromTrainingReply, useRecord } from '@/components/useRecord'
 
 /** The marking sheet of one examinee and subject. */
-export const useSheet = (id: string) =>
+export const useMarkingSheet = (id: string) =>
   useRecord(async () => {
     const reply = await examiner.getSheet(session.trainingCredentials(), { id })
-    return readTrainingRecord(reply)
+    return recordFromTrainingReply(reply)
   })

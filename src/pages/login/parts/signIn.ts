@@ -1,5 +1,5 @@
 import { ref, watch, type Ref } from 'vue'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
 import { afterPaint } from '@/core/afterPaint'
 import { usePage } from '@/platform/pages'
@@ -69,7 +69,7 @@ export function useSignInPage() {
     /** Asks for permission to use the camera before it opens a page that needs it. A refusal shows a message. */
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
-      if (!device) return toastAtBottom(NETWORK_ERROR)
+      if (!device) return toastAtBottom(NETWORK_ERROR_MESSAGE)
       if ((await device.requestPermission('camera')) === 'granted') open()
       else toastAtBottom('请先授权相机权限！')
     },

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
-import { profileStore } from '@/training/profile/profileForm'
+import { createProfileStore } from '@/training/profile/profileForm'
 import { blankProfile, signupBody, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
@@ -30,7 +30,7 @@ const received = {
 
 async function edit(profile: Partial<SignupProfile>, initial = false) {
   const load = async () => profileToEdit({ ...received, ...profile })
-  const form = createForm(signupProfileForm(initial), profileStore({ load, send: async () => undefined }))
+  const form = createForm(signupProfileForm(initial), createProfileStore({ load, send: async () => undefined }))
   await form.load('')
   return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
 }

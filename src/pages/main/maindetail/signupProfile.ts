@@ -1,17 +1,17 @@
 /* Profile form of a training sign-up: its fields, checks, derived values, and the request body. */
-import { ageOf, readIdentityNumber } from '@/common/training/identity'
+import { ageFromBirthday, readIdentityNumber } from '@/common/training/identity'
 import { isSameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, text } from '@/record/form/table'
-import { genders } from '@/training/profile/personalFields'
-import { flatOptions, profileTable, treeOptions } from '@/training/profile/profileForm'
+import { genderOptions } from '@/training/profile/personalFields'
+import { optionsFromFlatCodeList, createProfileFormTable, optionsFromCodeTree } from '@/training/profile/profileForm'
 
 /** The profile as the form edits it. */
 export type EditedProfile = SignupProfile
 
-export const certificateFields = (c: NationalCertificate): Partial<EditedProfile> => ({
+export const fieldsFromCertificate = (c: NationalCertificate): Partial<EditedProfile> => ({
   countryCertificateId: c.certId,
   firstCertificateDate: c.firstCertDate,
   reviewDate: c.nextReplyTime,
@@ -26,17 +26,17 @@ export const certificateFields = (c: NationalCertificate): Partial<EditedProfile
 const rows = (disabled: boolean) =>
   [
     readOnlyText('姓名', 'name', star),
-    pick('性别', 'gender', genders, star),
+    pick('性别', 'gender', genderOptions, star),
     date('出生日期', 'birthday', star),
     readOnlyText('身份证号', 'identity'),
     integer('年龄', 'age', star),
-    pick('技术职称', 'technicalTitle', flatOptions('technicalTitle'), star),
-    pick('专业', 'major', flatOptions('Major'), star),
-    pick('从事专业', 'workMajor', flatOptions('Major'), star),
-    pick('职务', 'post', flatOptions('Post'), star),
-    pick('学历', 'qualification', treeOptions('education'), star),
+    pick('技术职称', 'technicalTitle', optionsFromFlatCodeList('technicalTitle'), star),
+    pick('专业', 'major', optionsFromFlatCodeList('Major'), star),
+    pick('从事专业', 'workMajor', optionsFromFlatCodeList('Major'), star),
+    pick('职务', 'post', optionsFromFlatCodeList('Post'), star),
+    pick('学历', 'qualification', optionsFromCodeTree('education'), star),
     date('参加工作时间', 'startWorkTime'),
-    pick('民族', 'nation', flatOptions('Nation')),
+    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
     decimal('本岗位年限', 'positionYears', { leave: toWholeYears }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
@@ -47,7 +47,7 @@ const rows = (disabled: boolean) =>
       always: true,
       fills: (id, { record }) => {
         const chosen = certificatesOf(record).find(({ certId }) => certId === id)
-        return chosen ? certificateFields(chosen) : {}
+        return chosen ? fieldsFromCertificate(chosen) : {}
       },
     }),
     readOnlyText('初发证日期', 'firstCertificateDate'),
@@ -81,18 +81,18 @@ export function profileToEdit(profile: EditedProfile): EditedProfile {
     // Clear the renewal interval: the server may return the one of an earlier sign-up.
     renewalTypeYear: '',
     countryCertificateId: '',
-    ...(certificateList[0] && certificateFields(certificateList[0])),
+    ...(certificateList[0] && fieldsFromCertificate(certificateList[0])),
   }
 }
 
 export const signupProfileForm = (initial: boolean) =>
-  profileTable(rows(initial), {
+  createProfileFormTable(rows(initial), {
     derive: [
       {
         from: ['identity'],
         apply: (r) => (isSameCode(r.idType, 1) ? onlyKnown(readIdentityNumber(r.identity ?? '')) : {}),
       },
-      { from: ['birthday'], apply: (r) => onlyKnown({ age: ageOf(r.birthday) }) },
+      { from: ['birthday'], apply: (r) => onlyKnown({ age: ageFromBirthday(r.birthday) }) },
     ],
     checks: [
       { field: 'name', refuse: (r) => !r.name, message: '请填写姓名' },

@@ -2,7 +2,7 @@
 import { withAllOption } from '@/record/list/table'
 import type { LayerType } from '@/common/script/mapview'
 import type { FilterMenu } from '@/components/list/DropdownBar.vue'
-import { caseIcon, HAZARD_TYPES, readNonZeroPosition, hazardMarker } from '@/core/mapSymbols'
+import { caseIcon, HAZARD_TYPES, readNonZeroPosition, hazardMarkerIcon } from '@/core/mapSymbols'
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
@@ -96,7 +96,7 @@ export const layers: Record<LayerType, Layer> = {
     nameField: 'DISASTERNAME',
     line: locationLine('LOCATION'),
     cardIcon: (r) => kindPicture(r.DISASTERTYPE),
-    marker: (r) => `disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+    marker: (r) => `disaster/${hazardMarkerIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
     menus: [menus.type, menus.disaster, menus.danger, menus.sort],
     serverFields: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
     sort: { OCCURTIME: 'SURVEYTIME', XZQH: 'COUNTY' },

@@ -12,7 +12,7 @@ export async function readMonitoringPoint(token: string, code: string): Promise<
 }
 
 /** The text of the newest warning. `undefined`: it could not be read. */
-export async function readNewestWarning(token: string, of: { MonitorPointCode: string } | { DeviceCode: string }) {
+export async function readNewestWarningText(token: string, of: { MonitorPointCode: string } | { DeviceCode: string }) {
   const page = { PageIndex: 1, PageSize: 10 }
   const reply = await mapview.getWarnNotice(token, { EndTime: '', ...of, ...page, StartTime: '', WarningLevel: '' })
   if (!reply?.resultdata) return undefined

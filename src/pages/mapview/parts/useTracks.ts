@@ -3,7 +3,7 @@ import { mapview, type TrackRecord } from '@/common/script/mapview'
 import { readPage } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import {
-  gapText,
+  gapDurationText,
   isTrackUploaded,
   offerPendingTracks,
   trackRecord,
@@ -46,7 +46,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       marks.value = [trackStartMarker(at)]
       onStart(at)
     },
-    onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
+    onGap: (ms) => page.toast(`有${gapDurationText(ms)}没有收到定位，轨迹继续记录`),
   })
   /**
    * Address of the first position. The recorder loads it later than the position. So read it again whenever `elapsed`

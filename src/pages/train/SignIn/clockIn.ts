@@ -6,7 +6,7 @@ import { mainHome } from '@/common/script/mainHome'
 import { addressOrCoordinates } from '@/common/script/addresses'
 import { session } from '@/common/script/session'
 import type { ApiResult } from '@/common/types'
-import { NoRecord, readTrainingRecord } from '@/components/useRecord'
+import { NoRecordResult, recordFromTrainingReply } from '@/components/useRecord'
 import type { PositionFix } from '@/platform/types'
 
 const MAX_METRES = 4000
@@ -60,19 +60,19 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
     }),
 })
 
-const toClockIn = <T extends object>(found: T | NoRecord | undefined, make: (record: T) => ClockIn) =>
-  found instanceof NoRecord ? found : found && make(found)
+const toClockIn = <T extends object>(found: T | NoRecordResult | undefined, make: (record: T) => ClockIn) =>
+  found instanceof NoRecordResult ? found : found && make(found)
 
 /** The data of a clock-in. `undefined`: no response. */
-export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
+export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecordResult | undefined> {
   const credentials = session.trainingCredentials()
   if (kind === 'examiner')
-    return toClockIn(readTrainingRecord(await mainHome.arrangeexaminerDetail(credentials, id)), ofExaminer)
+    return toClockIn(recordFromTrainingReply(await mainHome.arrangeexaminerDetail(credentials, id)), ofExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
-  return toClockIn(readTrainingRecord(await read(credentials, id)), (found) =>
+  return toClockIn(recordFromTrainingReply(await read(credentials, id)), (found) =>
     ofClass(found, (rec) => send(session.trainingCredentials(), rec)),
   )
 }

@@ -3,7 +3,7 @@ import { dictionary } from '@/common/script/dictionary'
 import { storedByName, namedOptions } from '@/core/options'
 import { hazardKinds } from '@/hazard/kinds'
 import { threatenedObjects } from '@/hazard/surveyOptions'
-import { refused, type FormStore } from '@/record/form/store'
+import { refusedOutcome, type FormStore } from '@/record/form/store'
 import {
   date,
   decimal,
@@ -92,8 +92,8 @@ export const writeOffForm = form(
 )
 
 /** Store that refuses every save: a declaration can only be saved with the patrol of its point. */
-export const unsupportedStore: FormStore = {
+export const refusingStore: FormStore = {
   draftKey: '',
   open: async () => ({ record: {}, isNew: true }),
-  save: async () => refused('变更和核销随巡排查一起申报，请在“巡排查”中选择任务填写'),
+  save: async () => refusedOutcome('变更和核销随巡排查一起申报，请在“巡排查”中选择任务填写'),
 }

@@ -2,42 +2,47 @@
 import { mainHome } from '@/common/script/mainHome'
 import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { user } from '@/common/script/user'
 import type { kpyInfo } from '@/common/training/profileApi'
 import type { Worktype } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
-import { readTrainingRecord, type NoRecord } from '@/components/useRecord'
+import { recordFromTrainingReply, type NoRecordResult } from '@/components/useRecord'
 import { optionsFromZero } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { SaveContext } from '@/record/form/store'
 import { code, multiline, phone, pick, region, readOnlyText, text } from '@/record/form/table'
 import {
-  ageField,
-  identityFields,
-  genders,
-  regionPickerStart,
-  regionFields,
+  ageFieldFromBirthday,
+  fieldsFromIdentityNumber,
+  genderOptions,
+  regionPickerStartCode,
+  fieldsFromRegion,
   regionText,
 } from '@/training/profile/personalFields'
-import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/profile/profileForm'
+import {
+  serverOptions,
+  optionsFromFlatCodeList,
+  photoRow,
+  createProfileFormTable,
+} from '@/training/profile/profileForm'
 
-const position = flatOptions('technicalTitle')
+const position = optionsFromFlatCodeList('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
 const credentials = () => session.trainingCredentials()
 const disabled = true
 const star = true
 
-export const examinerForm = profileTable(
+export const examinerForm = createProfileFormTable(
   [
     photoRow('照片', 'picturePath'),
     readOnlyText('账号', 'account'),
     text('姓名', 'name', { star }),
     code('身份证号', 'identityNumber', { star, maxlength: 18, leave: (n) => String(n ?? '').toUpperCase() }),
-    pick('性别', 'gender', genders, { disabled }),
+    pick('性别', 'gender', genderOptions, { disabled }),
     readOnlyText('出生日期', 'birthdate'),
     readOnlyText('年龄', 'age'),
-    pick('政治面貌', 'politicalRoleCode', flatOptions('politicCountenance')),
+    pick('政治面貌', 'politicalRoleCode', optionsFromFlatCodeList('politicCountenance')),
     pick('技术职称', 'position', position, { fills: (title) => (title ? {} : { positionName: '' }) }),
     pick(
       '发证对象',
@@ -65,14 +70,14 @@ export const examinerForm = profileTable(
     phone('手机号', 'phone', { star, maxlength: 11 }),
     text('电子邮箱', 'email'),
     text('所在单位', 'organ'),
-    region('所在地区', 'regionText', regionFields, { at: ({ record }) => regionPickerStart(record) }),
+    region('所在地区', 'regionText', fieldsFromRegion, { at: ({ record }) => regionPickerStartCode(record) }),
     text('详细地址', 'address'),
     multiline('备注', 'remarks'),
   ],
   {
     derive: [
-      { from: ['identityNumber'], apply: (r) => identityFields(r.identityNumber, 'birthdate') },
-      { from: ['birthdate'], apply: (r) => ageField(r.birthdate) },
+      { from: ['identityNumber'], apply: (r) => fieldsFromIdentityNumber(r.identityNumber, 'birthdate') },
+      { from: ['birthdate'], apply: (r) => ageFieldFromBirthday(r.birthdate) },
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
@@ -87,14 +92,14 @@ export const examinerForm = profileTable(
   },
 )
 
-export async function loadExaminer(): Promise<kpyInfo | NoRecord | undefined> {
+export async function loadExaminer(): Promise<kpyInfo | NoRecordResult | undefined> {
   const reply = await user.kpyInfo(credentials(), String(storage.get('user_id')))
-  return reply?.success ? { ...reply.data } : readTrainingRecord(reply)
+  return reply?.success ? { ...reply.data } : recordFromTrainingReply(reply)
 }
 export const examinerChecks = [
   async (r: kpyInfo) => {
     const reply = await user.identityAuthKpy(credentials(), { fullName: r.name?.trim(), idCard: r.identityNumber })
-    if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NETWORK_ERROR
+    if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NETWORK_ERROR_MESSAGE
     return reply.data?.success ? undefined : reply.data?.errorMessage || '姓名和身份证号不匹配'
   },
 ]

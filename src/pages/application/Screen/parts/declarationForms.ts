@@ -2,9 +2,9 @@
 import { dictionary } from '@/common/script/dictionary'
 import { storedByName, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'
-import { formNames } from '@/hazard/review/patrolForm'
-import { changeTypes } from '@/hazard/review/records'
-import { PLACE_GROUPS } from '@/hazard/survey/placeFields'
+import { patrolFormNames } from '@/hazard/review/patrolForm'
+import { changeTypeOptions } from '@/hazard/review/records'
+import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
 import type { Row } from '@/platform/types'
 import {
   date,
@@ -103,13 +103,13 @@ const shared = {
   layout: 'cards',
   browse: 'all',
   checks,
-  together: [POSITION_FIELDS, ...PLACE_GROUPS],
+  together: [POSITION_FIELDS, ...PLACE_FIELD_GROUPS],
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
 } satisfies Partial<FormTable>
 
 export const bgScreen: DeclarationTable = {
   ...shared,
-  name: formNames.change,
+  name: patrolFormNames.change,
   stateType: 'U',
   feedsSurvey: true,
   sections: [
@@ -120,7 +120,7 @@ export const bgScreen: DeclarationTable = {
         ...pointRows({ disabled: true }),
         many('威胁对象', 'WXDX', threatenedObjects),
         text('威胁对象详情', 'WXDXXQ'),
-        pick('申报类型', 'STATETYPE', changeTypes, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
+        pick('申报类型', 'STATETYPE', changeTypeOptions, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
         text('基本信息', 'JBXX'),
         text('相关材料', 'XGCL'),
         ...applicantRows,
@@ -132,7 +132,7 @@ export const bgScreen: DeclarationTable = {
 
 export const hxScreen: DeclarationTable = {
   ...shared,
-  name: formNames.writeOff,
+  name: patrolFormNames.writeOff,
   stateType: 'D',
   sections: [
     {
@@ -155,7 +155,7 @@ export const hxScreen: DeclarationTable = {
 }
 
 /** Fields of the declaration that the survey form copies, each with the event that sends the value there. */
-export const SURVEY_EVENTS: Row = {
+export const SURVEY_EVENT_BY_FIELD: Row = {
   DISASTERUNITNAME: 'setName',
   WXHS: 'setHOME',
   THREATENPEOPLE: 'setPEO',

@@ -5,8 +5,8 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'
 import { dayText } from '@/core/dates'
 import { readPosition } from '@/core/degrees'
-import { kindOf, kindOrSlope } from '@/hazard/kinds'
-import { readLocalRecord } from '@/hazard/records'
+import { kindByName, kindByNameOrSlope } from '@/hazard/kinds'
+import { readSurveyFromPhone } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { outcomeOf, extractRecord, combineRecords, type FormStore, type OpenedForm } from '@/record/form/store'
@@ -35,7 +35,7 @@ const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): 
     orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
   })
 /** All position fields of the declaration, for a position that was picked on the map. */
-export function positionFields(LONGITUDE: string, LATITUDE: string): Row {
+export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
     LONGITUDE,
@@ -62,7 +62,7 @@ function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNIT
 }
 
 /** Fields of a point that the map of its ranges needs. */
-export function pointForMap(found: Row): Row {
+export function pointForRangeMap(found: Row): Row {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
@@ -84,11 +84,11 @@ export function positionFromDegrees(record: Row, isNew = false): Row {
   const [x, y] = typedPosition(record)
   // Compare in whole seconds: a position that was picked on the map is more exact than the degrees in the form.
   const isSamePosition = () => typedPosition(degreeFields({ LONGITUDE, LATITUDE })).join() === [x, y].join()
-  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? positionFields(x, y) : {}
+  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? fieldsFromPosition(x, y) : {}
 }
 
 /** The record with the position that the map has to show. `undefined`: the point has no position yet. */
-export function positionToShow(record: Row, isNew: boolean): Row | undefined {
+export function recordWithPosition(record: Row, isNew: boolean): Row | undefined {
   const positionedRecord = { ...record, ...positionFromDegrees(record, isNew) }
   return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
@@ -145,7 +145,7 @@ export function declarationStore(
     startsWithCopy,
     async open(id) {
       if (startsWithCopy && onPhone()) {
-        const found = await readLocalRecord(kindOrSlope(DISASTERTYPE), UNIFIEDCODE)
+        const found = await readSurveyFromPhone(kindByNameOrSlope(DISASTERTYPE), UNIFIEDCODE)
         return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
       }
       if (DECLAREID) {
@@ -160,7 +160,11 @@ export function declarationStore(
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
         return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
       }
-      const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
+      const reply = await screenApi.GetYHDFormJson(
+        hazardToken(),
+        UNIFIEDCODE,
+        kindByName(DISASTERTYPE)?.tableCode ?? '',
+      )
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + refusalReason(reply) }
       return newFromSurvey(id, reply.Result)
     },

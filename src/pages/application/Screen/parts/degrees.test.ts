@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { positionToShow, positionFromDegrees } from './declarationStore'
+import { recordWithPosition, positionFromDegrees } from './declarationStore'
 import { D_to_DFM, DFM_to_D } from './degrees'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))
@@ -61,5 +61,5 @@ test.each([
   ['at the position that the user picked', PICKED, '103.512345'],
   ['at the position of its typed degrees', { ...MAP_CENTRE, ...corrected }, '103.500000'],
 ])('the map shows a new point %s', (_, record, LONGITUDE) =>
-  expect(positionToShow(record, true)?.LONGITUDE).toBe(LONGITUDE),
+  expect(recordWithPosition(record, true)?.LONGITUDE).toBe(LONGITUDE),
 )

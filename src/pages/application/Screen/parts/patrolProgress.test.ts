@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { CHANGED, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/submitChecks'
 import { kept } from '@/platform/kept'
@@ -30,9 +30,9 @@ test.each([
 })
 
 test.each([
-  [patrolForm, UNCHANGED],
-  [bgScreen, CHANGED],
-  [hxScreen, WRITTEN_OFF],
+  [patrolForm, POINT_UNCHANGED],
+  [bgScreen, POINT_CHANGED],
+  [hxScreen, POINT_WRITTEN_OFF],
 ])("a patrol can't be submitted while the phone has unsaved input of its form $name", async ({ name }, ISYHDCHANGE) => {
   await kept.set(`draft:1:${name}:t`, { fields: { WXHS: '7' } })
   expect(await whyNotSubmittable({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')

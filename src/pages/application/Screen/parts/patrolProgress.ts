@@ -5,13 +5,13 @@
  */
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
-import { CHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { POINT_CHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB_TITLE, patrolForm, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
 import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/submitChecks'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import {
-  forgetAnswers,
+  forgetRestoreAnswers,
   confirmRestore,
   deleteStoredDraft,
   findDraftsByPrefix,
@@ -30,7 +30,8 @@ export interface StoredProgress extends PatrolProgress {
 }
 
 /** Name of the declaration form that an answer (`ISYHDCHANGE`) requires. '': the answer requires no declaration. */
-const formOf = (answer: unknown) => ({ [CHANGED]: CHANGE_TAB, [WRITTEN_OFF]: WRITE_OFF_TAB })[String(answer)] ?? ''
+const formOf = (answer: unknown) =>
+  ({ [POINT_CHANGED]: CHANGE_TAB_TITLE, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB_TITLE })[String(answer)] ?? ''
 const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,
@@ -57,21 +58,21 @@ export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSum
  * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `prefix`: start of the
  * draft keys of new points. `undefined`: the page closed before the user answered.
  */
-export async function restoreNewPoint(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
+export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
   const drafts = (await findDraftsByPrefix(prefix)).filter(({ saving }) => !saving)
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
   // Ask about this point, too, even if the user has already answered for another one. The forms of the page reuse the
   // latest answer.
-  forgetAnswers(page)
+  forgetRestoreAnswers(page)
   const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
   const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.draftKey)))
   if (progress) await kept.set(patrolProgressKey(draftKey), progress)
   await (restores ? moveDrafts(draftKey, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
   await kept.remove(patrolProgressKey(first.draftKey))
-  return restores || restoreNewPoint(page, draftKey, prefix)
+  return restores || offerNewPointDrafts(page, draftKey, prefix)
 }
 
 /**

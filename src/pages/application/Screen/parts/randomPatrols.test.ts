@@ -14,14 +14,14 @@ import {
   findRefusedDeclarations,
   retryPendingSubmissions,
 } from '@/common/hazard/submitPatrol'
-import { CHANGED, needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { POINT_CHANGED, needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB_TITLE, patrolForm, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
 import { findSaveBlocker, patrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
-import { kindOf } from '@/hazard/kinds'
-import { recordsForHost } from '@/hazard/survey/surveyRecords'
+import { kindByName } from '@/hazard/kinds'
+import { sourceAndTargetForEmbedded } from '@/hazard/survey/surveyRecords'
 import { surveyStore } from '@/hazard/survey/surveyStore'
-import { PLACE_GROUPS } from '@/hazard/survey/placeFields'
+import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
 import type { SurveyTable } from '@/hazard/survey/table'
 import { createForm, type Form } from '@/record/form/engine'
 import type { DraftInput } from '@/record/form/applyDraft'
@@ -102,7 +102,7 @@ function saveRecord(key: string, sent: Row): string {
   const now = findByKey(world.records, GUID)!
   expect(now.TASKGUID, 'the record stays with its task').toBe(TASK)
   if (world.isNew) expect(now.DECLAREGUID, 'the record of a new point has a declaration').toBeTruthy()
-  world.isDone = (String(sent.ISYHDCHANGE) === UNCHANGED && !world.isNew) || now.ISSUBMIT === '1'
+  world.isDone = (String(sent.ISYHDCHANGE) === POINT_UNCHANGED && !world.isNew) || now.ISSUBMIT === '1'
   return GUID
 }
 function saveDeclaration(key: string, sent: Row): string {
@@ -123,7 +123,8 @@ function saveSurvey(key: string, sent: Row): string {
 }
 const fits = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   world.isNew ||
-  findByKey(world.declarations, DECLAREGUID)?.STATETYPE === { [CHANGED]: 'U', [WRITTEN_OFF]: 'D' }[String(ISYHDCHANGE)]
+  findByKey(world.declarations, DECLAREGUID)?.STATETYPE ===
+    { [POINT_CHANGED]: 'U', [POINT_WRITTEN_OFF]: 'D' }[String(ISYHDCHANGE)]
 function submit(key: string) {
   const record = findByKey(world.records, key)!
   expect(fits(record), 'the declaration fits the answer of the record').toBe(true)
@@ -173,7 +174,7 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
 }))
 vi.mock('@/hazard/kinds', () => {
   const api = { GetST: call(() => ({ GUID: 'base', UNIFIEDCODE: CODE, VILLAGE: '' })) }
-  return { hazardKinds: [], kindOf: (name: string) => ({ name, tableCode: 'LANDSLIP', localTable: '', api }) }
+  return { hazardKinds: [], kindByName: (name: string) => ({ name, tableCode: 'LANDSLIP', localTable: '', api }) }
 })
 vi.mock('@/common/hazard/hazardFormApi', () => ({
   hazardFormApi: {
@@ -249,7 +250,7 @@ type Step =
   | { does: 'colleague submits' }
   | { does: 'a level decides'; passes: boolean }
 
-const answer = fc.constantFrom(UNCHANGED, CHANGED, CHANGED, WRITTEN_OFF)
+const answer = fc.constantFrom(POINT_UNCHANGED, POINT_CHANGED, POINT_CHANGED, POINT_WRITTEN_OFF)
 const fault = fc.option(
   fc.record({
     call: fc.nat(11),
@@ -275,19 +276,19 @@ const step = fc.oneof(
 ) as fc.Arbitrary<Step>
 
 // ---- the forms, combined as tabForm.vue does it
-const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB]: bgScreen, [WRITE_OFF_TAB]: hxScreen }
+const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB_TITLE]: bgScreen, [WRITE_OFF_TAB_TITLE]: hxScreen }
 const SURVEY: SurveyTable = {
-  kind: kindOf(NAME)!,
+  kind: kindByName(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
   checks: [],
-  together: PLACE_GROUPS,
+  together: PLACE_FIELD_GROUPS,
 }
 function degreesAt(second: string): Row {
   const [orzLongitude, orzLatitude] = [103, 31].map((degree) => ({ degree, minute: 0, second: Number(second) }))
   return combineRecords({ orzLongitude, orzLatitude })
 }
 const pick = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
-const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF_TAB : CHANGE_TAB)
+const tabOf = (answer: unknown) => (String(answer) === POINT_WRITTEN_OFF ? WRITE_OFF_TAB_TITLE : CHANGE_TAB_TITLE)
 
 async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   vi.clearAllTimers()
@@ -332,7 +333,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
     const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrol: '' }
     const recordStore = patrolStore(
-      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: progress.declarationFor },
+      { ...ofRecord, answer: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationFor },
       true,
     )
     const record = createForm(patrolForm, recordStore)
@@ -368,14 +369,14 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, reached),
       ])
       // In the app, an event of the record's form sets this field.
-      if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
+      if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
       return form
     }
     const survey = () =>
       formOf('survey', () => {
         const host = { ...point, origin: 'st', DECLAREID: storedParts.DECLAREGUID }
         const keys = () => ({ ...host, ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID })
-        return [SURVEY, surveyStore(SURVEY, recordsForHost(host, true), true, keys)]
+        return [SURVEY, surveyStore(SURVEY, sourceAndTargetForEmbedded(host, true), true, keys)]
       })
 
     const saved = new Set<Form>()
@@ -393,11 +394,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         return outcome
       },
     })
-    const declares = () => isNew || String(record.record.ISYHDCHANGE) !== UNCHANGED
+    const declares = () => isNew || String(record.record.ISYHDCHANGE) !== POINT_UNCHANGED
     return {
       record,
       declares,
-      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE_TAB,
+      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE_TAB_TITLE,
       declaration,
       survey,
       async file(submits: boolean) {
@@ -487,7 +488,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     record: (XCINFO: string) => type('record', page?.record, { XCINFO }),
     // The app offers no write-off for a new point.
     answer: async (ISYHDCHANGE: string) =>
-      (isNew && ISYHDCHANGE === WRITTEN_OFF) || type('record', page?.record, { ISYHDCHANGE }),
+      (isNew && ISYHDCHANGE === POINT_WRITTEN_OFF) || type('record', page?.record, { ISYHDCHANGE }),
     declaration: async (WXHS: string) =>
       page?.declares() &&
       type(tabOf(page.record.record.ISYHDCHANGE), await page.declaration(), { WXHS, ...degreesAt(WXHS) }),
@@ -508,7 +509,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const outcome = await savePage(step.submits, step.fault)
         if (!outcome || outcome.ok || !page || step.then === 'nothing') break
         const { ISYHDCHANGE = '0' } = page.record.opened.value.record ?? {}
-        const back = String(ISYHDCHANGE) === '0' ? CHANGED : String(ISYHDCHANGE)
+        const back = String(ISYHDCHANGE) === '0' ? POINT_CHANGED : String(ISYHDCHANGE)
         await inputs[step.then](step.then === 'answer' ? back : '3')
         await savePage(step.submits)
         break
@@ -590,10 +591,10 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     false,
     [
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'files', submits: false, then: 'nothing' },
       { does: 'opens again', knows: false, restores: false },
-      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'says', where: 'answer', what: POINT_WRITTEN_OFF },
       { does: 'files', submits: false, fault: { call: 3, ends: 'answer lost' }, then: 'nothing' },
       { does: 'submits from the list' },
     ],
@@ -604,10 +605,10 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     false,
     [
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'says', where: 'declaration', what: '1' },
       { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
-      { does: 'colleague files', answer: CHANGED },
+      { does: 'colleague files', answer: POINT_CHANGED },
     ],
   ],
   // The user changed the answer back to the initial answer, while a colleague chose a different answer.
@@ -615,12 +616,12 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     false,
     [
-      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'says', where: 'answer', what: POINT_WRITTEN_OFF },
       { does: 'files', submits: false, fault: { call: 2, ends: 'closed before' }, then: 'nothing' },
       { does: 'files', submits: false, fault: { call: 0, ends: 'request lost' }, then: 'nothing' },
-      { does: 'colleague files', answer: CHANGED },
+      { does: 'colleague files', answer: POINT_CHANGED },
       { does: 'says', where: 'record', what: 'a' },
-      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'says', where: 'answer', what: POINT_UNCHANGED },
     ],
   ],
   // The server has stored a record although the save got no response: the retry keeps what a colleague has added to it.
@@ -639,9 +640,9 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     false,
     [
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'files', submits: false, then: 'nothing' },
-      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'says', where: 'answer', what: POINT_UNCHANGED },
       { does: 'files', submits: false, fault: { call: 4, ends: 'answer lost' }, then: 'answer' },
     ],
   ],
@@ -650,13 +651,13 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     false,
     [
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'says', where: 'declaration', what: '1' },
       { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
-      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'says', where: 'answer', what: POINT_WRITTEN_OFF },
       { does: 'says', where: 'declaration', what: '2' },
       { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
@@ -675,11 +676,11 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     true,
     false,
     [
-      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'says', where: 'answer', what: POINT_UNCHANGED },
       { does: 'files', submits: false, fault: { call: 0, ends: 'closed before' }, then: 'nothing' },
-      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'files', submits: false, fault: { call: 3, ends: 'answer lost' }, then: 'nothing' },
-      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'says', where: 'answer', what: POINT_UNCHANGED },
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],

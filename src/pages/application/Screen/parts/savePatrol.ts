@@ -9,10 +9,10 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { PatrolRecord } from '@/core/records'
-import { positionTextOf } from '@/hazard/records'
+import { comparablePositionOf } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, notSent, type Found, type Outcome, type SaveMethod } from '@/record/form/store'
+import { outcomeOf, notSentOutcome, type Found, type Outcome, type SaveMethod } from '@/record/form/store'
 import { declarationToSave, positionFromDegrees } from './declarationStore'
 
 /** Progress of a patrol that is not completely saved yet: the keys of the parts that the server has stored. */
@@ -85,7 +85,10 @@ const createBoth =
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
-      if (positionTextOf((found as Found).record) !== positionTextOf({ ...data, ...positionFromDegrees(data, true) }))
+      if (
+        comparablePositionOf((found as Found).record) !==
+        comparablePositionOf({ ...data, ...positionFromDegrees(data, true) })
+      )
         return false
       const isTheirs = await isColleagues(task, storedParts.record)
       if (isTheirs !== false) return isTheirs && false
@@ -102,7 +105,7 @@ const createBoth =
         async save(XCRecordDto, { existingKey }) {
           // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
           // will update the record.
-          if (existingKey) return notSent
+          if (existingKey) return notSentOutcome
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
             ...application!,

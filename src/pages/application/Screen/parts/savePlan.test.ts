@@ -1,33 +1,33 @@
 import { expect, test } from 'vitest'
-import { CHANGED, UNCHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB_TITLE, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
 import { planSave, type SaveFacts } from './savePlan'
 
 /** The usual case: a patrol at a known point is submitted online. */
 const usual = { isNewPoint: false, toServer: true, hasMore: false, hasSurvey: true, submits: true }
 const offline = { toServer: false }
 const recordOnly = { declares: false, declarationForm: undefined, savesSurvey: false, submitsNow: true }
-const change = { declares: true, declarationForm: CHANGE_TAB, savesSurvey: true, submitsNow: true }
-const writeOff = { declares: true, declarationForm: WRITE_OFF_TAB, savesSurvey: false, submitsNow: true }
+const change = { declares: true, declarationForm: CHANGE_TAB_TITLE, savesSurvey: true, submitsNow: true }
+const writeOff = { declares: true, declarationForm: WRITE_OFF_TAB_TITLE, savesSurvey: false, submitsNow: true }
 const onPhone = { declarationForm: undefined, submitsNow: false }
 
 test.each<[string, string, Partial<SaveFacts>, object]>([
   [
     'a patrol that found no change ends its task without an approval',
-    UNCHANGED,
+    POINT_UNCHANGED,
     {},
     { ...recordOnly, submitsNow: false },
   ],
   [
     'a patrol that found no change ignores input in the other forms',
-    UNCHANGED,
+    POINT_UNCHANGED,
     { hasMore: true },
     { ...recordOnly, submitsNow: false },
   ],
-  ['a new point is declared even if the patrol found no change', UNCHANGED, { isNewPoint: true }, change],
-  ['a patrol that found a change saves a declaration and the survey', CHANGED, {}, change],
-  ['a write-off saves a declaration but no survey', WRITTEN_OFF, {}, writeOff],
-  ['the write-off of a new point uses the form for write-offs', WRITTEN_OFF, { isNewPoint: true }, writeOff],
+  ['a new point is declared even if the patrol found no change', POINT_UNCHANGED, { isNewPoint: true }, change],
+  ['a patrol that found a change saves a declaration and the survey', POINT_CHANGED, {}, change],
+  ['a write-off saves a declaration but no survey', POINT_WRITTEN_OFF, {}, writeOff],
+  ['the write-off of a new point uses the form for write-offs', POINT_WRITTEN_OFF, { isNewPoint: true }, writeOff],
   ['a patrol that does not say whether the point has changed saves only its record', '', {}, recordOnly],
   [
     'input in the other forms counts as a change if the patrol does not say what it found',
@@ -35,28 +35,33 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
     { hasMore: true },
     change,
   ],
-  ['a patrol can be saved without being submitted', CHANGED, { submits: false }, { ...change, submitsNow: false }],
+  [
+    'a patrol can be saved without being submitted',
+    POINT_CHANGED,
+    { submits: false },
+    { ...change, submitsNow: false },
+  ],
   [
     'an offline patrol that found a change does not save its declaration yet',
-    CHANGED,
+    POINT_CHANGED,
     offline,
     { ...change, ...onPhone },
   ],
   [
     'an offline patrol saves no survey if the phone has none',
-    CHANGED,
+    POINT_CHANGED,
     { ...offline, hasSurvey: false },
     { ...change, ...onPhone, savesSurvey: false },
   ],
   [
     'an online patrol that found a change needs a survey, even if none is loaded',
-    CHANGED,
+    POINT_CHANGED,
     { hasSurvey: false },
     change,
   ],
   [
     'an offline patrol that writes off its point saves only its record',
-    WRITTEN_OFF,
+    POINT_WRITTEN_OFF,
     offline,
     { ...writeOff, ...onPhone },
   ],

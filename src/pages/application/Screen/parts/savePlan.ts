@@ -1,6 +1,6 @@
 /* Decides which forms of a patrol are saved, and whether they are saved on the server or on the phone. */
-import { needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB_TITLE, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
 
 /** The facts about a patrol from which `planSave` decides what to save. */
 export interface SaveFacts {
@@ -23,7 +23,7 @@ export interface SavePlan {
   /** Whether the patrol needs a declaration. If it is saved on the phone, the user declares after the upload. */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
-  declarationForm?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
+  declarationForm?: typeof CHANGE_TAB_TITLE | typeof WRITE_OFF_TAB_TITLE
   savesSurvey: boolean
   /** Whether the patrol is submitted right after the save. */
   submitsNow: boolean
@@ -31,14 +31,14 @@ export interface SavePlan {
 
 export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, submits }: SaveFacts): SavePlan {
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
-  const endsTask = answer === UNCHANGED && !isNewPoint
+  const endsTask = answer === POINT_UNCHANGED && !isNewPoint
   const declares = !endsTask && (isNewPoint || needsDeclaration(answer) || hasMore)
-  const writesOff = answer === WRITTEN_OFF
+  const writesOff = answer === POINT_WRITTEN_OFF
   return {
     toServer,
     declares,
     // The phone can't store a declaration: the user completes it after the upload.
-    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
+    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB_TITLE : CHANGE_TAB_TITLE) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
     submitsNow: submits && toServer && !endsTask,
   }

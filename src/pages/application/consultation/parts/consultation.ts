@@ -6,7 +6,14 @@ import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, refused, notSent, type FindSent, type FormStore, type Outcome } from '@/record/form/store'
+import {
+  outcomeOf,
+  refusedOutcome,
+  notSentOutcome,
+  type FindSent,
+  type FormStore,
+  type Outcome,
+} from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changeGroup, importAccounts } from './messaging'
 
@@ -87,7 +94,7 @@ export function newConsultationStore(): FormStore {
       if (created) return created.save(record, saving)
       const { step, existingKey } = saving
       const people = record.invited as Person[]
-      let failure: Outcome = notSent
+      let failure: Outcome = notSentOutcome
       const members = idsOf(people)
       const group = await step('group', members, async (before?: { id: string; members: string[] }) => {
         await importAccounts(people)
@@ -102,7 +109,7 @@ export function newConsultationStore(): FormStore {
           return added.ok ? { ok: true, data: before.id } : added
         })
         if (result.ok) return { id: result.data, members }
-        failure = refused(result.message)
+        failure = refusedOutcome(result.message)
       })
       if (!group) return failure
       const sent = { ...record, YJHSID: existingKey, CHATID: group.id }
@@ -137,7 +144,7 @@ export function consultationStore(hsId: string, chatId: string): FormStore {
           ? client.addMembers(chatId, [...current.data.map(({ userID }) => userID), ...idsOf(people)])
           : current
       })
-      return added.ok ? outcome : { ...refused(added.message), arrived: true }
+      return added.ok ? outcome : { ...refusedOutcome(added.message), arrived: true }
     },
   }
 }

@@ -4,7 +4,7 @@ import {
   webAddressOf,
   messageKindOf,
   unknownMessages,
-  muteChange,
+  muteStateFromNotice,
   timeToShow,
   mergeNewest,
   mergeOlder,
@@ -44,7 +44,7 @@ test.each([
   ['刘芳被禁言', undefined],
   ['(7)', undefined],
 ])('the notice "%s" mutes the user with the id 7: %s', (text, silent) =>
-  expect(muteChange(messageAt(1, { text }), '7')).toBe(silent),
+  expect(muteStateFromNotice(messageAt(1, { text }), '7')).toBe(silent),
 )
 
 test('the file of a message can be opened only if it has a web address', () => {

@@ -32,7 +32,7 @@ export function timeToShow({ time }: ImMessage, before?: ImMessage): string | un
 }
 
 /** Whether a group notice mutes this user (`true`) or unmutes them (`false`). `undefined`: the notice does neither. */
-export function muteChange({ payload }: ImMessage, me: string): boolean | undefined {
+export function muteStateFromNotice({ payload }: ImMessage, me: string): boolean | undefined {
   const text = payload?.text ?? ''
   const off = text.includes('被禁言')
   if (!off && !text.includes('解除禁言')) return undefined

@@ -1,15 +1,15 @@
 import { imClient, type Done, type ImClient } from '@/common/script/Im'
 import { session } from '@/common/script/session'
-import { NETWORK_ERROR } from '@/common/script/submit'
+import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import type { Person } from '@/common/hazard/consultationApi'
 
-export const NOT_A_MEMBER = '您不是该群组成员，无法参与会商！'
-export const noResponse = { ok: false, message: NETWORK_ERROR, lost: true } as const
+export const NOT_A_MEMBER_MESSAGE = '您不是该群组成员，无法参与会商！'
+export const noResponseResult = { ok: false, message: NETWORK_ERROR_MESSAGE, lost: true } as const
 
 /** Runs one call of the messaging service. Signs in to the service first if necessary. */
 export async function callMessaging<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
   const client = await imClient()
-  return client ? ask(client) : noResponse
+  return client ? ask(client) : noResponseResult
 }
 
 /** Runs a call that changes a group. Before it, signs in to the messaging service again and sends the user's name. */
@@ -17,7 +17,7 @@ export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): 
   callMessaging(async (client) => {
     const { userId, userName = '' } = session.user()
     const signature = await client.genTestUserSig(String(userId))
-    if (!signature) return noResponse
+    if (!signature) return noResponseResult
     const signedIn = await client.login(String(userId), signature.userSig)
     if (!signedIn.ok) return signedIn
     const named = await client.setProfile({

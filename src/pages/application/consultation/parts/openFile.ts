@@ -1,12 +1,12 @@
 import type { ImMessage } from '@/common/script/Im'
-import { displayedName } from '@/components/m-video/fileKinds'
+import { safeDisplayName } from '@/components/m-video/fileKinds'
 import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
 import { webAddressOf } from './messages'
 
 /** The file name that the sender gave, without folders. */
 export const fileName = ({ payload }: ImMessage): string =>
-  displayedName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
+  safeDisplayName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
 /**
  * Opens the file of a message. It is downloaded once, under the id of the message: two files may have the same name.

@@ -1,14 +1,14 @@
 /* The chat of one group: loads and receives its messages, and sends those of the user. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
-import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
+import { connectionState, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
 import { onAppHidden } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
 import { pickImages } from '@/components/m-video/pickFiles'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, unknownMessages, muteChange, mergeNewest, mergeOlder } from './messages'
-import { callMessaging, NOT_A_MEMBER } from './messaging'
+import { messageKindOf, unknownMessages, muteStateFromNotice, mergeNewest, mergeOlder } from './messages'
+import { callMessaging, NOT_A_MEMBER_MESSAGE } from './messaging'
 import { unsentInputOf, type PendingPicture } from './unsentInput'
 
 /** `toEnd`: scrolls to the newest message. */
@@ -88,7 +88,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     const members = profile.ok ? await callMessaging((client) => client.members(group)) : profile
     // Stay if there was no response: the user may be a member.
     if (members.ok || members.noResponse) return
-    page.toast(profile.ok ? members.message : NOT_A_MEMBER)
+    page.toast(profile.ok ? members.message : NOT_A_MEMBER_MESSAGE)
     page.back()
   }
 
@@ -97,13 +97,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     'onMessageReceived',
     ({ data }: MessagesReceived) => {
       const ofGroup = data.filter(({ to }) => to === group)
-      for (const message of ofGroup) muted = muteChange(message, me) ?? muted
+      for (const message of ofGroup) muted = muteStateFromNotice(message, me) ?? muted
       add(ofGroup)
     },
     { exclusive: true },
   )
   // Load the messages again after a reconnect: the service does not push the user's own messages.
-  watch(connection, (now) => now === 'there' && void load())
+  watch(connectionState, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()
   /**

@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue'
 import type { Person } from '@/common/hazard/consultationApi'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
-import { callMessaging, NOT_A_MEMBER } from './messaging'
+import { callMessaging, NOT_A_MEMBER_MESSAGE } from './messaging'
 
 /** The members of a group, the owner first. `group` may be '': there are no members yet. */
 export function useMembers(group: string) {
@@ -13,7 +13,7 @@ export function useMembers(group: string) {
   async function load() {
     if (!group) return
     const profile = await callMessaging((client) => client.groupProfile(group))
-    if (!profile.ok) return page.toast(profile.noResponse ? profile.message : NOT_A_MEMBER)
+    if (!profile.ok) return page.toast(profile.noResponse ? profile.message : NOT_A_MEMBER_MESSAGE)
     const found = await callMessaging((client) => client.members(group))
     if (!found.ok) return page.toast(found.message)
     const people = found.data.map(({ userID, nick }) => ({ F_UserId: userID, F_RealName: nick }))

@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { warnIfNotNumber } from '@/components/form/inputWarnings'
+import { notNumberWarning } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { letterOptions } from '@/core/options'
@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', warnAbout: warnIfNotNumber('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', warnAbout: notNumberWarning('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',

@@ -6,7 +6,7 @@ import { readWholeList } from '@/common/script/request'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
-import { outcomeOf, findKey, type FindSent, type FormStore } from '@/record/form/store'
+import { outcomeOf, findKeyInRows, type FindSent, type FormStore } from '@/record/form/store'
 import { multiline, readOnlyText, star, text, type FormTable, type SaveMessages } from '@/record/form/table'
 
 const saving: SaveMessages = {
@@ -71,7 +71,7 @@ export const answerStore = (PEOBLEMGUID: string) =>
     () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...currentAuthor() }),
     feedbackApi.saveanswer,
     async ({ data: { GUID, USERNAME, ANSWERTIME } }) =>
-      findKey(
+      findKeyInRows(
         readWholeList(await feedbackApi.getAnswer(hazardToken(), PEOBLEMGUID))?.rows,
         (one) => one.GUID === GUID || matchesSent(one, { USERNAME, ANSWERTIME }),
       ),

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { refused } from '@/record/form/store'
+import { refusedOutcome } from '@/record/form/store'
 import { codeField, loadCrackFields, positionField, widthField, registerCracksFirst } from './cracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -39,7 +39,8 @@ const isOwn = vi.fn(async () => false)
  */
 async function patrol(code: string) {
   const send = registerCracksFirst(async ({ values }) => {
-    if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
+    if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID)))
+      return refusedOutcome('裂缝不存在')
     stored.push(values.map(({ GUID, MONITORVALUE }: Row) => `${GUID}: ${MONITORVALUE}`))
     return { ok: true, keys: ['patrol'] }
   }, isOwn)

@@ -2,15 +2,22 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason, isSaved } from '@/common/script/request'
-import { readJsonText } from '@/hazard/watched/jsonTextStore'
+import { readRecordSentAsJsonText } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
-import { refused, stopped, notSent, type FindSent, type Outcome, type SaveContext } from '@/record/form/store'
+import {
+  refusedOutcome,
+  stoppedOutcome,
+  notSentOutcome,
+  type FindSent,
+  type Outcome,
+  type SaveContext,
+} from '@/record/form/store'
 import type { SendPatrol } from './patrol'
 import { slopeSigns } from './signs'
 
 export const crackPositions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
 /** Initial code of a new crack. */
-export const INITIAL_CODE = 'LF'
+export const NEW_CRACK_CODE = 'LF'
 
 /** A crack on the server. */
 export interface Crack {
@@ -34,7 +41,7 @@ export const serverKeyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string 
 
 /** All cracks of the point. `undefined`: they could not be read. */
 async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
-  const { found, refused } = await readJsonText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
+  const { found, refused } = await readRecordSentAsJsonText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
@@ -127,7 +134,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
   const colleaguesCracks = new Set<string>()
   for (const crack of cracks) {
     if (serverKeyOf(crack, record)) continue
-    let failure: Outcome = notSent
+    let failure: Outcome = notSentOutcome
     const newCrack = {
       MONITORPOINTCODE: record[codeField(crack)],
       MONITORTYPE: record[positionField(crack)],
@@ -154,8 +161,8 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
         // registered all its own cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
-        const own = !measured && (one.MONITORPOINTCODE !== INITIAL_CODE || (await isOwn(one)))
-        if (own === undefined) failure = stopped('')
+        const own = !measured && (one.MONITORPOINTCODE !== NEW_CRACK_CODE || (await isOwn(one)))
+        if (own === undefined) failure = stoppedOutcome('')
         if (own !== false) return own && setStored(one)
         colleaguesCracks.add(one.GUID)
       }
@@ -169,7 +176,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
         if (before) return before
         const { success, data } = await monitorRecordApi.addLF(hazardToken(), newCrack)
         if (success && !isSaved(data)) {
-          failure = refused(refusalReason(data))
+          failure = refusedOutcome(refusalReason(data))
           return false
         }
         const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
@@ -181,7 +188,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
     if (!serverKeyOf(crack, record)) setStored({ ...newCrack, GUID: key })
     const [code, position] = [record[codeField(crack)], record[positionField(crack)]]
     if (code !== newCrack.MONITORPOINTCODE || position !== newCrack.MONITORTYPE)
-      return stopped(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
+      return stoppedOutcome(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
   }
   return undefined
 }
@@ -215,5 +222,5 @@ export const registerCracksFirst =
     if (!latestFields) return outcome
     saving.setFields(latestFields)
     const deletedMessage = deletedCracksMessage(record, latestFields)
-    return deletedMessage ? stopped(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
+    return deletedMessage ? stoppedOutcome(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
   }

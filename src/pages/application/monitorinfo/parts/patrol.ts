@@ -12,7 +12,7 @@ import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, stopped, type FormStore, type Outcome, type SaveContext } from '@/record/form/store'
+import { outcomeOf, stoppedOutcome, type FormStore, type Outcome, type SaveContext } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveMessages, type Section } from '@/record/form/table'
 
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
@@ -54,7 +54,7 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
 }
 
 export type SendPatrol = (record: Row, saving: SaveContext) => Promise<Outcome>
-export const sendWith =
+export const createPatrolSender =
   (call: (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>): SendPatrol =>
   async (record) => {
     const { success, data } = await call(hazardToken(), record)
@@ -73,7 +73,7 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
     open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
     async save(typed, saving) {
       const distanceError = await tooFar(typed.LONGITUDE)
-      if (distanceError) return stopped(distanceError)
+      if (distanceError) return stoppedOutcome(distanceError)
       const author = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
       return send({ ...typed, GUID: '', ...author }, saving)
     },

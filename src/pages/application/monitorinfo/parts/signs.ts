@@ -47,7 +47,7 @@ export const flowSigns = {
 } satisfies Record<string, Signs>
 
 /** All fields with "B": no sign was seen. */
-export const noSigns = (signs: Record<string, Signs>): Record<string, string> =>
+export const fieldsForNoSigns = (signs: Record<string, Signs>): Record<string, string> =>
   Object.fromEntries(
     Object.values(signs)
       .flat()

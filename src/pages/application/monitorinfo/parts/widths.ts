@@ -1,11 +1,11 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { readJsonText, jsonTextStore } from '@/hazard/watched/jsonTextStore'
+import { readRecordSentAsJsonText, jsonTextStore } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
 /** Reads the crack widths that were measured at a point, and returns those that `passes` accepts. */
 async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
-  const { found, refused } = await readJsonText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
+  const { found, refused } = await readRecordSentAsJsonText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 

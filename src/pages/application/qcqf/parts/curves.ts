@@ -1,6 +1,6 @@
 /* Curves of crack widths and device readings over time. */
 import type { Row } from '@/platform/types'
-import { limitsOf, firstNumberIn, type Curve } from '@/hazard/curves/curve'
+import { axisLimitsOf, firstValueAsNumber, type Curve } from '@/hazard/curves/curve'
 
 export interface Crack extends Row {
   GUID: string
@@ -40,10 +40,10 @@ export function crackCurves(cracks: Crack[]): Curve {
     const data: (number | null)[] = categories.map(() => null)
     // If a crack has two widths for the same time, use the first of them in the list.
     for (const row of [...spot].reverse())
-      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = firstNumberIn(row.MONITORVALUE)
+      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = firstValueAsNumber(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }
   })
-  const [, most = 1] = limitsOf(series) ?? []
+  const [, most = 1] = axisLimitsOf(series) ?? []
   return { categories, series, limits: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
@@ -51,11 +51,11 @@ export function crackCurves(cracks: Crack[]): Curve {
 export function deviceCurve(rows: Row[]): Curve {
   const latest = [...rows].reverse().slice(0, 8)
   const series = [
-    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstNumberIn(monitordata)) },
+    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstValueAsNumber(monitordata)) },
   ]
   const label = ({ monitortime }: Row) =>
     String(monitortime ?? '')
       .slice(5, 10)
       .replace('-', '/')
-  return { categories: latest.map(label), series, limits: limitsOf(series) }
+  return { categories: latest.map(label), series, limits: axisLimitsOf(series) }
 }

@@ -24,7 +24,7 @@ import { DANGER_MODULE_ID, newReportStore, photoSection, saveMessages } from './
  * For each form field in which the user chooses persons: which field of a person is copied into which field of the
  * report.
  */
-export const personFields = {
+export const copiedPersonFields = {
   RECEIVEPERSON: {
     UserName: 'RECEIVEPERSON',
     ContactPeopleID: 'RECEIVEPERSONID',
@@ -33,7 +33,7 @@ export const personFields = {
   },
   JSR: { UserName: 'JSR', ContactPeopleID: 'CHECKPERSONID', Dept: 'CHECKUNITID', DeptName: 'JSDW' },
 }
-const people = (label: string, key: keyof typeof personFields, action: string): OpensRow =>
+const people = (label: string, key: keyof typeof copiedPersonFields, action: string): OpensRow =>
   opensPage(label, key, {
     ...star,
     route: 'pages/application/qcqf/qcqfPeople',
@@ -42,7 +42,7 @@ const people = (label: string, key: keyof typeof personFields, action: string): 
     take: (chosen: Row[]) =>
       chosen.length
         ? Object.fromEntries(
-            Object.entries(personFields[key]).map(([from, to]) => [
+            Object.entries(copiedPersonFields[key]).map(([from, to]) => [
               to,
               chosen.map((person) => person[from] ?? '').join(','),
             ]),

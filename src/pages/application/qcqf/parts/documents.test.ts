@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { RECORD_GONE } from '@/record/form/saving'
+import { RECORD_GONE_MESSAGE } from '@/record/form/saving'
 import { documentsForm, documentsStore } from './documents'
 
 vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
@@ -74,7 +74,7 @@ test('if a colleague has deleted the documents of a point, a save does not creat
   delete onServer.work
   for (const again of [form, await opened('5101')]) {
     if (again !== form) await again.restore(draft)
-    expect(await again.save()).toMatchObject({ ok: false, message: RECORD_GONE })
+    expect(await again.save()).toMatchObject({ ok: false, message: RECORD_GONE_MESSAGE })
     expect(again.record['plan.ALARMSIGNAL']).toBe('哨')
   }
   expect(onServer).toEqual({})

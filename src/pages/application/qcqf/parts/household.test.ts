@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { RECORD_GONE } from '@/record/form/saving'
+import { RECORD_GONE_MESSAGE } from '@/record/form/saving'
 import { cardFromQuery, householdForm, householdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
@@ -83,7 +83,7 @@ test("a save of a household card does not undo a colleague's new date or deletio
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toMatchObject([{ ADDRESS: '三组', UPDATETIME: '2025-01-02' }])
   stored.length = 0
-  expect(await form.save()).toMatchObject({ ok: false, message: RECORD_GONE })
+  expect(await form.save()).toMatchObject({ ok: false, message: RECORD_GONE_MESSAGE })
   expect(stored).toEqual([])
 })
 

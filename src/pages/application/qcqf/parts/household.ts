@@ -2,10 +2,10 @@
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
-import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
+import { agesFromBirthDates, birthDatesFromAges } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
 import { matchesSent } from '@/record/form/findSent'
-import { outcomeOf, extractRecord, refused, notSent, type FormStore } from '@/record/form/store'
+import { outcomeOf, extractRecord, refusedOutcome, notSentOutcome, type FormStore } from '@/record/form/store'
 import {
   allRows,
   date,
@@ -126,7 +126,7 @@ const blank = () =>
 export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
   const given = parseRecord(data) ?? {}
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
-  const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesOf(given) }
+  const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesFromBirthDates(given) }
   return { card, filled: copiedFrom({ basic, plan, work }) }
 }
 
@@ -139,7 +139,7 @@ const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
 /** The fields that the user filled in: they distinguish a card from those of other households. */
 const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
-const inForm = (saved: Row): Row => ({ ...saved, ...agesOf(saved) })
+const inForm = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
 
 export function householdStore(query: Query): FormStore {
   const { card, filled: prefilled } = cardFromQuery(query)
@@ -175,10 +175,15 @@ export function householdStore(query: Query): FormStore {
     },
     async save({ [BEFORE]: _, ...record }, { opened, existingKey }) {
       const documents = unsaved ? await readDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
-      if (!documents) return notSent
-      if ('refused' in documents) return refused(documents.refused)
+      if (!documents) return notSentOutcome
+      if ('refused' in documents) return refusedOutcome(documents.refused)
       const copied = copiedFrom(documents, unsaved)
-      const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || existingKey }
+      const sent: Row = {
+        ...record,
+        ...copied,
+        ...birthDatesFromAges(record, latest),
+        GUID: record.GUID || existingKey,
+      }
       // `UPDATETIME` is an input field like the others: keep a colleague's date if the user has not changed it.
       if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
       const reply = await qcqfApi.saveBZMB(hazardToken(), sent)

@@ -2,7 +2,7 @@
    page, which gets the point from its props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalOf } from '@/common/script/request'
+import { toRefusedList } from '@/common/script/request'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { ListTable } from '@/record/list/table'
@@ -12,7 +12,7 @@ export interface PointProps {
   DISASTERCODE?: string
   DISASTERNAME?: string
 }
-export const usePoint = ({ DISASTERCODE, DISASTERNAME }: PointProps): Required<PointProps> => {
+export const usePointFromPropsOrQuery = ({ DISASTERCODE, DISASTERNAME }: PointProps): Required<PointProps> => {
   const { query } = usePage()
   return {
     DISASTERCODE: DISASTERCODE ?? query.DISASTERCODE ?? '',
@@ -20,16 +20,16 @@ export const usePoint = ({ DISASTERCODE, DISASTERNAME }: PointProps): Required<P
   }
 }
 
-export function usePointList(
+export function useRecordsOfPoint(
   props: PointProps,
   ask: typeof qcqfApi.getdzzhsc,
   drawn: Pick<ListTable<Row, Row>, 'card' | 'tap'>,
 ) {
-  const { DISASTERCODE, DISASTERNAME } = usePoint(props)
+  const { DISASTERCODE, DISASTERNAME } = usePointFromPropsOrQuery(props)
   return useList<Row, Row>({
     async load({ page, size }) {
       const { success, data } = await ask(page, size, hazardToken(), DISASTERCODE, DISASTERNAME)
-      return success && data?.rows ? { rows: data.rows, total: data.records } : refusalOf(data)
+      return success && data?.rows ? { rows: data.rows, total: data.records } : toRefusedList(data)
     },
     pullDown: true,
     ...drawn,

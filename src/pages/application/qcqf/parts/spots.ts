@@ -62,7 +62,7 @@ export const spotKinds: readonly SpotKind[] = [
     clarity: { label: '泉水清浊度', field: 'SPRINGVOICING' },
   },
 ]
-export const spotKindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
+export const spotKindByName = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
 /** Replaces the first letters of the code by the name of what is measured. An unknown code becomes ''. */
 export function withKindName(spot: Row): Row {
@@ -80,7 +80,7 @@ export async function readSpots(UNIFIEDCODE: string): Promise<Row[] | undefined>
 }
 
 /** Signs of movement that the user looks for on a macro patrol (宏观巡查), which is a walk over the whole hazard point. */
-export const macroSigns: readonly [label: string, field: string][] = [
+export const macroPatrolSigns: readonly [label: string, field: string][] = [
   ['新裂缝', 'NEWSLIT'],
   ['新地鼓', 'NEWTODRUM'],
   ['地面塌陷', 'NEWSUBSIDE'],

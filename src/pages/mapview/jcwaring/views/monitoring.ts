@@ -1,7 +1,7 @@
 import { plain, slot, type ViewTable } from '@/record/view/table'
 
 /** View of a monitoring point with its warning, devices and files. */
-export const monitoringPoint: ViewTable = {
+export const monitoringPointView: ViewTable = {
   sections: [
     {
       title: '基本信息',
@@ -26,7 +26,7 @@ export const monitoringPoint: ViewTable = {
 }
 
 /** View of a monitoring device with the warning of the chosen sensor. */
-export const monitoringDevice: ViewTable = {
+export const monitoringDeviceView: ViewTable = {
   sections: [
     {
       title: '基本信息',

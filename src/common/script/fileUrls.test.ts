@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { displayAddress } from './displayAddress'
+import { mediaFileUrl } from './fileUrls'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mediaDown: 'https://files/' } }))
 
@@ -8,4 +8,4 @@ test.each([
   ['2024\\a.jpg', 'https://files/2024/a.jpg'],
   ['media\\2024\\05\\裂缝 #2.jpg', 'https://files/media/2024/05/%E8%A3%82%E7%BC%9D%20%232.jpg'],
   [null, ''],
-])('the file "%s" is shown from the address "%s"', (path, address) => expect(displayAddress(path)).toBe(address))
+])('the file "%s" is shown from the address "%s"', (path, address) => expect(mediaFileUrl(path)).toBe(address))
