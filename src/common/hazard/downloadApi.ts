@@ -1,5 +1,5 @@
 import { hazardPostCall, type HazardResponse } from './hazardCall'
-import { body200 } from '@/common/script/request'
+import { responseBody200 } from '@/common/script/request'
 import type { Reply, Row } from '@/platform/types'
 
 /** Downloaded records. Each property is a list, named after the type of its records, such as 任务下达 (tasks). */
@@ -7,7 +7,7 @@ export type DataSet = Record<string, Row[]>
 
 /** Some servers send `null` for an empty list. */
 function emptyForNull(r: Reply | undefined): HazardResponse<DataSet> {
-  const result = body200<HazardResponse<DataSet>>(r)
+  const result = responseBody200<HazardResponse<DataSet>>(r)
   if (result?.Success) for (const name in result.Result) result.Result[name] ??= []
   return result
 }

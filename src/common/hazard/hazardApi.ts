@@ -3,7 +3,7 @@ import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardSortedPageCall, hazardPostCall } from './hazardCall'
-import { body, body200, endpoint } from '@/common/script/request'
+import { responseBody, responseBody200, endpoint } from '@/common/script/request'
 
 /** A file in a list from the media server. */
 export interface MediaFile {
@@ -81,7 +81,7 @@ export class hazardApi extends hazardCalls {
     path: '/api/MultMedia/FindMedInfoList',
     data: (_, belongObjectGuid, moduleId) => ({ moduleId, belongObjectGuid }),
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
   /** Deletes a file by its `businessID`. Returns 0 if it was deleted. */
   static deleteDmt = endpoint<[token: string, id: string], number | undefined>({
@@ -91,75 +91,83 @@ export class hazardApi extends hazardCalls {
     address: (_, id) => [['id', id]],
     data: () => ({}),
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
   /** Lists the monitoring devices of a point. */
   static gettype = hazardGetCall<Code, Row[]>(
     '/api/MonitorpointinfoApi/GetDeviceInfoByHarzard',
     (unifycode) => ({ unifycode }),
-    body,
+    responseBody,
   )
   static getdevicels = hazardGetCall<[query: Row], { rows: Row[] }>(
     '/api/TBL_JC_OMBROMETERRECORD/GetPageListJson',
     (queryJson) => ({ page: 1, rows: 10, queryJson }),
-    body,
+    responseBody,
   )
   static getsbdetail = hazardGetCall<[id: string], Row | null>(
     (id) => `/api/MonitorpointinfoApi/GetDevicesByID/${encodeURIComponent(id)}`,
     undefined,
-    body,
+    responseBody,
   )
-  static getlplane = hazardGetCall<Code, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue, body)
-  static getwcdata = hazardGetCall<Code, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue, body)
+  static getlplane = hazardGetCall<Code, Row | null>(
+    '/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity',
+    keyValue,
+    responseBody,
+  )
+  static getwcdata = hazardGetCall<Code, Row | null>(
+    '/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity',
+    keyValue,
+    responseBody,
+  )
   static getjbobj = hazardGetCall<Code, Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
     UNIFIEDCODE,
-    body,
+    responseBody,
   )
   static getmoveavoidlist = hazardSortedPageCall<[UNIFIEDCODE: string, DISASTERNAME: string]>(
     '/api/TBL_BQBRApi/GetPageListJson',
     (UNIFIEDCODE, DISASTERNAME) => ({ sidx: 'DEMOLITIONTIME', queryJson: { UNIFIEDCODE, DISASTERNAME } }),
-    body,
+    responseBody,
   )
-  static getmoveavoiddetail = hazardGetCall<Key, Row | null>('/api/TBL_BQBRApi/GetFormJson', keyValue, body)
+  static getmoveavoiddetail = hazardGetCall<Key, Row | null>('/api/TBL_BQBRApi/GetFormJson', keyValue, responseBody)
   static getBQBRdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_BQBRPROJECTINFO/GetEntityByUNIFIEDCODE',
     UNIFIEDCODE,
-    body,
+    responseBody,
   )
   /** Lists the cards of all households that match the query, not only one page of them. */
   static getbzbmlist = hazardPostCall<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),
     (query) => query,
-    body,
+    responseBody,
   )
   static getmplist = hazardGetCall<Code, Row[]>(
     '/api/TBL_ZLGC/GetZLGTJResult',
     (code) => ({ queryJson: UNIFIEDCODE(code) }),
-    body,
+    responseBody,
   )
-  static getmpdetail = hazardGetCall<Key, Row | null>('/api/TBL_ZLGC/GetXMLX', keyValue, body)
+  static getmpdetail = hazardGetCall<Key, Row | null>('/api/TBL_ZLGC/GetXMLX', keyValue, responseBody)
   static getZLGCdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_ZLGCPROJECTINFOApi/GetEntityByUNIFIEDCODE',
     UNIFIEDCODE,
-    body,
+    responseBody,
   )
   static getFZYAdetailForZHD = hazardGetCall<Code, Row | null>(
     '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB',
     keyValue,
-    body,
+    responseBody,
   )
   static getBuzinesGuid = hazardGetCall<[item: Partial<ReviewItem> & { AUDITSTATUS?: string }], SaveResult>(
     '/api/TBL_AUDITINFOApi/getBuzinesGuid',
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
-    body,
+    responseBody,
   )
   /** `resultdata`: the administrative levels that decide in an approval. */
   static GetAuditoByLC = hazardGetCall<[item: Partial<ReviewItem>], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
-    body,
+    responseBody,
   )
   static GetFlowList = endpoint<
     [queryJson: string, page: number, token: string],
@@ -170,6 +178,6 @@ export class hazardApi extends hazardCalls {
     address: (queryJson) => [['queryJson', queryJson]],
     data: (_, page) => ({ page, rows: 10, sidx: 'GUID', sord: 'desc', records: 0, total: 0, queryJson: '' }),
     as: (_queryJson, _page, token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 }

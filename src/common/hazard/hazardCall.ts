@@ -4,14 +4,14 @@
  */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
+import { responseBody200, callResult, endpoint, type CallResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
 /**
  * Converts the response to the return value of the call. `src/common/script/request.ts` has several such functions, for
- * example `body200`.
+ * example `responseBody200`.
  */
 type Reader<R> = (r: Reply | undefined) => R
 export type HazardResponse<T> = HazardResult<T> | undefined
@@ -19,7 +19,7 @@ export type HazardResponse<T> = HazardResult<T> | undefined
 const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
   typeof path === 'string' ? path : (_, ...a) => path(...a)
 const noKeys = (): Row => ({})
-const defaultReader = body200 as <R>(r: Reply | undefined) => R
+const defaultReader = responseBody200 as <R>(r: Reply | undefined) => R
 
 /** Builds a GET call that reads a record. The call takes the token and the keys of the record. */
 export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T>>(
@@ -58,7 +58,7 @@ export const hazardAddCall = <T = Row>(path: string) =>
     address: () => [['keyValue', '']],
     data: (record) => record,
     as: session.hazardCredentials,
-    reply: body200,
+    reply: responseBody200,
   })
 
 /**
@@ -113,5 +113,5 @@ export const hazardPageCallWithUrlFilter = (path: string, sidx: (filter: Row) =>
       queryJson: JSON.stringify(filter),
     }),
     as: (_page, _rows, token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })

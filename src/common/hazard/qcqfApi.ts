@@ -10,7 +10,7 @@ import {
   successAndData,
   type CallOutcome,
 } from './hazardCall'
-import { body, callResult } from '@/common/script/request'
+import { responseBody, callResult } from '@/common/script/request'
 
 const BASIC = '/api/TBL_HAZARDBASICINFOApi'
 const CARD = '/api/TBL_QCQF_ESCUNDERSTANDCARDApi'
@@ -101,20 +101,24 @@ export class qcqfApi extends qcqfCalls {
   static getcondit = hazardGetCall<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
     (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
-    body,
+    responseBody,
   )
   static getjcList = hazardPageCall<[MONITORPOINTGUID: string]>(
     'GET',
     '/api/TBL_QCQF_POINTRECORDApi/GetPageListJson',
     (MONITORPOINTGUID) => ({ queryJson: { MONITORPOINTGUID } }),
-    body,
+    responseBody,
   )
-  static getjcdetail = hazardGetCall<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
+  static getjcdetail = hazardGetCall<Key, Row | null>(
+    '/api/TBL_QCQF_POINTRECORDApi/GetFormJson',
+    keyValue,
+    responseBody,
+  )
   /** Lists the macro patrols (宏观巡查) of one day at all points. */
   static selecttime = hazardGetCall<[date: string], Row[]>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
     (MONITORTIME) => ({ queryJson: { MONITORTIME } }),
-    body,
+    responseBody,
   )
   static getqcqfequipmentlist = pointList('/api/TBL_QCQF_EQUIPMENTApi/GetPageListJson')
   static getdzzhsc = pointList('/api/TBL_QCQF_SANCHAApi/GetPageListJson')

@@ -1,7 +1,7 @@
 import type { SaveResult } from '@/common/types'
 import type { RangeRecord } from '@/core/records'
 import { hazardGetCall, type HazardResponse } from './hazardCall'
-import { body200, endpoint } from '@/common/script/request'
+import { responseBody200, endpoint } from '@/common/script/request'
 
 /**
  * Builds a call that reads ranges on one map layer. `sjlyid`: the code of the point, or the key of the report or patrol
@@ -24,7 +24,7 @@ const save = (operation: string) =>
     data: (_token, _key, range) => range,
     form: true,
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 
 /**

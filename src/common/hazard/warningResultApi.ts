@@ -2,7 +2,7 @@
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
 import { hazardGetCall } from './hazardCall'
-import { body200, endpoint, toReplyWithData } from '@/common/script/request'
+import { responseBody200, endpoint, toReplyWithData } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string
@@ -31,7 +31,7 @@ export class warningResultApi extends warningResultCalls {
     path: '/api/TBL_QXYB_RESULT/GetResult',
     data: (page, rows) => ({ rows, page, sidx: '', sord: '', records: 0, total: 0, queryJson: '{}' }),
     as: (_page, _rows, token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 
   /** `Result` is the record as JSON text. */

@@ -1,7 +1,7 @@
 import type { ApiResult } from '@/common/types'
 import type { PositionFix } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { body, endpoint } from './request'
+import { responseBody, endpoint } from './request'
 
 /**
  * Finds the postal address of a position. The result is a list of address parts, each with its name. The call sends no
@@ -13,7 +13,7 @@ export const findAddress = endpoint<[at: { longitude: number; latitude: number }
   data: (at) => at,
   as: () => undefined,
   reply: (r) => {
-    const named = body<ApiResult<PositionFix['address']>>(r)
+    const named = responseBody<ApiResult<PositionFix['address']>>(r)
     return named?.success ? named.data : undefined
   },
 })

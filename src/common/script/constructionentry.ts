@@ -1,6 +1,6 @@
 import type { Credentials } from '@/common/types'
 import { deviceCalls } from '@/common/uncalled/deviceCalls'
-import { body200, callResult, endpoint, type CallResult } from './request'
+import { responseBody200, callResult, endpoint, type CallResult } from './request'
 
 /** Binds one uploaded file to one record. */
 export interface MediaBindingDto {
@@ -40,7 +40,7 @@ export class constructionentry extends deviceCalls {
     path: '/api/Fileimageinfo/GetNodeANDFilebyMark',
     data: (_, { nodeMark, belongID }) => ({ nodeMark, belongID }),
     as: (as) => as,
-    reply: body200,
+    reply: responseBody200,
   })
   /** `deleteData`: keys of the bindings to delete, joined with ",". */
   static getUpdataSaveMedia = endpoint<

@@ -2,7 +2,7 @@ import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { ArrangeExaminer, ClockInRecord } from '@/common/training/assumedTraining'
 import { homeCalls } from '@/common/uncalled/trainingCalls'
-import { body, endpoint } from './request'
+import { responseBody, endpoint } from './request'
 import type {
   ExamineSignup,
   NoticeRecord,
@@ -24,7 +24,7 @@ const getByQuery = <T>(path: string) =>
     path,
     data: (_as, query) => query,
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 /** A GET call for one record. `name`: the parameter that contains the key of the record. */
 const getByKey = <T>(path: string, name = 'id') =>
@@ -33,7 +33,7 @@ const getByKey = <T>(path: string, name = 'id') =>
     path,
     data: (_as, key) => ({ [name]: key }),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 
 /** Public lists, practical courses and clock-ins of the training back-end. */
@@ -44,7 +44,7 @@ export class mainHome extends homeCalls {
     path: '/blade-desk/notice/list',
     data: (_token, current, size) => ({ current, size }),
     as: (token) => ({ token }),
-    reply: body,
+    reply: responseBody,
   })
   static getGGDetail = getByKey<NoticeRecord>('/blade-desk/notice/detail')
 
@@ -55,7 +55,7 @@ export class mainHome extends homeCalls {
     path: '/api/worktype/getPageList',
     data: (_as, query) => query ?? { category: 1 },
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
   static getZYZGList = getByKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
   static getCZDWList = getByKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
@@ -66,7 +66,7 @@ export class mainHome extends homeCalls {
     path: '/blade-system/region/lazy-tree',
     address: () => [['parentCode', systemConfig.rootRegionCode]],
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 
   static examineSignupList = getByQuery<TrainingPage<ExamineSignup>>('/api/ydxy/home/examineSignupList')
@@ -81,7 +81,7 @@ export class mainHome extends homeCalls {
     path: '/api/ydxy/train/reserveOperTrain',
     data: (_as, { operTrainId }) => ({ operTrainId }),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 
   static operTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/operTrainClockInData')
@@ -97,7 +97,7 @@ export class mainHome extends homeCalls {
     ],
     data: () => ({}),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
   static TheoryTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
   /**
@@ -116,7 +116,7 @@ export class mainHome extends homeCalls {
     ],
     data: () => ({}),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 
   /** Sends the key in the address and in the body, because the server may read it from either. */
@@ -126,7 +126,7 @@ export class mainHome extends homeCalls {
     address: (_as, trainSignupId) => [['trainSignupId', trainSignupId]],
     data: (_as, trainSignupId) => ({ trainSignupId }),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 
   static arrangeexaminerDetail = getByKey<ArrangeExaminer>('/ksjg/arrangeexaminer/detail')
@@ -135,6 +135,6 @@ export class mainHome extends homeCalls {
     path: '/ksjg/arrangeexaminer/update',
     data: (_as, rec) => rec,
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 }

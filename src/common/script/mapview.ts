@@ -2,7 +2,7 @@ import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { hazardGetCall, hazardPostCall } from '@/common/hazard/hazardCall'
-import { body200, bodyOrRefusal, endpoint } from './request'
+import { responseBody200, bodyOrRefusal, endpoint } from './request'
 import { session } from './session'
 
 /**
@@ -109,7 +109,7 @@ const platformCall = <A extends unknown[], T>(
     path: `/api/V3.0/${operation}`,
     data: (_, ...a) => content(...a),
     as: (token, ..._a) => ({ token }),
-    reply: (r, ..._a) => body200(r),
+    reply: (r, ..._a) => responseBody200(r),
   })
 
 const flowDataCall = (operation: string, more: readonly string[] = []) =>
@@ -119,7 +119,7 @@ const flowDataCall = (operation: string, more: readonly string[] = []) =>
     address: (_, query) =>
       ['deviceId', 'fields', 'start', 'end', 'no', 'deviceCode', ...more].map((name) => [name, query[name]]),
     as: (token) => ({ token, appkey: systemConfig.flowDataKey }),
-    reply: (r, ..._a) => body200(r),
+    reply: (r, ..._a) => responseBody200(r),
   })
 
 /**

@@ -1,6 +1,6 @@
 import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { body200, endpoint } from './request'
+import { responseBody200, endpoint } from './request'
 
 export interface HazardArea extends Row {
   F_AreaId: string
@@ -20,14 +20,14 @@ const trainingRegions = endpoint<[as: Credentials, query: { parentCode: string }
   path: '/blade-system/region/lazy-tree',
   data: (_, query) => query,
   as: (as) => as,
-  reply: body200,
+  reply: responseBody200,
 })
 const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
   method: 'POST',
   path: '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',
   data: (_, parents) => parents,
   as: (token) => ({ token }),
-  reply: body200,
+  reply: responseBody200,
 })
 
 /** Calls about administrative divisions and the codes of hazard points. */
@@ -48,7 +48,7 @@ export class regionCodeApi {
     path: '/api/TBL_HAZARDBASICINFOApi/GetMaxCodeNew',
     address: (_, county) => [['xzqh', county]],
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 
   /** Checks whether a hazard point's code is taken. `Result` 0: it is free. */
@@ -57,6 +57,6 @@ export class regionCodeApi {
     path: '/api/TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE',
     address: (_, code) => [['unifiedCODE', code]],
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 }

@@ -35,7 +35,15 @@ vi.mock('@/static/config/systemConfig', () => ({
   systemConfig: { baseUrl: 'http://base/', mediaUrl: 'http://media' },
   settingsReady: async () => true,
 }))
-const { apiRequest, body, callResult, endpoint, headersFor, parseRecord, isSaved } = await import('./request')
+const {
+  apiRequest,
+  responseBody: body,
+  callResult,
+  endpoint,
+  headersFor,
+  parseRecord,
+  isSaved,
+} = await import('./request')
 
 beforeEach(() => {
   apiRequest.initRequest()

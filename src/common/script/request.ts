@@ -246,10 +246,12 @@ const isFromGateway = ({ data, statusCode }: Reply) =>
   (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
 
 /** Returns the response body, with any status. `undefined`: there was no response, or only one from a gateway. */
-export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !isFromGateway(r) ? r.data : undefined)
+export const responseBody = <T = any>(r: Reply | undefined): T | undefined =>
+  r && !isFromGateway(r) ? r.data : undefined
 
 /** Returns the response body if the status is 200; otherwise `undefined`. */
-export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
+export const responseBody200 = <T = any>(r: Reply | undefined): T | undefined =>
+  r?.statusCode === 200 ? r.data : undefined
 
 export interface CallResult<T = any> {
   success: boolean

@@ -1,6 +1,6 @@
 import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import { assumedPaths, type TheoryClass } from '@/common/training/assumedTraining'
-import { body, endpoint } from './request'
+import { responseBody, endpoint } from './request'
 
 /** Theory classes of a trainee's trainings. */
 export class theory {
@@ -12,13 +12,13 @@ export class theory {
     path: assumedPaths.theoryTrainList,
     data: (_as, query) => query,
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
   static getClass = endpoint<[as: Credentials, id: string], ApiResult<TheoryClass> | undefined>({
     method: 'GET',
     path: assumedPaths.theoryTrainDetail,
     data: (_as, id) => ({ id }),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })
 }

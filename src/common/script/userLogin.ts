@@ -1,7 +1,14 @@
 import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { body, endpoint, toSuccessWithData, toReplyWithData, type SuccessReply, toResultWithMessage } from './request'
+import {
+  responseBody,
+  endpoint,
+  toSuccessWithData,
+  toReplyWithData,
+  type SuccessReply,
+  toResultWithMessage,
+} from './request'
 
 /**
  * Body of the response to a token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a
@@ -142,7 +149,7 @@ export class userLogin {
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
     data: (_, query) => query,
     as: caller,
-    reply: body,
+    reply: responseBody,
   })
 
   /** Sends an SMS code to the account's phone. */
@@ -154,7 +161,7 @@ export class userLogin {
     path: '/tbl_temuserinfo/temuserinfo/SMSCodeAccount',
     data: (_, query) => query,
     as: caller,
-    reply: body,
+    reply: responseBody,
   })
 
   /**
@@ -173,7 +180,7 @@ export class userLogin {
     ],
     data: (_, query) => query,
     as: caller,
-    reply: body,
+    reply: responseBody,
   })
 
   /** All dictionaries of the hazard side. */

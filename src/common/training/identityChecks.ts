@@ -13,7 +13,7 @@ export async function findFaceError(picture: string, fullName: string, idCard: s
 }
 
 /** Checks on the server that name and identity number belong to the same person. */
-export async function findIdentityError(fullName: string, idCard: string): Promise<string | undefined> {
+export async function findIdentityMismatch(fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.verification(session.trainingCredentials(), { idCard, fullName })
   if (!reply?.success) return reply?.msg || NETWORK_ERROR_MESSAGE
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'

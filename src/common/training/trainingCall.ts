@@ -2,7 +2,7 @@
  * Builds the calls to the training back-end. A call takes the credentials and a record, and returns the body of the
  * response, whatever the HTTP status is.
  */
-import { body, endpoint } from '@/common/script/request'
+import { responseBody, endpoint } from '@/common/script/request'
 import type { ApiResult, Credentials } from '@/common/types'
 import type { Row } from '@/platform/types'
 
@@ -24,5 +24,5 @@ export const trainingCall = <T, D = Row>(
     address: address && ((_as, rec) => address(rec)),
     data: (_as, rec) => (data ? data(rec) : rec),
     as: (as) => as,
-    reply: body,
+    reply: responseBody,
   })

@@ -1,5 +1,5 @@
 /* Calls for the installation and inspection of devices, step by step. No page of this app uses them. */
-import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
+import { responseBody200, callResult, endpoint, type CallResult } from '@/common/script/request'
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import type { Credentials, UserInfo } from '@/common/types'
 import { storage } from '@/platform/storage'
@@ -47,7 +47,7 @@ export class deviceCalls {
     path: '/api/FileNode/getChildNodeByMark',
     data: () => ({ nodeIdentification: systemConfig.nisjbrhc, recursion: 'false' }),
     as: (as) => as,
-    reply: body200,
+    reply: responseBody200,
   })
   static GetAddress = endpoint<[token: string, fileKey: string], { originalFileAddress: string } | undefined>({
     method: 'GET',
@@ -55,7 +55,7 @@ export class deviceCalls {
     path: '/api/Fileimageinfo/GetAddress',
     data: (_, guid) => ({ guid }),
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
   static getList = endpoint<[page: number, size: number, token: string, phase: string, keyword: string], CallResult>({
     method: 'GET',

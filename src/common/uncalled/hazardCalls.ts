@@ -4,8 +4,8 @@ import { hazardGetCall, hazardSortedPageCall, hazardPageCall, hazardPostCall } f
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import {
   toResultOrEmpty,
-  body,
-  body200,
+  responseBody,
+  responseBody200,
   endpoint,
   toReplyWithData,
   type ResultOrEmpty,
@@ -41,7 +41,7 @@ export class consultationCalls {
     address: (_, key) => [['hsId', key]],
     data: () => ({}),
     as: (token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
 }
 
@@ -57,7 +57,7 @@ export class hazardCalls {
       queryJson: { DISASTERNAME },
     }),
     as: (_page, _rows, token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
   static getdisasterNew = hazardSortedPageCall<[name: string]>(
     '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
@@ -70,7 +70,7 @@ export class hazardCalls {
   static getbzmbdetail = hazardGetCall<[key: string], Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetFormJson3',
     keyValue,
-    body,
+    responseBody,
   )
   static getApplyList = hazardSortedPageCall<[ignored: unknown, filter: Row]>(
     '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonOfCreator',
@@ -87,7 +87,7 @@ export class qcqfCalls {
   static getdetail = hazardGetCall<[UNIFIEDCODE: string], Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
-    body,
+    responseBody,
   )
   static getMedia = hazardGetCall<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePathMedia',
@@ -115,7 +115,7 @@ export class warningResultCalls {
     path: '/api/TBL_HAZARDBASICINFOApi/UpdateReadByUser',
     data: (page, rows, _, userId, status = '') => ({ page, rows, sidx: '', userId, status }),
     as: (_page, _rows, token) => ({ token }),
-    reply: body200,
+    reply: responseBody200,
   })
   /** Marks a warning as signed. */
   static changetype = endpoint<[token: string, record: WarningResult], SuccessReply<HazardResult>>({

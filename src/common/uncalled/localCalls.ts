@@ -6,7 +6,7 @@ import { db, updateStatement, insertStatement, checkedName, textOf } from '@/com
 import * as degrees from '@/common/script/db/degrees'
 import { listRowOf, pickColumns } from '@/common/script/db/localRecords'
 import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
-import { body200, endpoint } from '@/common/script/request'
+import { responseBody200, endpoint } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { kindByPointCode } from '@/core/kinds'
@@ -43,21 +43,21 @@ const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
   as: session.hazardCredentials,
-  reply: body200<Row>,
+  reply: responseBody200<Row>,
 })
 const list = endpoint({
   method: 'GET',
   path: (table: string, _code: string) => `/api/${table}/GetListJson`,
   address: (_table, code) => [['UNIFIEDCODE', code]],
   as: session.hazardCredentials,
-  reply: body200<Row>,
+  reply: responseBody200<Row>,
 })
 const save = endpoint({
   method: 'POST',
   path: (table: string, _row: Row) => `/api/${table}/SaveForm`,
   data: (_table, row) => row,
   as: session.hazardCredentials,
-  reply: body200<Row>,
+  reply: responseBody200<Row>,
 })
 
 const select = async (sql: string, values: unknown[] = []): Promise<Row[]> => {

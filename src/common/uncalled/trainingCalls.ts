@@ -1,5 +1,5 @@
 /* Calls of the training side that no page of this app uses. The API classes in use extend or include these classes. */
-import { body, endpoint } from '@/common/script/request'
+import { responseBody, endpoint } from '@/common/script/request'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Credentials } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -28,6 +28,6 @@ export class homeCalls {
     path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,
     data: (_as, query) => query,
     as: () => undefined,
-    reply: body,
+    reply: responseBody,
   })
 }

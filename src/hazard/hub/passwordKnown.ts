@@ -7,7 +7,7 @@ import { session } from '@/common/script/session'
 import { withTimeout } from '@/core/withTimeout'
 import { storage } from '@/platform/storage'
 
-export const PASSWORD_UNKNOWN_MESSAGE = '这部手机还不知道您的密码，没有网络时无法登录。请先用密码登录一次。'
+export const NO_OFFLINE_SIGN_IN_MESSAGE = '这部手机还不知道您的密码，没有网络时无法登录。请先用密码登录一次。'
 
 /**
  * Whether the phone doesn't know the user's password. Also returns `false` if the check takes longer than `timeoutMs`.

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { keyForSave, recordToSave } from './recordToSave'
+import { keyOfRecordToChange, recordToSave } from './recordToSave'
 
 vi.useFakeTimers({ now: new Date(2024, 6, 16, 3) })
 
@@ -32,8 +32,8 @@ test.each([
     const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
     expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
     const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
-    expect(keyForSave(family, save, loaded, host)).toBe(key)
-    expect(keyForSave(family, { sjly }, undefined)).toBe('')
+    expect(keyOfRecordToChange(family, save, loaded, host)).toBe(key)
+    expect(keyOfRecordToChange(family, { sjly }, undefined)).toBe('')
   },
 )
 

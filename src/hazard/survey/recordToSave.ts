@@ -38,7 +38,7 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
  * Returns the key of the server record that a save changes. '': the save creates a new record. `loaded`: the record as
  * it was read.
  */
-export function keyForSave(
+export function keyOfRecordToChange(
   family: RecordFamily,
   save: RecordSource,
   loaded: Row | undefined,

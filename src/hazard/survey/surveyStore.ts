@@ -29,7 +29,7 @@ import {
 } from '../records'
 import type { SurveyRecords } from './surveyRecords'
 import { PLACE_FIELD_GROUPS } from './placeFields'
-import { keyForSave, recordToSave, type HostKeys } from './recordToSave'
+import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
 import type { SurveyTable } from './table'
 
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
@@ -70,7 +70,7 @@ export function surveyStore(
       if (surveyOfDeclaration.refused) return refusedOutcome(surveyOfDeclaration.refused)
       keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
     }
-    const key = keyForSave(family, target, baseVersion, keys) || existingKey
+    const key = keyOfRecordToChange(family, target, baseVersion, keys) || existingKey
     const body = recordToSave(record, target, keys)
     await noteSentValues(changedFieldValues(body, record))
     const outcome = await saveSurveyOnServer(kind, family, key, body, code)
@@ -138,7 +138,7 @@ export function surveyStore(
      * form has read one record and saves to another, because then there is nothing to merge.
      */
     async reread({ record = {} }) {
-      const key = baseVersion && keyForSave(family, target, baseVersion, host())
+      const key = baseVersion && keyOfRecordToChange(family, target, baseVersion, host())
       if (!source && online && family !== 'history') {
         // Read the record that the first save of this form has created: colleagues may have changed it since.
         const created = await findUnconfirmedSurveyOnServer(kind, record)

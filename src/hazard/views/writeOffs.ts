@@ -1,7 +1,7 @@
 /* Views of points that were written off (核销). Each type of reason for a write-off has its own view. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
-import { combineStores, type RecordStore } from '@/record/store'
+import { combineRecordsOf, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
 import { recordStoreByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
@@ -56,7 +56,7 @@ export const writeOffByWorksView = writeOff(works)
 
 /** `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
-  combineStores({
+  combineRecordsOf({
     point: recordStoreByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,
@@ -99,4 +99,4 @@ export const writeOffBySurveyView: ViewTable = {
     { title: '媒体信息', rows: 'media', key: 'GUID' },
   ],
 }
-export const surveyWriteOffStore = (GUID: string) => recordStoreByKey(dcxmBasicInfoApi.GetST, GUID)
+export const writeOffBySurveyStore = (GUID: string) => recordStoreByKey(dcxmBasicInfoApi.GetST, GUID)

@@ -11,7 +11,7 @@ import type { MapOperations } from '../view/operations'
 import { regionCountLoader } from './clusters'
 import { PAGE_SIZE, mapLayers, type LayerNumber, type Extent, type MapLayer, type FilterValues } from './layers'
 import { rowLoader, type MapPage } from './mapPage'
-import { forecastLoader, type Forecast, type Tab } from './weather'
+import { weatherWarningLoader, type Forecast, type Tab } from './weather'
 
 /** `first` is the number of the layer that is shown at the start, `state` holds the values of the filters. */
 export function useLayer(
@@ -36,7 +36,7 @@ export function useLayer(
   const extent = shallowRef<Extent>()
   /** The area whose points the map shows. `undefined`: the map shows no points. */
   let shownExtent: Extent | undefined
-  const forecast = forecastLoader(requests, user)
+  const forecast = weatherWarningLoader(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
   /** Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day. */

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
-import { forecastLoader } from './weather'
+import { weatherWarningLoader } from './weather'
 
 test('if the user has not chosen a day, the map loads the latest forecast each time', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
-  const forecast = forecastLoader(
+  const forecast = weatherWarningLoader(
     {
       async getData(url: string) {
         if (!url.includes('GetLatesResult2')) return { ok: true, result: {} }

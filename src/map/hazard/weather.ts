@@ -76,7 +76,7 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
   }
 }
 
-export function forecastLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
+export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
   /**
    * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, the

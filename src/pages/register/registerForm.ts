@@ -1,5 +1,5 @@
 /* Registration form of a new trainee, and the server's checks before the face check. */
-import { findIdentityError, passwordError } from '@/common/training/identityChecks'
+import { findIdentityMismatch, passwordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
@@ -111,7 +111,7 @@ export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = 
       takenText,
     )
   },
-  async (r) => (hasIdentityCard(r) ? findIdentityError(r.realName.trim(), r.identityNumber) : undefined),
+  async (r) => (hasIdentityCard(r) ? findIdentityMismatch(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
     takenMessage(
       register.CheckName(session.trainingCredentials(), { name: r.userNmae.trim() }),

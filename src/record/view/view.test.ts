@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict, codeNames, type CodeFormat } from '../codes'
-import { combineStores, storeForRecordInQuery, type OpenedRecord } from '../store'
+import { combineRecordsOf, storeForRecordInQuery, type OpenedRecord } from '../store'
 import { viewLines } from './lines'
 import * as words from './table'
 import { fieldsOf, type ViewItem } from './table'
@@ -151,14 +151,14 @@ test('if one of several records does not load, `combineStores` still shows the o
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: storeForRecordInQuery('{"B":2}') }
-  expect(await combineStores(both).open((part) => parts.push(part))).toEqual({
+  expect(await combineRecordsOf(both).open((part) => parts.push(part))).toEqual({
     record: { case: { A: 1 }, plan: { B: 2 } },
   })
   expect(parts).toHaveLength(2)
   parts.length = 0
-  expect(await combineStores({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part))).toBe(
-    undefined,
-  )
+  expect(
+    await combineRecordsOf({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part)),
+  ).toBe(undefined)
   expect(parts).toEqual([{ record: { case: { A: 1 } } }])
 })
 

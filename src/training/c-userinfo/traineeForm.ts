@@ -1,5 +1,5 @@
 /* The form for a trainee's own profile. */
-import { findIdentityError } from '@/common/training/identityChecks'
+import { findIdentityMismatch } from '@/common/training/identityChecks'
 import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
@@ -86,7 +86,7 @@ export async function loadTrainee(): Promise<temuserinfo | NoRecordResult | unde
   return { ...reply.data, gender: isSameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const traineeChecks = [
-  async (r: temuserinfo) => (isResident(r) ? findIdentityError(r.realName!.trim(), r.identityNumber!) : undefined),
+  async (r: temuserinfo) => (isResident(r) ? findIdentityMismatch(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
 /** Converts the form's record to what the server stores. Removes `regionText`, which only the form uses. */

@@ -12,7 +12,7 @@ vi.mock('@/platform/db', () => ({
   connection: {},
 }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
-vi.mock('@/common/script/request', () => ({ endpoint: () => () => undefined, body200: undefined }))
+vi.mock('@/common/script/request', () => ({ endpoint: () => () => undefined, responseBody200: undefined }))
 vi.mock('@/platform/messages', () => ({ messages: {} }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 

@@ -1,7 +1,7 @@
 /* Implements `ImClient` over one WebSocket. A call and its response have the same id. Events have no id. */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
-import { body200, endpoint, headersFor, parseRecord } from '../request'
+import { responseBody200, endpoint, headersFor, parseRecord } from '../request'
 import { util } from '../util'
 import { readMessages } from './message'
 import type { ImResult, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
@@ -39,12 +39,12 @@ export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, 
     path: () => signatureUrl,
     data: (userId) => ({ userId }),
     as,
-    reply: body200,
+    reply: responseBody200,
   })
   const importOne = endpoint<
     [person: { Identifier: string; Nick: string; FaceUrl: string }],
     { Success?: boolean; Message?: string } | undefined
-  >({ method: 'POST', path: () => siblingUrl('account'), data: (person) => person, as, reply: body200 })
+  >({ method: 'POST', path: () => siblingUrl('account'), data: (person) => person, as, reply: responseBody200 })
 
   let socket: WebSocket | undefined
   let identity: { userId: string; userSig: string } | undefined
