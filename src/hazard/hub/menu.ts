@@ -10,11 +10,11 @@ export interface HubMenu {
   state: 'loading' | 'ready' | 'failed'
 }
 
-/** Storage key for the last known value of `hub.shown` for this user. */
+/** Storage key for the last known value of `hubState.shown` for this user. */
 const storageKey = () => `hub:${session.userId()}`
 export const hubState = shallowReactive({ shown: false })
 /**
- * Whether the app shows the hub to this user. Returns the last known value of `hub.shown`. If there is none and the
+ * Whether the app shows the hub to this user. Returns the last known value of `hubState.shown`. If there is none and the
  * menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
  */
 export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
@@ -22,7 +22,7 @@ export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
   return known === '' ? isMenuUnavailable && Boolean(session.user().xzqhcode) : known
 }
 
-/** Reads the menu and updates `hub.shown`. Called when the user opens the hub or a page that has the hub as a tab. */
+/** Reads the menu and updates `hubState.shown`. Called when the user opens the hub or a page that has the hub as a tab. */
 export async function readMenu(): Promise<HubMenu> {
   hubState.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }

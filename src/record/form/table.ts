@@ -124,7 +124,7 @@ export type OpensRow = RowOf<
  */
 export type PhotosRow = RowOf<'photos', { field: string; atOnce?: number }>
 /**
- * A row with its own component, which gets the row as a prop and the form from `useForm()`. `photo`: the field holds
+ * A row with its own component, which gets the row as a prop and the form from `useContainingForm()`. `photo`: the field holds
  * the path of a photo.
  */
 export type OwnRow = RowOf<'own', { field: string; control: Component; props?: Row; photo?: true }>
