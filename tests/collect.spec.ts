@@ -607,7 +607,7 @@ test.describe('upload', () => {
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
     // If the response to the save is lost, the retry doesn't ask again which value to keep.
     server.fail('SaveBySH', { silent: true, times: 1 })
-    // The app ignores a second tap within 0.4 seconds, so that a double tap doesn't hit the next button.
+    // The upload dialog ignores a second tap within 0.4 seconds, so that a double tap doesn't hit the next button.
     await page.waitForTimeout(500)
     await tapSheet(page, '继续上传')
     await expect(top(page).getByRole('radiogroup')).toHaveCount(0)

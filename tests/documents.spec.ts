@@ -41,8 +41,8 @@ test('a household card also shows data from the prevention plan and the work car
   await expect(value('预警信号')).toHaveText('连续急促锣声')
   await expect(value('救护单位')).toHaveText('镇卫生院')
 
-  // A card that is opened from the list can't load the prevention plan and the work card. The household record contains
-  // copies of their phone numbers, but the card doesn't show these copies, because they may be outdated.
+  // A household card that is opened from its list can't load the prevention plan and the work card, so the rows from
+  // these documents stay empty. The household record has copies of their phone numbers, but these may be outdated.
   await app.open('pages/application/disasterreport/disasterdetailtabs/bzmblist', { DISASTERCODE: code })
   await page.getByText('张世明').click()
   await expect(value('撤离路线')).not.toHaveText('')

@@ -16,7 +16,7 @@ const inMap = <T, A>(page: Page, f: (body: unknown, argument: A) => T, argument?
   view(page)
     .locator('body')
     .evaluate(f as never, argument) as Promise<T>
-/** Number of shapes on the layers with this z-index: 28 markers, 70000 bubbles, 9999 tracks. */
+/** Number of shapes on the layers with this z-index. Markers have z-index 28, tracks 9999, and bubbles 70000. */
 const shapes = (page: Page, zIndex: number) =>
   inMap(
     page,

@@ -209,7 +209,7 @@ test('the loading indicator stays until every operation has ended, but is hidden
   await end(1)
   await end(1)
   await expect(page.getByText('加载中')).toBeVisible()
-  // Neither the indicator nor a toast may cover a dialog.
+  // Neither the loading indicator nor a toast may cover a dialog.
   await page.evaluate(() => {
     t.messages.toast('没有网络')
     void t.messages.dialog({ title: '提示', text: '再提交一条吗' })

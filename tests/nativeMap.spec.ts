@@ -372,7 +372,7 @@ async function photograph(page: Page) {
   await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
 }
 
-test('a user who corrects a monitoring point during a patrol changes only the fields that the form shows', async ({
+test('a user who corrects a monitoring point changes only the fields that the form shows', async ({
   page,
   app,
   server,

@@ -187,7 +187,7 @@ test('the patrol form warns of an invalid longitude in the survey, and the next 
   await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
   await form.save.tap()
   await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
-  // Wait, because the app would ignore a second tap within half a second.
+  // Wait: the second tap saves the value only if it comes at least half a second after the warning.
   await page.waitForTimeout(600)
   expect(saves(server)).toEqual([])
   await form.save.tap()
@@ -296,7 +296,10 @@ async function signInAs({ origin }: StandIn, account: string) {
     return (await reply.json()).Result.resultdata
   }
 }
-/** Saves a patrol with its declaration, but doesn't submit it. Returns the query with which the task list opens it. */
+/**
+ * Saves a patrol with its declaration, but doesn't submit it. `answer`: whether the patrol reports a change (2) or a
+ * write-off (3) of the hazard point. Returns the query with which the task list opens the patrol.
+ */
 async function createDeclaredPatrol(server: StandIn, answer: 2 | 3, [account, XCPEOPLE] = ['diaocha', '陈志强']) {
   const task = server.store.find('TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)!
   const save = await signInAs(server, account!)
@@ -540,7 +543,7 @@ test('a declaration that could not be sent to its approval is sent automatically
   expect(server.calls('SubmitEntity')).toHaveLength(1)
 })
 
-/** Fills in the three forms of a new hazard point, so that it can be saved. */
+/** Fills in the patrol, the declaration and the survey of a new hazard point, so that they can be saved. */
 async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '510181019001') {
   await app.open('pages/application/dataCollection/hazardType/hazardType', { type: 'xpc', projectGUID: 'p1' })
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
@@ -1685,7 +1688,7 @@ test('if the network fails after the declaration of a patrol was saved, the othe
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
-test('if the network fails after a patrol record was saved online, the app does not ask the user to upload the record', async ({
+test('if the network fails after a patrol record was saved online, a message says that this record is on the server', async ({
   page,
   app,
   server,

@@ -158,8 +158,8 @@ test('if the phone closes the app while the app asks whether to restore a draft,
 })
 
 for (const [name, route, typed, time] of [
-  ['patrol of a landslide', `${PATROL}HP`, '', 'MONITORTIME'],
-  ['patrol of a debris flow', `${PATROL}NSL`, 'MUDLEVEL', 'MONITORTIME'],
+  ['patrol of a watched landslide', `${PATROL}HP`, '', 'MONITORTIME'],
+  ['patrol of a watched debris flow', `${PATROL}NSL`, 'MUDLEVEL', 'MONITORTIME'],
   ['danger report', `${APP}/qcqf/qcqfSB`, 'DANGECASETITLE', 'OCCURTIME'],
 ] as const)
   test(`when the draft of a ${name} is restored, its time is not replaced by the current time`, async ({
@@ -179,7 +179,7 @@ for (const [name, route, typed, time] of [
   })
 
 for (const [name, route, table, field] of [
-  ['patrol', `${PATROL}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
+  ['watched-point patrol', `${PATROL}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
   ['crack reading', `${APP}/qcqf/qcqfCollectionSJSB`, 'QCQF_POINTRECORD', 'SLITWIDTH'],
 ] as const)
   test(`a ${name} whose save got no response is not overwritten by the ${name} of the next day`, async ({
@@ -218,7 +218,10 @@ for (const [name, route, table, field] of [
       .toEqual([expect.stringMatching(/^2026-03-17.* 4.4$/), expect.stringMatching(/^2026-03-18.* 9.8$/)])
   })
 
-test('patrols of landslides and patrols of debris flows have separate drafts', async ({ page, app }) => {
+test('patrols of watched landslides and patrols of watched debris flows have separate drafts', async ({
+  page,
+  app,
+}) => {
   await app.open(`${PATROL}NSL`)
   const flow = formOn(page, `${PATROL}NSL`)
   await flow.fill('MUDLEVEL', '1.25')
@@ -377,8 +380,8 @@ test('if the response to the result of an on-site check was lost, a retry report
   await waitForMessage(page)
   await tap(page, '提交')
   await expectText(page, '提交成功！')
-  // The page stays open, because there is no page to return to. It must still show the result, because a check has only
-  // one result.
+  // The page stays open, because there is no page to return to. It must keep the result, and not become empty for
+  // another one: a check has only one result.
   await expect(page.locator('textarea')).toHaveValue('属实')
 })
 
@@ -408,7 +411,7 @@ test('a report whose save got no response is stored only once, even if the user 
 
 for (const [name, address, route] of [
   ['survey record', 'LANDSLIPApi/GetFormJson', VIEW],
-  ['record as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
+  ['patrol record of a watched point', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
   ['list', 'CASEINFOApi/GetPageListJson', `${APP}/disasterreport/disasterreport`],
   ['patrol', 'XC_RECORDApi/GetEntityByTASKGUID', 'pages/user/Screening/Screening'],
 ] as const)
@@ -613,7 +616,7 @@ test('if a longitude is invalid, the form of a monitoring point shows a warning,
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
   await expectText(page, /“1036.5”不是经度/)
-  // Wait, because the app would ignore a second tap within half a second.
+  // Wait: the second tap saves the value only if it comes at least half a second after the warning.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
   await tap(page, '提交')

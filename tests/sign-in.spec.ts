@@ -246,7 +246,7 @@ for (const when of ['before the first start', 'during the sign-in'])
           try {
             localStorage.setItem(`filler${size}`, 'x'.repeat(size))
           } catch {
-            // Try a smaller size.
+            // There is no space for a text of this size, so try half the size.
           }
       })
     if (when === 'before the first start') {

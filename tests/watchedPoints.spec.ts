@@ -19,7 +19,7 @@ const loseResponse = (page: Page, address: RegExp) =>
     { times: 1 },
   )
 
-test('a patrol with a new crack is stored only once, even if several responses of the server were lost', async ({
+test('a patrol of a watched point with a new crack is stored only once, even if several responses of the server were lost', async ({
   page,
   app,
   server,
@@ -63,7 +63,7 @@ test('a patrol with a new crack is stored only once, even if several responses o
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
-test('a patrol can be saved without a measurement, and its record then shows an empty table of measurements', async ({
+test('a patrol of a watched point can be saved without a measurement, and its record then shows an empty table of measurements', async ({
   page,
   app,
   server,
@@ -85,7 +85,7 @@ test('a patrol can be saved without a measurement, and its record then shows an 
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
-test('if a colleague has deleted a crack, the restored draft of a patrol no longer contains this crack', async ({
+test('if a colleague has deleted a crack of a watched point, the restored draft of a patrol no longer contains this crack', async ({
   page,
   app,
   server,
@@ -106,7 +106,7 @@ test('if a colleague has deleted a crack, the restored draft of a patrol no long
   await expect.poll(() => stored().map((row) => row.MONITORVALUE)).toEqual(['31.5', '33.5'])
 })
 
-test('the draft of a patrol is offered only for the hazard point that the user selected in the form', async ({
+test('the draft of a patrol is offered only for the watched point that the user selected in the form', async ({
   page,
   app,
   server,
@@ -140,7 +140,7 @@ test('the draft of a patrol is offered only for the hazard point that the user s
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).not.toContain('31.5')
 })
 
-test('the patrol form warns of a crack width that is not a number, and a second tap saves the width as typed', async ({
+test('the patrol form for watched points warns of a crack width that is not a number, and a second tap saves the width as typed', async ({
   page,
   app,
   server,
@@ -169,7 +169,7 @@ test('the patrol form warns of a crack width that is not a number, and a second 
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
 })
 
-test("a user can't submit a patrol while they are too far away from the hazard point", async ({
+test("a user can't submit the patrol of a watched point while they are more than 2 km away from it", async ({
   page,
   app,
   server,
@@ -203,7 +203,7 @@ test("a user can't submit a patrol while they are too far away from the hazard p
   }
 })
 
-test('a general inspection and its photo are stored only once, even if the responses of the server were lost', async ({
+test('a general inspection (宏观巡查) of a watched point and its photo are stored only once, even if the responses of the server were lost', async ({
   page,
   app,
   server,
@@ -313,7 +313,7 @@ test('a colleague can see the photos of a danger report', async ({ page, app, se
   await expect(top(page).getByText(/^app-192\./)).toBeVisible()
 })
 
-test('the page of a watched hazard point links to its patrols, charts, measurements and documents', async ({
+test('the page of a watched point links to its patrols, charts, measurements and documents', async ({
   page,
   app,
   server,

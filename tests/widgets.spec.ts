@@ -228,7 +228,7 @@ test('offline, the region picker shows the regions that are stored on the phone'
   await expect(page.getByTestId('heard')).toContainText('area ["贵州省","六盘水市","六枝特区"')
 })
 
-test('selecting another group of workers (发证对象) in the filter clears the options that depend on this group', async ({
+test('selecting another certificate object (发证对象) in the filter clears the options that depend on it', async ({
   page,
   app,
 }) => {

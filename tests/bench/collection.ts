@@ -42,7 +42,7 @@ const collection: Measure = async ({ server, open, report }) => {
   await openList()
   const time = await median(5, async () => {
     await measureBackUntil(page, '.none')
-    // Wait, because the app ignores a second tap within half a second.
+    // Wait, because the app doesn't open the same page twice within half a second.
     await page.waitForTimeout(600)
     return openList()
   })

@@ -1,6 +1,6 @@
 /*
- * Measures the phone database. The worker of the database runs at full speed, so a cheap phone takes four times as
- * long.
+ * Measures the phone database. The browser slows down the page, but not the worker in which the database runs. So a
+ * cheap phone takes about four times as long as the results say.
  */
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'

@@ -12,7 +12,7 @@ const pages: Measure = async ({ server, open, report }) => {
 
   const openPage = async () => {
     const time = await measureTapUntil(link, upperPage)
-    // Wait, because the app ignores a second tap within half a second.
+    // Wait, because the app doesn't open the same page twice within half a second.
     await page.waitForTimeout(600)
     return time
   }
