@@ -20,8 +20,8 @@ import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
 
 /**
- * Uploads what is still pending (files, declarations, drawn ranges). Asks the user whether to continue marking sheets
- * and downloads that were interrupted.
+ * Finishes pending work: uploads files, submits patrols, and moves ranges to the new codes of their points. Asks the
+ * user whether to send unconfirmed marking sheets again, and whether to continue interrupted downloads.
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return

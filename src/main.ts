@@ -67,7 +67,10 @@ function start() {
   app.mount('#app')
   registerServiceWorker()
 }
-/** Why the app can't run in this browser: it is too old, or it could store neither a sign-in nor any input. */
+/**
+ * Why the app can't run in this browser: it is too old, it did not open the app over https, or it lets the app store no
+ * data.
+ */
 const obstacle = !('findLast' in Array.prototype)
   ? '此浏览器版本过旧，无法打开本应用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
   : !isSecureContext

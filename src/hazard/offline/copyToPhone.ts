@@ -1,6 +1,6 @@
 /*
- * Copies the record of an open form to the phone when the network is lost. The copy has the same format as a downloaded
- * record.
+ * Copies an open survey, or the ranges on an open map, to the phone when the network is lost. The user can then
+ * continue offline. The copy has the same format as a downloaded record.
  */
 import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
@@ -18,7 +18,8 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
   const store = createDownloadedRowWriter(async (_, loses) => !loses)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
-      // Keep the local GUID of a range that was drawn on this phone.
+      // A range that was drawn on this phone has another GUID here than on the server. Keep the local GUID, so that the
+      // phone does not store the range twice.
       const local = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
       return { ...range, GUID: local?.GUID ?? range.GUID }
     }),

@@ -10,8 +10,8 @@ import type { UploadTable } from './uploadTable'
 
 const { name: LISTED, DTO } = tableDefinitions.tbl_hazardbasicinfo_history
 /**
- * The columns in which a change counts as a change by the user. The approval status is left out: only the server
- * changes it.
+ * Columns of the list of hazard points in which a change counts as a change by the user. The approval status is left
+ * out: only the server changes it.
  */
 const userColumns = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITSTATUS')}`
 
@@ -38,7 +38,7 @@ export const markDownloadedStatement = (table: string, guid: string): Statement 
   values: [table, guid],
 })
 
-/** SQL condition on a table named `t`: the row has not been changed after its download. */
+/** SQL condition on a table named `t`: the row was downloaded or uploaded, and has not been changed since. */
 export const unchangedCondition = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
 

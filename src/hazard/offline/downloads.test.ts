@@ -115,7 +115,7 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
-it('if a downloaded time differs from the local time only in its format, the user is not asked about it', async () => {
+it('if a downloaded time differs from the stored time only in its format, the user is not asked about it', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
   const { add, questions } = manager({ before: { 任务下达: [task] }, now: { 任务下达: [now] } })

@@ -17,7 +17,7 @@ export interface DownloadItem {
   /** The download stopped because of an error. */
   failed?: boolean
   check: boolean
-  /** Number of rows, once it is known. */
+  /** Number of rows, once it is known. Rows that the user refuses to overwrite are not counted. */
   size?: number
   /** Number of rows that are stored on the phone. */
   stored: number
@@ -56,7 +56,10 @@ export function createDownloadQueue(
   const writeInTurn = makeQueue()
   const askInTurn = makeQueue()
 
-  /** Stops the whole queue when the phone is full: no other row could be stored either. */
+  /**
+   * Stops the whole queue when a row can't be stored. The phone is probably full, so it could not store other rows
+   * either.
+   */
   function stopQueue(item: DownloadItem) {
     stopCount++
     for (const one of list) if (one.status === '2') one.status = '1'
@@ -82,7 +85,8 @@ export function createDownloadQueue(
     await writeInTurn(async () => {
       for (const row of rows) {
         if (stopsBefore !== stopCount) return
-        // Use the title of the entry for patrols and ranges, which have no name.
+        // The question about overwriting a row shows its name. Patrols and ranges have no name, so use the title of the
+        // entry.
         const outcome = await store({ ...row, name: row.name || item.title })
         if (typeof outcome === 'string') countRow(outcome)
         else answers.push(outcome.answer.then(countRow))

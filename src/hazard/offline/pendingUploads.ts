@@ -37,7 +37,10 @@ const watchStatements = () => tables.flatMap(({ table }) => changeTrackingStatem
 const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
 
-/** Returns a function that finds the author of a row: `undefined` if the current user wrote it. */
+/**
+ * Returns a function that finds the author of a row: `undefined` if the current user wrote it, or if the author is
+ * unknown.
+ */
 async function makeAuthorLookup() {
   // The table `user` may be missing: it exists only after a user with offline access has signed in.
   const ran = await database.run({ sql: 'select userID as id, username as name from user' })

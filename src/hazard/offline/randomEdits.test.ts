@@ -754,7 +754,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    // Skip this check after the user has deleted a photo: the next save repeats the deletion on the server, and may
+    // Don't expect this after the user has deleted a photo: the next save repeats the deletion on the server, and may
     // show a question about it.
     if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
   }

@@ -15,7 +15,10 @@ export async function runStatementsOrThrow(...statements: Statement[]): Promise<
   if (!(await database.batch(statements)).ok) throw new UploadError('本地数据写入失败')
 }
 
-/** SQL condition on a table named `t`: the row has changes that were not uploaded. */
+/**
+ * SQL condition on a table named `t`: the row does not have the status “uploaded”. This is also true for downloaded
+ * rows without changes, which `unchangedCondition` finds.
+ */
 export const notUploadedCondition = "coalesce(t.ISUPLOAD, '') <> '2'"
 
 /**

@@ -22,7 +22,7 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
 /** One photo at a time: a phone has too little memory for two. */
 const inTurn = makeQueue()
 /**
- * Runs in the background after each uploaded photo. Each run also shrinks one older photo that was not shrunk before,
+ * Runs in the background after each uploaded file. Each run also shrinks one older photo that was not shrunk before,
  * for example because the phone was full. To shrink all older photos at once would slow down the phone.
  */
 export const shrinkUploadedPhotos = () =>

@@ -18,8 +18,8 @@ import type { StoreRow, StoreResult } from './downloads'
  */
 const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 /**
- * Rows of this table have the same GUID as the survey of their point. The metadata and files under that GUID belong to
- * the survey.
+ * The list of hazard points. Its rows have the same GUID as the survey of their point. The metadata and files under
+ * that GUID belong to the survey.
  */
 const LISTED = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
@@ -48,8 +48,8 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
 }
 
 /**
- * Returns a function that writes a downloaded row. Before it replaces a local row with other values, `mayOverwrite`
- * asks the user. `loses`: the local row has changes that were not uploaded.
+ * Returns a function that writes a downloaded row. Before it replaces a local row with other values, it calls
+ * `mayOverwrite`, which may ask the user. `loses`: the local row has changes that were not uploaded.
  */
 export const createDownloadedRowWriter =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
@@ -75,7 +75,8 @@ async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     ...(!local && table === TASKS ? [toFront] : []),
     ...(local ? moveRangesToNewCodeStatements(local, row) : []),
-    // Delete the metadata of the overwritten row.
+    // Delete the metadata of the overwritten row. For a row of the list of points, keep the metadata of the survey,
+    // which has the same GUID.
     ...(local ? [deleteMetadataStatement(local.GUID, ...(isListTable ? [table] : []))] : []),
     saveMetadataStatement(table.toLowerCase(), GUID, extra),
     ...(isListTable ? [] : [saveMetadataStatement(BASE_VERSION_MARK, GUID, baseVersion)]),

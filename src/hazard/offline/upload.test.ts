@@ -188,7 +188,7 @@ it.each([
   },
 )
 
-it('if a colleague has chosen the same answer as the user and added a declaration, there is no conflict', async () => {
+it('if a colleague gave the same answer about changes of the point and added a declaration, there is no conflict', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
   server.patrol = { GUID: 'colleague', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
   expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
@@ -611,7 +611,7 @@ it('if a patrol is under approval, a new change stays on the phone, but the phot
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽' })
 })
 
-it('deleting a task deletes its pending patrol', async () => {
+it('deleting a task from the phone also deletes its pending patrol', async () => {
   await database.run(insertStatement('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
   for (const [GUID, TASKGUID] of [
     ['x1', 't1'],

@@ -68,7 +68,10 @@ export async function throwIfUnsavedInput(
 
 /** The record that a row belongs to on the server. */
 export interface ServerRecord {
-  /** Key of the record on the server; '' if the server does not have it yet. */
+  /**
+   * Key of the record on the server; '' if the server does not have it yet. For a check, '' means that the server
+   * already has the result.
+   */
   key: string
   /** Server version of the record. `undefined`: the row is sent as a whole. */
   record?: Row

@@ -39,7 +39,7 @@ export interface PatrolOptions {
   readOnly?: boolean
   /** Key of the patrol's task. */
   TASKGUID: string
-  /** Key of the record; '' for a new record. */
+  /** Key of the record. '': the store opens the record of the task, or a new record if the task has none. */
   XCRECORDID: string
   /**
    * Draft key of the patrol, if the page passes one (`patrolDraftKey`). '': the store uses the key of the task or of
@@ -104,9 +104,9 @@ export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
 }
 
 /**
- * Returns why a patrol can't be saved now: its declaration is under approval or approved, or a colleague has already
- * saved a record for the task. `isOwn`: whether the server's record comes from an unconfirmed save of this phone.
- * `undefined`: the patrol can be saved.
+ * Returns why a patrol can't be saved now: its declaration is under approval or approved, a colleague has already saved
+ * a record for the task, or the server did not return the patrol. `isOwn`: whether the server's record comes from an
+ * unconfirmed save of this phone. `undefined`: the patrol can be saved.
  */
 async function findBlocker(
   { record = {}, isNew }: OpenedForm,

@@ -16,7 +16,7 @@ const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['26', 'bad'],
   ['5', 'ink-2'],
 ]
-/** CSS colour of an audit status; `undefined` for an unknown status. */
+/** CSS colour of an approval status; `undefined` for an unknown status. */
 export function auditStatusColour(STATUS: unknown): string | undefined {
   const colour = STATUS_COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
   return colour && `var(--${colour})`
@@ -42,7 +42,7 @@ export interface AuditInfoDto extends ReviewItem, Row {
   LOCATION: string
   /** A code from `changeTypeOptions`. */
   UPDATETYPE: string
-  /** A code from the dictionary SHZT, like the `AUDITSTATUS` of records and declarations. */
+  /** Approval status: a code from the dictionary SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
   /** Opinion of the current user; empty or missing if the user has not given an opinion. */
   SHYJ?: string | null

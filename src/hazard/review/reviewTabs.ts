@@ -1,4 +1,7 @@
-/* The tabs of an item under review: the record that it came from, the survey, and the range. */
+/*
+ * The tabs of an item under review: the record that it came from, the survey, the range, and the decision if the user
+ * has to decide.
+ */
 import type { Tab } from '@/record/tabs/table'
 import { kindByNameOrSlope } from '../kinds'
 import { surveyViewLoaderOf, riskViewLoaderOf } from '../view/viewsOfKind'

@@ -3,7 +3,8 @@
  * to change the hazard point), and a declaration can only be saved online. Until then, the phone stores the user's
  * input as a draft for the declaration. It stores the photos under a separate key, which the draft contains.
  *
- * The form shows the phone's copy of the point together with the draft. The copy itself stays unchanged.
+ * The form shows the phone's copy of the point together with the draft. The copy itself stays unchanged, unless the
+ * phone has no room for the draft.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'

@@ -24,7 +24,7 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
     isSameCode(countyCodeOf(own), countyCodeOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
-/** Sets the town. In the address, its name replaces that of the previous town. */
+/** Sets the town. In the address, its name replaces that of the previous town, or is added at the end. */
 export function withTown(record: Row, { key, value }: Option): Row {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
   // Search only after the name of the county, which can contain the name of the town.
@@ -50,7 +50,7 @@ export function withUnifiedCode(record: Row, code: Row): Row {
   return {
     ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
     DISTRICTCODE: text(code.COUNTY),
-    // Clear the town if the county has changed.
+    // Clear the town if the county has changed, because the town lies in the previous county.
     ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
     // Keep the rest of the address, unless the county has changed. An address that was typed before the first code is
     // kept, too.

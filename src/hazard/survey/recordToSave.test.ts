@@ -16,7 +16,7 @@ test('if the form does not show a field, a save sends the field back to the serv
   expect(recordToSave(loaded, { UNIFIEDCODE: 'c' })).toEqual(loaded)
 })
 
-test("a survey without a date gets today's local date", () => {
+test("a survey without a date gets today's date in the time zone of the phone", () => {
   expect(recordToSave({ FILLTABLEDATE: '' }, {})).toEqual({ FILLTABLEDATE: '2024-07-16' })
 })
 

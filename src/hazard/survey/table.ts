@@ -15,7 +15,7 @@ export interface SurveyTable extends FormTable {
   /** Messages from other forms on the same page, each with the field that it fills. */
   messageFields?: { [message: string]: string }
   /**
-   * 'other': for an existing record without a reason, the form shows the text field in which the user types a reason.
+   * 'other': if an existing record has no reason why the point was added, the form shows the text field for typing one.
    */
   emptyReason?: 'other'
   /** Initial values of a new record. */

@@ -21,7 +21,7 @@ export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
   const { record, shown, state, opened } = form
   const { flags } = shown
 
-  // ---- Reason: stored as text. A text that is not in the list was typed by the user
+  // ---- Reason why the point was added: stored as text. A text that is not in the list was typed by the user
   const reasons = dictionary.options('XCDYY')
   const isListed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON_CODE && value === name)
   let typedReason = ''

@@ -22,7 +22,8 @@ export function classStateText({ startTime, endTime, hours }: Times, now = Date.
 }
 
 /**
- * Whether the app highlights the button to clock in. After the end of the class it doesn't, but the button still works.
+ * Whether the app highlights the button to clock in: from one hour before the class until its end. The button also
+ * works at other times.
  */
 export const isClockInHighlighted = (times: Times, now?: number) =>
   !['未开始', '已结束'].includes(classStateText(times, now))

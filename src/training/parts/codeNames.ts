@@ -32,7 +32,10 @@ export const examStates: Names = {
   11: '补考中',
 }
 
-/** Whether the trainee can sign up for an examination. They can't while an earlier sign-up is valid. */
+/**
+ * Whether the trainee can sign up for an examination. They can't if they have already signed up, even if that sign-up
+ * was refused.
+ */
 export const canSignUpForExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
   isSameCode(auditstatus, '') || isOneOf(auditstatus, 0)
 export const canSignUpForClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>

@@ -32,8 +32,8 @@ export const serverOptions = <T>(
 const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
 /**
- * Options from a code list of the server: `optionsFromFlatCodeList` for a list without levels, `optionsFromCodeTree` for a list that is a
- * tree.
+ * Options from a code list of the server: `optionsFromFlatCodeList` for a list without levels, `optionsFromCodeTree`
+ * for the children of the first item of a tree.
  */
 export const optionsFromFlatCodeList = (code: string) =>
   serverOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
@@ -72,8 +72,8 @@ export interface ProfileCalls<R extends object> {
   /** Reads the record from the server. `undefined`: no response. */
   load(): Promise<R | NoRecordResult | undefined>
   /**
-   * Checks that run one after the other before the record is sent. A check resolves with an error message if the record
-   * is invalid.
+   * Validations that run one after the other before the record is sent. Each resolves with an error message if the
+   * record is invalid.
    */
   checks?: ((r: R) => Promise<string | undefined>)[]
   /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */

@@ -18,7 +18,7 @@ export default {
 
   /**
    * Looks for the check in the server's list, which contains only open checks. Returns the key '' if the server already
-   * has this result from an earlier save that got no response.
+   * has this result from an earlier save that got no response. Throws an error if the check already has another result.
    */
   async find(sending) {
     const { local, baseVersion } = sending

@@ -37,8 +37,8 @@ const LISTED = 'tbl_hazardbasicinfo_history'
 const NEW = '3'
 
 /**
- * Returns the next free code on the server. If a pending point on this phone already has that code, returns the next
- * code after all codes on the phone.
+ * Returns the next free code on the server. If a point on this phone already has that code, returns the next code after
+ * all codes on the phone.
  */
 async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
