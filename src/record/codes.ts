@@ -7,7 +7,7 @@ export type OptionSource = { dict: string } | Option[]
 export const dict = (dict: string) => ({ dict })
 
 export interface CodeFormat {
-  /** Reads the value as a single code. By default, a value such as "1,3" is read as two codes. */
+  /** Reads the value as a single code. By default, "1,3" is read as two codes, unless the list has a code "1,3". */
   whole?: true
   /**
    * What to show for a code that is not in the list: the code itself, or its name in another dictionary. Default:

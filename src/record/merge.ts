@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
 /** Whether two values are equal. Times are compared as times, because servers write them in different formats. */
 export const isSameValue = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
-/** Columns that describe the row in the phone's table, not the record. */
+/** Columns that describe the row in the local table, not the record. */
 const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
 /** User and time of the last change. They are sent with a change, but don't count as a change themselves. */
 const STAMPS = ['UPDATEUSERID', 'UPDATETIME']

@@ -30,7 +30,7 @@ test.each([
   expect(await readUnconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
   expect(await readUnconfirmedRequest('exam')).toBeUndefined()
-  // A refusal without an earlier attempt means that another user has sent the record.
+  // Without an earlier attempt, the record on the server does not come from this phone. So the user reads the refusal.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
 

@@ -6,7 +6,10 @@ import { fieldsChangedByAttempt, type SaveProgress } from './saving'
 
 /** Unsaved input, as a draft stores it. */
 export interface DraftInput {
-  /** `fields`: input that differs from the opened record. `before`: the values that the record had in these fields. */
+  /**
+   * `fields`: input that differs from the opened record. `before`: the values that an existing record had in these
+   * fields.
+   */
   fields: Row
   before?: Row
   /**

@@ -168,7 +168,10 @@ export const restoreWithoutAsking = (page: Page) => {
  */
 export const forgetRestoreAnswers = (page: Page) => void answersByPage.delete(page.ref)
 
-/** Keys of drafts and pages that are being saved. A save continues after the user has closed the page. */
+/**
+ * Storage keys of drafts, and draft keys of pages, whose save is still running. Until it ends, no page asks the user
+ * whether to restore these drafts.
+ */
 const beingSaved = new Set<string>()
 /** For each storage key, the only form that may write the draft: the form that opened it last. */
 const writers = new Map<string, object>()
@@ -184,7 +187,8 @@ export async function hasDraft(forms: string[], record: string): Promise<boolean
   return keys.some((key) => key.endsWith(`:${record}`) || key.includes(`:${record}${NEW}`))
 }
 /**
- * Whether a form has input for this record that was not saved, not even offline. `who`: id of the user who typed it.
+ * Whether a form has input for this record that was not saved, not even offline. Photos alone do not count. `who`: id
+ * of the user who typed it.
  */
 export async function hasUnsavedInput(form: string, record: string, who = session.userId()): Promise<boolean> {
   const firstKey = `draft:${who}:${form}:${record}`
@@ -313,7 +317,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       const isOlder = ({ key }: StoredDraft) => earlierDraftKeys.some((name) => key.startsWith(keyOf(name)))
       return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
-    /** Returns the drafts of all new records, whatever their draft keys. */
+    /** Returns the drafts of all new records in this form, whatever their draft keys. */
     draftsOfNewRecords: async () => readOffers((await kept.keys(keyOf(''))).filter((key) => key.includes(NEW))),
     /**
      * Starts to write the draft. `id`: record key of a new record. `from`: storage keys of the restored drafts, which

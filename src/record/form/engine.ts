@@ -67,7 +67,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   const { record, state, opened, gone } = formRecord
   const presetTime = createPresetTime(table, formRecord)
   const rows = allRows(table)
-  /** The server's reason for refusing the record. */
+  /** Why the server has refused to return the record. */
   const refusal = ref('')
 
   // ---- opening
@@ -103,7 +103,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
   /**
    * Switches the form to another store and keeps the input. Returns `false` and changes nothing if the record can't be
-   * opened in that store.
+   * opened in that store, or is new in only one of the two stores.
    */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)

@@ -85,8 +85,8 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
   // ---- checks
   const doubts = new Map<string, string>()
   /**
-   * Returns the first check that fails. If none fails, returns the warnings about doubtful values, or `undefined`.
-   * `asItStands`: skips the checks, and returns only the warnings.
+   * Returns why the form can't be saved: the record was deleted, or a check fails. Otherwise returns the warnings about
+   * doubtful values, or `undefined`. `asItStands`: skips the checks.
    */
   function missing(asItStands = false): Check | undefined {
     // Report a deleted record before anything else, so that the user does not fill in the remaining fields for nothing.

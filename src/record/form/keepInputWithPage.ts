@@ -1,5 +1,5 @@
-/* Keeps the input of forms that pass their record to another page. Such a form has no draft: its input is stored with
-   the page, and restored when the page is restored. */
+/* Keeps the input of forms that pass their record to another page. Such a form has no draft: its input, except
+   passwords, is stored with the page, and restored when the page is restored. */
 import { nextTick, watch } from 'vue'
 import { keepInput } from '@/common/script/keepInput'
 import type { Row } from '@/platform/types'

@@ -1,4 +1,4 @@
-/* Sets some time fields of a new record to the time at which the user started the record. */
+/* Handles the time fields that a form sets itself in a new record: they keep the time at which the user started it. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'
@@ -27,7 +27,7 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
         if (sets) formRecord.base[field] = record[field]
       }
     },
-    /** Sets the current time, because the input has become another record. */
+    /** Sets the current time, because the input has become another record. Times that the user has changed stay. */
     renew(): void {
       for (const field of fields)
         if (isOwn(field))

@@ -39,7 +39,7 @@ const table: FormTable = {
 
 type Step =
   | { does: 'types'; field: string; value: string }
-  /** The user changes a field back to its value when the form was opened. */
+  /** The user changes a field back to the value that it had when the record was opened or last saved. */
   | { does: 'takes back'; field: string }
   | { does: 'photographs' }
   | { does: 'saves'; ends: 'well' | 'request lost' | 'response lost' | 'refused'; another: boolean }
@@ -130,7 +130,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
    */
   const knownRecords = new Set<string>()
   let discardedCount = 0
-  /** The photos that the user has taken, with the key of the record that each belongs to. */
+  /** The photos that the user has taken, each with the key of its record. '': the record is not saved yet. */
   const photoOwners = new Map<string, string>()
 
   const found = (row?: Row) =>
@@ -190,7 +190,8 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
     const last = draft && (JSON.parse(draft) as DraftInput & { id: string })
     await open(last ? last.id : undefined)
     if (!form) return
-    // Stop here if the existing record was deleted: further input would belong to a new record.
+    // Stop here if the existing record was deleted and no draft of it is restored: further input would belong to a new
+    // record.
     if (key && !rowOf(key) && !(last && restores)) return void (isFinished = true)
     const differs = [...unsavedInput].some(
       (typed) => typed[1].values !== valuesOf(form!.record, groupOf(typed[0])) && !isOverwritten(typed, key),

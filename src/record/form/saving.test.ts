@@ -78,7 +78,7 @@ test.each([
   const later = moves ? form : await openForm(byNow)
   if (moves) await form.moveTo({ draftKey: '', save: async () => refusedOutcome(), ...byNow } as FormStore)
   else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
-  // A draft keeps the day on which it was typed.
+  // A restored draft keeps the day on which it was started. A form that goes online reads the day again.
   expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
 })
 
@@ -98,7 +98,7 @@ test.each([
   expect(save).not.toHaveBeenCalled()
 })
 
-/** A server whose responses get lost. */
+/** A server for the tests. `state` decides whether it accepts a save, refuses it, or loses the response. */
 function serverWith(more: Partial<FormStore> = {}) {
   const rows: Row[] = []
   const state = { answer: 'done' as 'done' | 'lost' | 'refused', reachable: true }

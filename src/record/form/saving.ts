@@ -27,7 +27,9 @@ import {
   type SaveMethod,
 } from './store'
 
-/** A save that got no response. */
+/**
+ * An attempt to save that may have stored the record: it got no response, or failed only after the record was stored.
+ */
 export interface SaveAttempt extends UnconfirmedRequest {
   /** Fields that the user had changed. */
   typed: Row
@@ -144,7 +146,8 @@ export interface RecordChange {
 
 /**
  * Saves an existing record, and keeps what colleagues have changed since it was opened. If the user and a colleague
- * have changed the same field, the user's value is saved.
+ * have changed the same field, the user's value is saved. Nothing is sent if the record was deleted or has become
+ * read-only.
  */
 export async function saveExistingRecord(
   method: SaveMethod,
@@ -201,8 +204,8 @@ function firstCounts(
 
 /**
  * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
- * keeps changes by colleagues. If the created record can't be changed any more, `another` asks the user whether to send
- * a second record, and returns that second record.
+ * keeps changes by colleagues. If the created record can't be changed any more and the input is different, `another`
+ * asks the user whether to send a second record, and returns it. `false`: the user does not want one.
  */
 export async function saveNewRecord(
   method: SaveMethod,

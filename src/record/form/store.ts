@@ -48,9 +48,9 @@ export type Outcome =
     }
   | {
       ok: false
-      /** The server's reason. */
+      /** The reason, as the user reads it. '': no reason is known. */
       message: string
-      /** Show the message alone, without "save failed": nothing went wrong with the save itself. */
+      /** Show the message alone, without "save failed" before it: the message already says what happened. */
       withoutPrefix?: true
       /** There was no response. 'unsent': nothing was sent yet; 'sent': the record may have arrived. */
       noResponse?: 'unsent' | 'sent'
@@ -121,7 +121,7 @@ export interface SaveContext {
   options(from: Source): Option[]
 }
 
-/** How a record is saved. */
+/** Saves a record, and finds out after a lost response whether the record was saved. */
 export interface SaveMethod {
   save(record: Row, saving: SaveContext): Promise<Outcome>
   /**
@@ -175,7 +175,7 @@ export interface FormStore extends SaveMethod {
    * store can't save the record.
    */
   copyToPhone?(opened: OpenedForm): Promise<boolean>
-  /** Where photos in fields of the record are sent after the save. They are not part of the record itself. */
+  /** Where photos in fields of the record are sent after the save. The record itself is sent without these fields. */
   photoTarget?: { moduleId: string; typeCode: string }
   /** Called after a successful save, before the page closes. */
   onSaved?(): void
@@ -186,8 +186,8 @@ export const refusedOutcome = (message = ''): Outcome => ({ ok: false, message }
 /** Outcome of a save that was stopped before anything was sent. `message`: the reason, as the user reads it. */
 export const stoppedOutcome = (message: string): Outcome => ({ ok: false, message, withoutPrefix: true })
 /**
- * Outcome of a save that came too late, because a colleague has saved first. The input stays in the draft, and the user
- * can restore it when they open the page again.
+ * Outcome of a save that came too late: a colleague has saved first, or the record has become read-only. The input
+ * stays in the draft, and the user can restore it when they open the page again.
  */
 export const outdatedOutcome = (message: string): Outcome => ({
   ok: false,

@@ -76,9 +76,9 @@ export type InputRow =
    */
   | RowOf<'many' | 'checks' | 'radio', { field: string; from: Source }>
   /**
-   * `stamp`: what is stored besides the day. 'now': the current time; 'unseen': the current time, but only the day is
-   * shown; 'minute': a time that the user picks. `typed`: the user can also type the date. `starts`: the date that the
-   * picker shows first while the field is empty.
+   * `stamp`: the time that is stored with the day. Default: none. 'now': the current time; 'unseen': the current time,
+   * but only the day is shown; 'minute': a time that the user picks. `typed`: the user can also type the date.
+   * `starts`: the date that the picker shows first while the field is empty.
    */
   | RowOf<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
 /** Two or three numbers in one row. */
@@ -124,8 +124,8 @@ export type OpensRow = RowOf<
  */
 export type PhotosRow = RowOf<'photos', { field: string; atOnce?: number }>
 /**
- * A row with its own component, which gets the row as a prop and the form from `useContainingForm()`. `photo`: the field holds
- * the path of a photo.
+ * A row with its own component, which gets the row as a prop and the form from `useContainingForm()`. `photo`: the
+ * field holds the path of a photo.
  */
 export type OwnRow = RowOf<'own', { field: string; control: Component; props?: Row; photo?: true }>
 export interface Heading {
@@ -148,7 +148,7 @@ export interface Fold {
 export interface Group {
   kind: 'group'
   label: string
-  /** How many blocks the user can add. */
+  /** If the form shows this many blocks, the user can't add another. */
   max: number
   /** How many blocks a record can have. Default: `max`. */
   slots?: number
@@ -174,7 +174,10 @@ export interface Section {
   when?: RowSettings['when']
 }
 
-/** A check of the input before a save. It fails if the field is empty, or if `refuse` returns `true`. */
+/**
+ * A check of the input before a save. It fails if the field is empty. A check with `refuse` fails only if `refuse`
+ * returns `true`.
+ */
 export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }
 )
@@ -214,9 +217,9 @@ export interface FormTable {
   /** Name of the form in draft keys. Pages with the same name share their drafts. Default: the page's route. */
   name?: string
   sections: Section[]
-  /** Returns the name of a record for messages on other pages. Default: the first required text field. */
+  /** Returns the name of a record for messages. Default: the first text field with a star. */
   called?: (record: Row) => string
-  /** 'panels': only one section is open. 'cards': all sections are open, one below the other. */
+  /** 'panels' (default): only one section is open. 'cards': all sections are open, one below the other. */
   layout?: 'panels' | 'cards'
   /** Run in this order. The user sees the message of the first check that fails. */
   checks: Check[]

@@ -291,7 +291,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
         (photo) => !savedPart?.photos.includes(photo),
       ),
-    /** Whether something was typed since the draft was saved offline. `undefined`: it was not saved offline. */
+    /** Whether input or photos were added since the draft was saved offline. `undefined`: it was not saved offline. */
     isOverSaved: () => savedPart && !isSavedOffline(describe()!),
     /**
      * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft

@@ -130,8 +130,8 @@ export function useRecordForm(
   /** Whether the input is discarded when the user leaves, even after an unconfirmed save. */
   const discardsInput = table.drafts === 'returned'
   /**
-   * Whether the input of an unconfirmed save is kept as a draft when the user leaves. This is impossible on a full
-   * phone.
+   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
+   * On a full phone the draft can't be stored.
    */
   const staysDrafted = () =>
     !discardsInput && draft.isKeeping() && !draft.isStorageFull() && (noResponse || form.unanswered())
@@ -251,8 +251,8 @@ export function useRecordForm(
     /** Returns the save that is running. `undefined`: no save is running. */
     saving: () => saving,
     /**
-     * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined`, the save is
-     * stopped.
+     * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined` or `false`,
+     * it has failed, and the save is stopped.
      */
     addPendingWork(work: Promise<unknown>) {
       pendingWork.add(work)

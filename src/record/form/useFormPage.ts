@@ -31,8 +31,8 @@ export interface FormPageSettings {
 }
 
 /**
- * Returns the message for a save that did not succeed. If there was no response, the message does not say that the save
- * failed, because the record may have arrived.
+ * Returns the message for a save that did not succeed. If the record may have arrived, the message does not say that
+ * the save failed, except with `failedAlways`.
  */
 export function failureText(
   { message, noResponse }: Extract<Outcome, { ok: false }>,
@@ -72,7 +72,10 @@ export function showOutcomeElsewhere(
   return true
 }
 
-/** Offers to open the current version of a record, because a colleague has changed it first. */
+/**
+ * Offers to open the current version of a record, because a colleague has saved first or the record has become
+ * read-only. `elsewhere`: the query of the colleague's record. With it, the user can't decline.
+ */
 export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
   const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })

@@ -49,7 +49,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   drawer?: FilterSection[]
   /** Values that the button "重置" (reset) sets in the filter, in addition to emptying the fields of the drawer. */
   resets?: Partial<Q>
-  /** Filters the list by a range of days. With `button`, the list loads only after a tap on that button. */
+  /** Filters the list by a range of days. With `button`, newly chosen days apply only after a tap on that button. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
   /** Returns the title of the page. It is updated each time rows have loaded. */
@@ -65,7 +65,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
     onSelected: (rows: T[]) => unknown
     /** Only one row can be selected. */
     one?: boolean
-    /** Keeps the selection after another search. Otherwise only visible rows can be selected. */
+    /** Keeps the selection when the list is loaded again, as after a search. By default, the selection is cleared. */
     lasting?: boolean
   }
 }

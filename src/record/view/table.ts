@@ -61,7 +61,7 @@ export interface ViewList extends Settings {
   as: 'table' | 'blocks'
   /** Title of each block. The number of the block is added. */
   label?: string
-  /** Makes the records of the table buttons. A tap emits `pick`. */
+  /** Makes the first cell of each record a button. A tap on it emits `pick` with the record. */
   opens?: true
 }
 /** Content that the page provides, in the slot with this name. */
