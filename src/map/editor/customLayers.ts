@@ -151,7 +151,7 @@ const fromServer = (s: TileServerLoad) => () =>
 const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
 const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
 
-/** z-index of loaded layers. For a single layer the option `customZIndex` is added; for a list of layers it is not. */
+/** Default z-index of loaded layers. For a single layer, the option `customZIndex` is added; for a list it is not. */
 const LOADED_Z_INDEX = 22
 export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
   load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
@@ -176,7 +176,7 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/** Removes the layers with the given names. Without `name`, removes all layers that show GeoJSON files. */
+/** Removes the layers with the given names. Without `name`, removes all layers that `loadGeoJsonFile` added. */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {
@@ -185,7 +185,10 @@ export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   }
 }
 
-/** Shows GeoJSON files as layers. `failed` is called if a file can't be loaded and its layer is still on the map. */
+/**
+ * Shows GeoJSON files as layers, in place of the files of the previous call. `failed` is called if a file can't be
+ * loaded and its layer is still on the map.
+ */
 export function loadGeoJsonFile(
   e: EditorState,
   files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike; failed?: () => void }[],

@@ -14,7 +14,7 @@ import { deselectShape } from './transform'
 interface Tool {
   type: Type
   hint: string
-  /** Additional hint on touch screens, where users often fail to end a shape with a double tap. */
+  /** Additional hint that says how to end the shape on a touch screen. */
   touchHint: string
 }
 const TOUCH_HINT = '也可以点“结束画图”完成'

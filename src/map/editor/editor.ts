@@ -97,7 +97,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   const hasClass = (name: string) => entry.classList.contains(name)
   const drawingEntry = Object.keys(DRAWING_ENTRIES).find(hasClass)
   if (drawingEntry) {
-    // Choosing another tool also finishes the current shape.
+    // Complete the unfinished shape if it has enough corners. Otherwise the next tool discards it.
     selecting.completeSketch(e)
     selecting.hideTip(e)
     drawingType(e, DRAWING_ENTRIES[drawingEntry]!)
@@ -111,7 +111,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   }
 }
 
-/** Highlights the toolbar entry of the tool that is running. */
+/** Highlights the toolbar entry of the running drawing tool. Other tools, such as the box selection, get no highlight. */
 function showRunning(e: EditorState) {
   const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar
@@ -121,7 +121,7 @@ function showRunning(e: EditorState) {
     )
 }
 
-/** Cancels the running tool and clears the selection. Unlike `finishEditing` it does not smooth new shapes. */
+/** Cancels the running tool and clears the selection. Unlike `finishEditing`, it discards the unfinished shape. */
 export function cancelTool(e: EditorState) {
   e.selectFeatures = []
   clearPointLayer(e)

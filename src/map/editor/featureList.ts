@@ -14,7 +14,7 @@ import { deselectShape } from './transform'
 
 /**
  * For each exported shape, the `origin` that the page passed to `addDrawDataFeatrues`, for example the record that
- * contains the shape. `undefined`: the user has drawn the shape.
+ * contains the shape. `undefined`: the user has drawn the shape, or the page passed no `origin`.
  */
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)

@@ -54,8 +54,8 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
 
 /**
- * Calls the page's `zoomEvent` when the page has to load data. Waits until the map has stopped moving, so that an
- * animation causes only one call.
+ * Calls the page's `zoomEvent` when the page has to load data. Unless the request is marked `atOnce`, waits until the
+ * map has stopped moving, so that an animation causes only one call.
  */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
@@ -137,7 +137,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   e.map.addLayer(e.markerLayer)
 }
 
-/** Draws a point at coordinates that the user typed. Returns false if the coordinates are not a valid position. */
+/** Draws a point at typed coordinates and moves the map there. Returns false if they are no valid position. */
 export function showPoint(
   e: EditorState,
   id: string | number | undefined,

@@ -75,7 +75,7 @@ export interface EditorOptions {
   featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void
   /** HTML that replaces the built-in layout. */
   customHtml?: string
-  /** Added to the z-index of the editor's own layers. */
+  /** Added to the z-index of the drawn shapes and of most layers that the editor adds, but not of markers. */
   customZIndex: number
   isHideTreeLayer: boolean
   pointSelectData?: Omit<GeoJsonSpec, 'layerName'>

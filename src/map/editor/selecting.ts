@@ -51,7 +51,7 @@ export function removeInteraction(e: EditorState) {
   e.shell.mapDiv.style.cursor = ''
 }
 
-/** Makes new and moved corners snap to the outlines of the vector layer that was added last. */
+/** Makes new and moved corners snap to the outlines of the GeoJSON layer that `addVectorLayer` added last. */
 export function addSnapTool(e: EditorState) {
   const source = e.snapLayer?.getSource()
   if (!source) return
@@ -85,7 +85,7 @@ const markCorners = (e: EditorState, features: Feature[]) =>
 
 export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
-/** Selects the shapes inside each box that the user drags. `selected` is called after each selection. */
+/** Selects the shapes that each dragged box touches. `selected` is called after each selection, even an empty one. */
 export function mapBoxSelect(e: EditorState, selected: () => void) {
   hideTip(e)
   removeInteraction(e)
@@ -160,7 +160,8 @@ export function editorEnd(e: EditorState, feature?: Feature) {
 }
 
 /**
- * Whether the unfinished shape has enough corners. The last corner does not count, because it only follows the finger.
+ * Whether the unfinished shape has enough corners to be completed. The last corner does not count, because it only
+ * follows the finger.
  */
 export function canFinishSketch(e: EditorState): boolean {
   const geometry = e.sketch?.getGeometry()
@@ -178,8 +179,8 @@ export function completeSketch(e: EditorState) {
 }
 
 /**
- * Handles the button "结束绘画": completes the unfinished shape, ends the tool, smooths new shapes and asks for their
- * names.
+ * Handles the button "结束绘画": completes the unfinished shape, ends the tool and smooths the selected shapes. If the
+ * map shows names, also asks for the names of new shapes.
  */
 export function finishEditing(e: EditorState) {
   completeSketch(e)

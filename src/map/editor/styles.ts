@@ -83,7 +83,7 @@ export function updateDecorations(feature: Feature) {
 /** Gives a new shape the style of the running tool. */
 export function applyToolStyle(e: EditorState, feature: Feature) {
   feature.set('linetype', 'solid')
-  // Mark a shape that must not be smoothed. The finish button smooths all others.
+  // Mark a shape that must not be smoothed. Other lines and areas become smooth when the user edits them.
   if (!e.isSmooth || e.toolType === 'PolygonB') feature.set('borderNoSmooth', true)
   const FillColor = e.options.featureFillColor || 'rgba(255,255,0,0.8)'
   const LineColor = e.options.featureStrokeColor || 'rgba(0,0,255,1.0)'
@@ -99,7 +99,7 @@ export function applyToolStyle(e: EditorState, feature: Feature) {
   }
 }
 
-/** Styles a finished shape and adds it to the drawn shapes. */
+/** Styles a finished shape and adds it to `featuresBak`. The drawing tool or the caller adds it to the map. */
 export function addFeature(e: EditorState, feature: Feature) {
   applyToolStyle(e, feature)
   e.featuresBak.push(feature)

@@ -129,7 +129,7 @@ export function writeName(e: EditorState, feature: Feature, name: string) {
   if (span) span.textContent = name
 }
 
-/** Opens an input in the shape's label. The name is stored when the input loses the focus. */
+/** Opens an input in the label of a shape without a name. The name is stored when the input loses the focus. */
 export function editFeatureName(e: EditorState, feature: Feature) {
   const label = nameLabel(e, feature)?.getElement()
   if (!label || label.textContent || label.querySelector('input')) return

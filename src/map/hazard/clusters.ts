@@ -19,7 +19,10 @@ export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webReq
    */
   const storedCounts = new Map<string, { request: string; level: string }>()
 
-  /** Returns the counts for one level. `undefined`: the counts could not be loaded. */
+  /**
+   * Returns the counts for one level. If the request fails, returns the stored counts for the same filters, or
+   * `undefined` if there are none.
+   */
   return async function countsOf(
     kind: MapLayer,
     state: FilterValues,

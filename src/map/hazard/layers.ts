@@ -57,7 +57,7 @@ export interface MapLayer {
     call: (state: FilterValues) => RequestSpec
     view: (state: FilterValues, extent: Extent) => RequestSpec
   }
-  /** Filters and sorts the records of the visible area, because the server does not do it in this request. */
+  /** Sorts the records of the visible area and applies the filters that the server ignores in this request. */
   filterAndSort?: (rows: Row[], state: FilterValues) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }

@@ -22,7 +22,7 @@ export function useLayer(
   const rowsOf = rowLoader(requests)
 
   /**
-   * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring devices.
+   * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring points.
    */
   const isActive = ref<LayerNumber>(first in mapLayers ? first : 1)
   const layer = computed((): Omit<MapLayer, 'list'> => mapLayers[isActive.value])
@@ -32,6 +32,7 @@ export function useLayer(
 
   /**
    * The area whose records the list shows. `undefined`: the list is not limited to an area and is loaded page by page.
+   * Lists of layers without counts, such as disasters, are never limited to an area.
    */
   const extent = shallowRef<Extent>()
   /** The area whose points the map shows. `undefined`: the map shows no points. */

@@ -281,8 +281,8 @@ export function aboutDraw(map: Map) {
     },
 
     /**
-     * Returns two opposite corners of the last rectangle, or the centre and radius of a circle. `undefined`: nothing is
-     * drawn.
+     * Returns two opposite corners of the last rectangle, or the centre and radius of a circle. `undefined`: the user
+     * has drawn neither.
      */
     getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()

@@ -57,7 +57,7 @@ it.each([
   ],
   [{ ISUPLOAD: 1, DATASTATUS: 1 }, { DATASTATUS: '2' }],
   [{ ISUPLOAD: '3', DATASTATUS: '2' }, { DATASTATUS: '2' }],
-])('a row on the phone with the status %o gets the status %o when it is edited', (before, after) =>
+])('a range on the phone with the status %o gets the status %o when it is edited', (before, after) =>
   expect(statusAfterEdit(before)).toEqual(after),
 )
 
@@ -66,7 +66,7 @@ it.each([
   ['[]', []],
   ['{"a":1}', undefined],
   ['[{"GeoT', undefined],
-])('the stored text "%s" is read as a list of shapes, or as undefined if it is damaged', (text, list) =>
+])('the stored range "%s" is read as a list of shapes, or as undefined if it is damaged', (text, list) =>
   expect(parseBoundary(text)).toEqual(list),
 )
 

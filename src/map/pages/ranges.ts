@@ -37,7 +37,7 @@ type RangeSubject = {
   SUBTYPE?: string
   BOUNDARY: string
 }
-/** Row of the table in the phone database. */
+/** A range in the table `tbl_spatialinfo_history` of the phone database. */
 interface RangeRow extends RangeRecord, RangeSubject {
   UPDATEUSER?: string
   ISUPLOAD: string

@@ -20,7 +20,7 @@ test.each([
   ],
   ['a map set with one zoom level', ['a/vec/12/0671/0671_3227.png'], 12, 3227],
   ['a map set whose highest zoom level has no tiles', ['a/vec/9/0083/0083_0403.png', 'a/vec/10/0167/'], 9, 403],
-])('the middle of the covered area is found for %s', async (_, tiles, level, x) => {
+])('`findMiddleOfSet` finds a tile near the middle of %s', async (_, tiles, level, x) => {
   const found = (await findMiddleOfSet(filesWith(...tiles), 'a'))!
   expect(found.level).toBe(level)
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })

@@ -30,7 +30,7 @@ export function baiduDecrypt(longitude: number, latitude: number): LonLat {
   return [z * Math.cos(theta), z * Math.sin(theta)]
 }
 
-/** Returns the local time as text, such as "2024-03-02 09:05:07". */
+/** Returns a time in the time zone of the phone as text, such as "2024-03-02 09:05:07". */
 export function getLocaleDatetime(time = new Date()): string {
   const twoDigits = (n: number) => String(n).padStart(2, '0')
   const day = [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-')

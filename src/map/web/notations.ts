@@ -55,8 +55,8 @@ export function zbTransform(value: unknown, target?: Notation): unknown {
 export const transToSymCoord = zbTransform
 
 /**
- * Returns a function that checks whether a value is an angle of at most `limit` degrees, in any notation. `digits` is
- * the maximum number of digits for the degrees.
+ * Returns a function that says whether a value is an angle of at most `limit` degrees, in any notation. `digits` is the
+ * maximum number of digits for the degrees.
  */
 function isAngleUpTo(limit: number, digits: number) {
   return (value: unknown) => {
@@ -100,8 +100,8 @@ const FIELD_RULES: Record<string, Validator> = {
 }
 
 /**
- * Creates the directive `v-valid:number` or `v-valid:email` for an element that contains an input. The input is checked
- * when it loses the focus.
+ * Creates the directive `v-valid:number` or `v-valid:email` for an element that contains an input. If the text is invalid
+ * when the input loses the focus, shows a message and focuses the input again.
  */
 export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
   mounted(element, { arg = '' }) {

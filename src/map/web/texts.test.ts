@@ -28,7 +28,7 @@ it('codes in a record are replaced by their texts from a dictionary', () => {
   expect(setTransform(record, translations, { kinds })).toEqual({ kind: '崩塌,9', empty: undefined, other: 'x' })
 })
 
-it('a local time has two digits for the month, day, hour, minute and second', () => {
+it('a time as text has two digits for the month, day, hour, minute and second', () => {
   expect(getLocaleDatetime(new Date(2024, 2, 2, 9, 5, 7))).toBe('2024-03-02 09:05:07')
   expect(NewGuid()).toMatch(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
   expect(Object.keys($BasicinfoDTO())).toHaveLength(39)

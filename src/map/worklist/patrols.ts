@@ -41,8 +41,8 @@ const ORDER: Record<string, string> = {
 }
 
 /**
- * Adds the coordinates and the postal address of the hazard point to each task, because a task contains only the name
- * of its hazard point.
+ * Adds the coordinates, the postal address and the project of the hazard point to each task, because a task contains
+ * only the name and the code of its hazard point.
  */
 async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   const codes = tasks.map((task) => task.UNIFIEDCODE)

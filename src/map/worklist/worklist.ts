@@ -30,7 +30,7 @@ export interface FilterField {
 }
 
 export interface WorkList {
-  /** Title of the web-view. The number of tasks is added to it. */
+  /** Title of the web-view. Online, the number of tasks is added to it. */
   title: string
   /** Initial values of the filters, by field. */
   state: FilterValues
@@ -58,7 +58,7 @@ export interface WorkList {
   markerData: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
 
-/** Returns the body of a request for one page of a list. All lists of the server use this format. */
+/** Returns the body of a request for one page of a task list. */
 export const listRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),

@@ -6,7 +6,7 @@ test.each([
   ['510000', 1],
   ['511000', 2],
   ['510110', 3],
-] as const)('the level of %s is %i', (code, level) => expect(levelOf(code)).toBe(level))
+] as const)('the level of the administrative division %s is %i', (code, level) => expect(levelOf(code)).toBe(level))
 
 test.each([
   // A user of a city: the counties of this city are in the user's district, other cities are not.

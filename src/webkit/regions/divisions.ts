@@ -38,7 +38,8 @@ export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | u
 export const toDivision = (raw: DistrictNode): Division => ({ id: raw.code, code: raw.code, name: raw.name, raw })
 
 /**
- * Returns the divisions of a tree, level by level. With `towns`, the towns of a county are loaded from a separate file.
+ * Returns the divisions of a tree, level by level. `cut` filters the divisions below the top level. With `towns`, the
+ * towns of a county are loaded from a separate file.
  */
 export function divisionsFromTree(
   roots: () => Promise<DistrictNode[] | undefined>,
@@ -86,8 +87,8 @@ export function userDivisions(code: string, user: string): Divisions {
 }
 
 /**
- * Whether a division is in a district. `district` contains only the leading digits of a code, without the zeros at its
- * end.
+ * Whether a division is in a district or contains it. Exception: a city is not in the district of a province, but its
+ * counties are. `district` contains only the leading digits of a code, without the zeros at its end.
  */
 export function inDistrict(code: string, district: string): boolean {
   const level = levelOf(code)
