@@ -1,4 +1,7 @@
-/* Uses the tool axe to check whether people with poor eyesight can use the app. Examines one page of each type. */
+/*
+ * Searches one page of each type with the tool axe for faults that hinder people with poor eyesight, such as low
+ * contrast, or buttons whose names a screen reader can't read out.
+ */
 import { AxeBuilder } from '@axe-core/playwright'
 import type { App } from './fixture'
 import { expect, test } from './fixture'

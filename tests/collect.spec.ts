@@ -113,7 +113,7 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
 
   await newLandslide(page, '新测的滑坡')
-  // The phone closes the app. After the restart, the app first restores the form, and later the list below the form.
+  // The phone closes the app. After the restart, the app first restores the form, and later the list that opened it.
   await page.waitForTimeout(700)
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -218,7 +218,7 @@ test('if the user changes the county and no new hazard point code can be loaded,
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
-test('"select all" downloads every row of a long list, except the rows that the user has unticked', async ({
+test('after a tap on "全选" (select all), the user can download a long list without the rows that they untick', async ({
   page,
   app,
   server,
@@ -279,7 +279,11 @@ test('"select all" downloads every row of a long list, except the rows that the 
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
 })
 
-test('resetting the filter of the hazard points also resets the filter of the tasks', async ({ page, app, server }) => {
+test('on the download page, resetting the filter of the hazard points also resets the filter of the tasks', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/downLoad/downLoad')
   const requestedCategory = () => JSON.parse((server.calls('WorkProgressList').at(-1)!.body as Row).queryJson).CATEGORY

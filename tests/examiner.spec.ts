@@ -385,7 +385,7 @@ test('an examinee disappears from the list as soon as their marking sheet is sav
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
-test('if a marking sheet was saved by a colleague, or got no response, its examinee disappears from the list', async ({
+test('an examinee disappears from the list if a colleague has saved their marking sheet, or if only the response to its save was lost', async ({
   page,
   app,
   server,

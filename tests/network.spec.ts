@@ -33,7 +33,8 @@ test('if the hazard back-end sends only an error page, the app does not offer to
   await workOffline(page)
   server.fail('/api/', { status: 502, text: '<h1>502 Bad Gateway</h1>' })
   const before = server.calls('GetLoginUserInfo').length
-  // The app sends a second request to the server only if the first request has not opened a dialog.
+  // While a dialog asks whether to go online, the app doesn't try to reach the server. So the second request shows that
+  // no dialog has opened.
   for (const times of [1, 2])
     await expect(async () => {
       await reconnect(page)

@@ -104,7 +104,7 @@ test('if the response to a sign-in arrives late, it does not replace a user who 
   const work = 'pages/user/offlineData/offlineData'
   await page.evaluate((to) => void (location.hash = `#/${to}`), work)
   await signInResponse
-  // Gives the app time to react to the response.
+  // This statement gives the app time to react to the response of the sign-in.
   await localRows(page, 'select 1')
   await expect(page.locator('.page')).toHaveAttribute('data-route', work)
   expect(await page.evaluate(() => localStorage.getItem('app:account'))).toBe('"diaocha"')
