@@ -10,8 +10,8 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
 })
 
 /**
- * Makes HTML from a server safe to show: keeps formatting, pictures and web links; removes scripts, event handlers,
- * frames, forms and links with other schemes.
+ * Makes HTML from a server safe to show: keeps formatting, pictures, web links and telephone links; removes scripts,
+ * event handlers, frames, forms and links with other schemes.
  */
 export const cleanHtml = (html: string): string =>
   purifier.sanitize(html, {

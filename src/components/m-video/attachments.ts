@@ -64,8 +64,8 @@ const toAttachment = (f: FileRecord): Attachment => ({
 })
 
 /**
- * Question to the user after a failed upload, if the phone has copies of all files. They can choose "later" without
- * losing a file: the app uploads the files when it is online again.
+ * Question to the user after a failed upload, if each file is on the phone or on the media server. They can choose
+ * "later" without losing a file: the app uploads the files when it is online again.
  */
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
@@ -136,8 +136,8 @@ async function mergeLists([first = '', ...others]: string[]): Promise<PendingAtt
   return all
 }
 /**
- * Continues the uploads that were interrupted when the app was closed. If the user postpones the files of one record,
- * the app still tries those of the other records, but does not ask the user again.
+ * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
+ * one record, the app still tries those of the other records, but does not ask the user again.
  */
 export async function resumeUploads(messages: Messages): Promise<void> {
   const prefix = storageKey('')

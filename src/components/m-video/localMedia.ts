@@ -88,8 +88,8 @@ export async function readLocalMedia(owner: string): Promise<Row[]> {
 }
 
 /**
- * Returns the table rows of the files at these locations (see `fileLocation`) that are not on the server yet. Without
- * locations it returns immediately and doesn't wait for the database.
+ * Returns the table rows of the files at these locations (see `fileLocation`) that do not belong to a record on the
+ * server yet. Without locations it returns immediately and doesn't wait for the database.
  */
 export async function findUnsentFiles(locations: string[] = []): Promise<Row[]> {
   if (!locations.length) return []

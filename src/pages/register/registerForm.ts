@@ -1,4 +1,4 @@
-/* Registration form of a new trainee, and the server's checks before the face check. */
+/* Registration form of a new trainee, and the rules for its input that are tested before the face check. */
 import { findIdentityMismatch, passwordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
@@ -44,7 +44,10 @@ async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | und
   return undefined
 }
 
-/** Message if a name or number is taken. `undefined`: it is free, which the server reports with `data: true`. */
+/**
+ * Error message if a name or number is taken, or if the server does not tell. `undefined`: it is free, which the server
+ * reports with `data: true`.
+ */
 const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
   const reply = await request
   if (!reply?.success) return reply?.msg || NETWORK_ERROR_MESSAGE
@@ -99,7 +102,7 @@ export const registerForm = createProfileFormTable(
   },
 )
 
-/** Checks before the face check, most of them by the server. Each returns a message, or `undefined` if it passes. */
+/** Rules for the input, tested before the face check and mostly by the server. Each returns an error message. */
 export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordError(r.password, r.checkPass),
   async ({ identityNumber }) => {

@@ -118,7 +118,7 @@ export const layers: Record<LayerType, Layer> = {
     sort: { OCCURTIME: 'OCCURTIME', XZQH: 'XZQH' },
     detail: ({ DANGECASETITLE: title, UNIFIEDCODE, GUID, DISASTERCODE }) => [
       'pages/application/disasterreport/disasterdetail',
-      // Reports from older clients have no `UNIFIEDCODE`.
+      // Reports from older clients have no `UNIFIEDCODE`. Their key is the `GUID`.
       { title, UNIFIEDCODE: UNIFIEDCODE || GUID, DISASTERCODE },
     ],
   },
@@ -156,7 +156,7 @@ export function serverQuery(layer: Layer, filter: LayerFilter): Row {
   const sent = { ...layer.serverFields, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
   const value = (field: string) => {
     const chosen = filter[field as Field]
-    // The server expects this code as a number, all others as text.
+    // The server expects the alarm level as a number, and all other codes as text.
     return field === 'alarm' && chosen ? Number(chosen) : chosen
   }
   return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))

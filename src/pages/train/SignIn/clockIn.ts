@@ -1,4 +1,4 @@
-/* The three types of clock-in (theory class, practical course, examiner): their data, checks and requests. */
+/* The three types of clock-in (theory class, practical course, examiner): their data, limits and requests. */
 import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/training/assumedTraining'
 import { readServerTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'

@@ -1,4 +1,4 @@
-/* Form tables of the two declarations that a patrol can make: a hazard point has changed, or is to be written off. */
+/* Form tables for the declarations of a patrol: one for a new or changed hazard point, one for a write-off. */
 import { dictionary } from '@/common/script/dictionary'
 import { storedByName, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'

@@ -108,8 +108,8 @@ export function declarationStore(
   point: DeclaredPoint,
   patrol: string,
   /**
-   * Returns the key of the patrol's declaration, or '' if it has none yet. A patrol has only one declaration, for a
-   * change or a write-off.
+   * Returns the key of the patrol's declaration, or '' if it has none yet. A patrol has only one declaration, whichever
+   * form saved it.
    */
   declared: () => string,
   /** Called after a save, with the keys of the declaration and of the survey record that the server created for it. */

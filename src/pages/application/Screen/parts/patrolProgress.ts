@@ -29,7 +29,7 @@ export interface StoredProgress extends PatrolProgress {
   typed: Row
 }
 
-/** Name of the declaration form that an answer (`ISYHDCHANGE`) requires. '': the answer requires no declaration. */
+/** Name of the declaration form for the result of a patrol (`ISYHDCHANGE`). '': no change, or no answer yet. */
 const formOf = (answer: unknown) =>
   ({ [POINT_CHANGED]: CHANGE_TAB_TITLE, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB_TITLE })[String(answer)] ?? ''
 const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
@@ -121,8 +121,8 @@ export function trackProgress(
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
     /**
-     * Returns the key of the saved declaration if it fits the answer (`ISYHDCHANGE`). '': the declaration was saved for
-     * another answer.
+     * Returns the key of the saved declaration if it fits the result of the patrol (`ISYHDCHANGE`). '': there is none,
+     * or it was saved for another result.
      */
     declarationFor: (answer: string) => (formOf(answer) === storedParts.by ? storedParts.DECLAREGUID : ''),
     /**

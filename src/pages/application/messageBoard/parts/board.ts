@@ -40,7 +40,7 @@ export const answerForm: FormTable = {
   saving,
 }
 
-/** Store for a new record, whose key the phone generates. */
+/** Store for a new question or answer of the message board. The phone generates its key. */
 const store = (
   draftKey: string,
   blank: () => Row,

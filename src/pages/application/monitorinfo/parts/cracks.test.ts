@@ -29,13 +29,13 @@ vi.mock('@/common/hazard/monitorRecordApi', () => {
 
 const PLACE = '斜坡后缘'
 const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTCODE, MONITORTYPE: PLACE })
-/** Patrols that the server has stored, each as a list of "crack: width". */
+/** Patrols of the watched point that the server has stored, each as a list of "crack: width". */
 let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
 /**
- * Opens the form of a patrol with two cracks: a new one with this code, 3.3 mm wide, and an old one that has closed (0
- * mm).
+ * Opens the form for a patrol of a watched point, with two cracks: a new one with this code, 3.3 mm wide, and an old
+ * one that has closed (0 mm).
  */
 async function patrol(code: string) {
   const send = registerCracksFirst(async ({ values }) => {
@@ -112,7 +112,7 @@ test('after the server has refused a new crack, the retry does not search for it
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
-test('a patrol is saved without the cracks that a colleague has deleted', async () => {
+test('a patrol of a watched point is saved without the cracks that a colleague has deleted', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
   Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })

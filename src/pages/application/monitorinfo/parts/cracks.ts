@@ -1,4 +1,4 @@
-/* The cracks of a point in the form of a patrol: loads them, registers new ones, and sends their widths. */
+/* Loads the cracks of a watched point for its patrol form (群测群防巡查), registers new ones, and sends the widths. */
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason, isSaved } from '@/common/script/request'
@@ -28,7 +28,7 @@ export interface Crack {
 /** A crack in the form. Its values are fields of the form's record, with names that end with this id. */
 export interface CrackRow {
   id: string
-  /** Key of the crack on the server. `undefined`: it was added on this patrol. */
+  /** Key of the crack on the server. `undefined`: the user has added the crack in this form. */
   MONITORGUID?: string
 }
 export const codeField = ({ id }: CrackRow) => `code.${id}`
@@ -45,7 +45,7 @@ async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
-/** Whether a width was ever stored for the crack. `undefined`: no response. */
+/** Whether the server has a width of the crack. `undefined`: the widths could not be read. */
 async function isMeasured(crack: Crack): Promise<boolean | undefined> {
   const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: crack.GUID })
   return success && data.Success ? !!data.Result?.length : undefined
@@ -57,8 +57,8 @@ const isSame = (one: Crack, sent: Row) =>
 type UnconfirmedRequests = (step: string) => Row[]
 const stepOf = ({ id }: CrackRow) => `crack ${id}`
 /**
- * Returns the keys of cracks that this form has registered, although the requests got no response. `undefined`: the
- * server does not respond now either.
+ * Returns the keys of cracks that this form has registered, although the requests got no response. `undefined`: this
+ * could not be found out.
  */
 async function findArrived(
   found: Crack[],
@@ -127,7 +127,7 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
  */
 type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 
-/** Registers the new cracks of a patrol one after the other, each only once. `undefined`: success. */
+/** Registers the new cracks of a watched point one after the other, each only once. `undefined`: success. */
 async function register(record: Row, { step, setFields }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
@@ -194,8 +194,8 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
 }
 
 /**
- * Returns the patrol as the server expects it: without the form's fields for cracks, but with a list `values` of the
- * measured widths.
+ * Returns the patrol of a watched point as the server expects it: without the form's fields for cracks, but with a list
+ * `values` of the measured widths.
  */
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
@@ -211,7 +211,10 @@ export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row 
   return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
 }
 
-/** Registers the new cracks before it sends the patrol. After a refusal it loads the cracks again into the form. */
+/**
+ * Registers the new cracks of a watched point before it sends the patrol. After a refusal it loads the cracks again
+ * into the form.
+ */
 export const registerCracksFirst =
   (send: SendPatrol, isOwn: IsOwn): SendPatrol =>
   async (typed, saving) => {

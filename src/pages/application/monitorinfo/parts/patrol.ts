@@ -1,4 +1,4 @@
-/* Parts that the patrol forms of watched points share: point, time and weather, the distance check, and the store. */
+/* Parts that the patrol forms of watched points share: point, time and weather, the distance limit, and the store. */
 import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
@@ -40,7 +40,10 @@ export const saveMessages: SaveMessages = {
   payload: { msg: '页面更新' },
 }
 
-/** Error message if the user is too far from the point. Only the longitude is compared. `undefined`: close enough. */
+/**
+ * Error message if the user is too far from the point, or can't be located. Only the longitude is compared.
+ * `undefined`: the user is close enough, or there is no limit.
+ */
 async function tooFar(longitude: unknown): Promise<string | undefined> {
   if (dictionary.name('isOpenDZWL', 'isOpen') !== '1') return undefined
   const limit = dictionary.name('DZWLDistance', 'distance')

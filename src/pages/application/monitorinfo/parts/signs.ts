@@ -1,4 +1,4 @@
-/* Signs of movement that a patrol looks for. Their fields hold "A" (seen) or "B" (not seen). */
+/* Signs of movement that a patrol of a watched point (群测群防巡查) looks for. "A": seen, "B": not seen. */
 
 export type Signs = [label: string, field: string][]
 
@@ -54,5 +54,5 @@ export const fieldsForNoSigns = (signs: Record<string, Signs>): Record<string, s
       .map(([, field]) => [field, 'B']),
   )
 
-/** Hazard kinds whose patrols measure cracks. */
+/** Hazard kinds for which a patrol of a watched point (群测群防巡查) measures cracks. */
 export const SLOPE_KINDS = ['滑坡', '崩塌', '斜坡']

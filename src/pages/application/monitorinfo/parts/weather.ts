@@ -1,4 +1,4 @@
-/* Options for the weather on a patrol. Patrols of slopes store a letter, all other patrols store the name. */
+/* Weather on a patrol of a watched point (群测群防巡查). The record stores a letter for slopes, otherwise the name. */
 import { letterOptions, namedOptions } from '@/core/options'
 
 const WEATHER = '晴天 阴天 多云 小雨 中雨 大雨 暴雨 大暴雨 特大暴雨'

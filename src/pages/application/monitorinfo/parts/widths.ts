@@ -9,7 +9,7 @@ async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 
-/** A patrol with the widths that were measured on it. */
+/** A patrol of a watched slope (群测群防巡查), with the crack widths that were measured on it. */
 export const slopePatrolStore = (GUID: string): RecordStore => ({
   async open(show) {
     const patrol = await jsonTextStore(monitorRecordApi.getDetail, GUID).open()

@@ -3,7 +3,7 @@ import { date, longText, multiline, readOnlyText, text, type FormTable } from '@
 
 const editable = { placeholder: '请输入' }
 
-/** Form for the fields of a monitoring point that a patrol can correct. */
+/** Form for the record of a monitoring point. Field staff can correct some of its fields on site. */
 export const pointForm: FormTable = {
   layout: 'cards',
   checks: [],

@@ -3,7 +3,7 @@ import { plain, type ViewTable } from '@/record/view/table'
 /** The name of this server field is a guess. */
 const SCALE = 'SCALEFEATURE'
 
-/** The three checks of a year: before, during and after the flood season. */
+/** The three inspections of a point in a year (三查): before, during and after the flood season. */
 export const yearlyChecksView: ViewTable = {
   sections: [
     { title: '年度信息', rows: [plain('年度', 'INVESTIGATEYEAR')] },
