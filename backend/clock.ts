@@ -1,4 +1,4 @@
-/* Formats and reads times as both back-ends do: in Chinese local time, independent of the time zone of the machine. */
+/* Formats and reads times as both back-ends do: in China's time (UTC+8), whatever time zone the machine is in. */
 
 export const minute = 60_000
 export const hour = 60 * minute

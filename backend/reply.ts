@@ -1,4 +1,4 @@
-/* Creates the responses of both back-ends, and checks who makes a call. */
+/* Creates the responses of both back-ends, and refuses calls without valid credentials. */
 import { shared } from './settings'
 import type { Rec } from './store'
 import type { Account, Answer, Call } from './types'

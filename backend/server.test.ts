@@ -13,7 +13,7 @@ beforeEach(() => server.reset())
 const get = async (path: string, headers: Record<string, string> = {}) =>
   (await fetch(server.origin + path, { headers })).json()
 
-it('every user can sign in, but only with the role of their account', async () => {
+it('a sign-in needs the right password, role and captcha, and for some users a face verification', async () => {
   const cases: [string, string, string, string | undefined][] = [
     ['xueyuan', demoPassword, shared.XYD, undefined],
     ['13800000001', demoPassword, shared.XYD, undefined],

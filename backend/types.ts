@@ -81,17 +81,17 @@ export type Family = (server: Server) => void
 export interface Account {
   userId: string
   account: string
-  /** Salted hash of the password digest that the client sends. backend/passwords.ts creates and checks it. */
+  /** Salted hash of the password digest that the client sends. backend/passwords.ts creates it and compares with it. */
   password: string
   name: string
   phone: string
   idCard: string
-  /** 'xy': trainee; 'pky' or '考评员': examiner; 'administrator'. */
+  /** 'xy': trainee; 'pky' or '考评员': examiner; 'dzdc': field staff of the hazard side. */
   role: string
   tenantId: string
-  /** Whether the next sign-in requires a face check. */
+  /** Whether the user has to prove their identity by their face before the next sign-in. */
   faceDemand?: boolean
-  /** Result of every face check of this user. `true`: the face matches. A text: the reason why the check fails. */
+  /** Result of every face verification of this user. `true`: the face matches. A text: the reason of the refusal. */
   face: true | string
   /** Missing if the user has no account on the hazard side. */
   hazard?: { code: string; organizeId: string; wkt: string; areaExtend: string }

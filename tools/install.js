@@ -1,4 +1,5 @@
-/* Installs the packages of package-lock.json if a package is missing. This file must not import any package itself. */
+/* Installs the packages of package-lock.json if one is missing or has another version. This file must not import any
+   package itself. */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'

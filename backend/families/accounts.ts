@@ -1,4 +1,5 @@
-/* Account services that work without a sign-in: registration, forgotten passwords, identity and face checks. */
+/* Account services: registration, passwords, and the proof of a person's identity by name and face. All of them work
+   without a sign-in, except changing a known password. */
 import { decipher, hashDigest, matchesHash } from '../passwords'
 import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { shared } from '../settings'
@@ -53,8 +54,8 @@ const accounts: Family = (server) => {
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
     if (refusal) return apiResult({ success: false, errorMessage: refusal })
-    // Remember which examiner has checked this face. Only this examiner may later save a marking sheet for the
-    // examinee.
+    // Remember which examiner has verified the face of this examinee. An examiner who has not done this can't save a
+    // marking sheet for the examinee.
     if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
     return apiResult({ success: true })
   })
@@ -88,7 +89,7 @@ const accounts: Family = (server) => {
     const digest = decipher(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
     if (!person || !digest) return apiResult(false, '账户不存在')
-    // Check the picture again on the server: the earlier result comes from the app and could be forged.
+    // Verify the face here, too: this request does not prove that the app has had the face verified before.
     const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
     if (refusal) return apiRefusal(refusal)
     if (find((a) => a.phone === cellNumber && a !== person)) return apiRefusal('此手机号已被其他账户使用')

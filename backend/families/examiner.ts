@@ -17,7 +17,7 @@ const examiner: Family = (server) => {
   const { store } = server
   server.seed((fresh) => seedExaminees(fresh, server.accounts))
 
-  // ---- tasks
+  // ---- tasks of an examiner
   const tasks = (account: Account) => store.rows('arrangeexaminer').filter((r) => r.userId === account.userId)
   const task = (c: Call, id: unknown) => tasks(requireUser(c)).find((r) => r.id === id) as ArrangeExaminer | undefined
   const unknownTask = () => apiRefusal('考评安排不存在')
@@ -53,7 +53,7 @@ const examiner: Family = (server) => {
     return apiResult(null, '签到成功')
   })
 
-  // ---- scoring
+  // ---- examinees and their marking sheets
   server.on('GET', path.examinees, (c) => {
     const found = task(c, c.query('arrangeId'))
     if (!found) return unknownTask()

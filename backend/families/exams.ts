@@ -36,7 +36,7 @@ const exams: Family = (server) => {
   const { rows, names } = trainingData(store)
   const rowsOfUser = (table: string, account: Account) => rows(table).filter((r) => r.userId === account.userId)
 
-  // ---- signing up
+  // ---- signing up for examinations
   const offerOf = (o: Rec, account: Account): ExamineSignup => ({
     id: o.id,
     name: o.name,

@@ -41,7 +41,7 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
       store.find(table, 'UNIFIEDCODE', key))
     : undefined
 
-/** Updates the row of a hazard point in the list after its survey record was saved. */
+/** Updates the hazard point's row in the list after its survey record was saved. Adds the row if the point is new. */
 export function updatePointList(
   store: Store,
   record: Rec,
@@ -89,8 +89,8 @@ export const changedFields = (survey: Rec, before: Rec): Rec =>
   )
 
 /**
- * Copies the changes of a saved survey record to the other survey record of the same hazard point. If the hazard point
- * is new, creates the other record.
+ * Copies the changes of a saved survey record to the other survey record of the same hazard point. If the other record
+ * does not exist yet, creates it.
  */
 function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved

@@ -63,7 +63,7 @@ const media: Family = (server) => {
   }
   function remove(key: string): boolean {
     const dropped = server.store.drop('mediaBinding', 'guid', key)
-    // If the key belongs to a file that was never bound to a record, delete the file itself.
+    // If the key belongs to a file that is not bound to any record now, delete the file itself.
     const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
     return dropped + loose > 0
   }

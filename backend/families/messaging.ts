@@ -123,7 +123,7 @@ const messaging: Family = (server) => {
     if (c.query('userId') && c.query('userId') !== userId) return hazardRefusal('只能获取本人的签名')
     return hazardResult({ SDKAppID: settings.sdkappid, userSig: signature(userId) })
   })
-  // Creates the account of a user who is invited before their first sign-in.
+  // Creates the messaging account of a user who is invited to a group before their first sign-in to the service.
   server.on('POST', '/api/im/account', (c) => {
     requireHazard(c)
     const { Identifier, Nick } = c.body

@@ -25,7 +25,7 @@ async function ask(path: string, query: Rec = {}, body?: unknown, who = 'diaocha
   return (await reply.json()) as Rec
 }
 
-it('the records of each map layer can be filtered and read page by page', async () => {
+it('the records of map layers can be filtered, and hazard points can be read page by page', async () => {
   const list = async (path: string, queryJson: Rec) =>
     (await ask(`${path}/GetPageListJson`, { page: 1, rows: 30, sidx: '', queryJson, condition: {} })).Result
   const cases = await list('TBL_YJZH_DANGECASEINFOApi', { keyword: '', ALARMLEVEL: 3, DISASTRETYPE: '' })

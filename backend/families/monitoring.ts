@@ -30,7 +30,7 @@ const monitoring: Family = (server) => {
   const { store } = server
   server.seed(seedMonitoring)
 
-  // ---- lists
+  // ---- lists of the records on a map
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/PostPageListJson', (c) => {
     requireHazard(c)
     const { pagination = {}, queryJson, condition } = c.body as Rec
@@ -64,7 +64,7 @@ const monitoring: Family = (server) => {
   ])
     server.on('GET', `/api/TBL_YJZH_DANGECASEINFOApi/${operation}`, pageOf(table))
 
-  // ---- divisions
+  // ---- administrative divisions
   server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
     const own = requireHazard(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent

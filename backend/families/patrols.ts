@@ -35,7 +35,7 @@ function saveRecord(store: Store, key: string, sent: Rec): string {
 
 /**
  * Saves a declaration together with its survey record. At first the survey record is a copy of the hazard point's
- * record. The survey form of the patrol overwrites it later.
+ * record, or holds only the code if the point is new. The survey form of the patrol overwrites it later.
  */
 function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; survey: string } {
   const old = store.find('DECLARE', 'GUID', key || sent.GUID)
@@ -52,7 +52,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   return { GUID, survey }
 }
 
-/** Adds a finished patrol task with one example of each record that belongs to a patrol. */
+/** Adds a finished task with one example of each record that belongs to its patrol. */
 function seed(store: Store): void {
   const project = store.rows('PROJECT').findLast(({ type }) => type === 'E')!
   const point = store.rows('LANDSLIP')[0]
@@ -141,7 +141,7 @@ const patrols: Family = (server) => {
     return saveResult(key)
   })
 
-  // No task exists for the patrol of a new hazard point, so this call creates the task.
+  // No task exists for the patrol of a new hazard point, so the first call for a patrol creates the task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
     if (isReadOnly(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })

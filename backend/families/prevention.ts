@@ -303,7 +303,7 @@ const family: Family = (server) => {
     return saveResult({ ...store.put(CARD, 'GUID', { ...c.body, GUID }) })
   })
 
-  // ---- people
+  // ---- officials in charge of hazard points, and residents who observe them
   const people = (table: string, name: string) => (c: Call) => {
     requireHazard(c)
     const { NAME } = readFilter(c.body?.queryJson)

@@ -14,7 +14,7 @@ const refusal = (error_description: string): Answer => ({
 })
 
 export const isExaminer = (a: Account) => a.role === 'pky' || a.role === '考评员'
-/** Whether the account has the role that was chosen on the sign-in page. */
+/** Whether the account may sign in with the role that was chosen on the sign-in page. */
 function roleFits(account: Account, roleId: string): boolean {
   if (roleId === shared.KPYD) return isExaminer(account)
   if (roleId === shared.roleId) return Boolean(account.hazard) && !isExaminer(account)

@@ -15,8 +15,8 @@ import type { Family } from '../types'
 const pick = (from: Rec, fields: string[]): Rec => Object.fromEntries(fields.map((field) => [field, from[field]]))
 
 /**
- * Adds demo records for the first hazard point of each kind: one record in each table of this file. The keys are texts
- * such as "risk-landslip" and "relocation-slope".
+ * Adds demo records for the first hazard point of each kind: a risk survey if the kind has one, three write-offs with
+ * their relations, and a quick report. The keys are texts such as "risk-landslip".
  */
 function seed(store: Store): void {
   for (const { name, code, table } of kinds) {

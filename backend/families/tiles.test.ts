@@ -4,7 +4,7 @@ import { colourAt, PUBLIC_SERVICE_GRID } from './tiles'
 
 const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
 
-test('a river is drawn at the same position on all zoom levels of both tile services', async () => {
+test('a river is drawn at the same position on different zoom levels and by both tile services', async () => {
   const river: [number, number] = [103.5, 31.2]
   for (const z of [4, 6, 8, 10]) expect(isBlue(await colourAt(river, z)), `level ${z}`).toBe(true)
   expect(isBlue(await colourAt(river, 9, { grid: PUBLIC_SERVICE_GRID }))).toBe(true)

@@ -1,5 +1,5 @@
-/* Map tiles of both tile services. All tiles show parts of the same sample country. Each tile also shows its number, so
-   that a tile in a wrong place can be recognised. */
+/* Map tiles of both tile services. All tiles show parts of the same sample world. Tiles of the map and of the imagery
+   also show their numbers, so that a tile in a wrong place can be recognised. */
 import { shared } from '../settings'
 import type { MapLook } from '../map/draw'
 import type { Answer, Family } from '../types'

@@ -64,7 +64,7 @@ const training: Family = (server) => {
     return apiResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
   })
 
-  // ---- organisations
+  // ---- training organisations
   // The home page requests this list without credentials.
   server.on('GET', '/api/ydxy/home/trainOrganList', (c) => {
     const region = c.query('regionId').replace(/(00)+$/, '')
@@ -114,7 +114,7 @@ const training: Family = (server) => {
     return apiResult(info)
   })
 
-  // ---- sign-ups
+  // ---- sign-ups for trainings
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
     const account = requireUser(c)
     const { idCard } = account

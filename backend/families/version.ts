@@ -1,4 +1,5 @@
-/* The server's version, which the app's update check requests. To try an update, put another version into the store. */
+/* The version that the server offers. The app requests it to find out whether there is an update. To try an update, put
+   another version into the store. */
 import { readFileSync } from 'node:fs'
 import { apiResult } from '../reply'
 import type { Family } from '../types'

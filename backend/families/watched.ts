@@ -28,7 +28,7 @@ const family: Family = (server) => {
     })
   const pageOf = (c: Call, rows: Rec[]) => hazardResult(hazardPage(rows, c.query('page'), c.query('rows')))
 
-  // ---- points
+  // ---- watched points
   on('POST', 'TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson', (c) => {
     const { DISASTERNAME = '', PEOPLE } = filterOf(c)
     const rows = store
@@ -53,7 +53,7 @@ const family: Family = (server) => {
     return hazardResult({ rows, counts: records })
   })
 
-  // ---- patrols with their cracks
+  // ---- patrols of watched points, with the widths of cracks
   const patrol = 'TBL_QCQF_MONITORRECORDApi'
   const textOf = (record: unknown) => hazardResult(record ? JSON.stringify(record) : null)
   on('GET', `${patrol}/GetFormJson`, (c) => textOf(store.find('QCQF_MONITORRECORD', 'GUID', c.query('keyValue'))))
@@ -121,7 +121,7 @@ const family: Family = (server) => {
   ] as const)
     on('GET', `TBL_${table}Api/GetFormJson`, (c) => textOf(store.find(table, key, c.query('keyValue'))))
 
-  // ---- devices of a point
+  // ---- measuring devices of a watched point
   on('GET', 'MonitorpointinfoApi/GetDeviceInfoByHarzard', (c) => {
     const points = store.rows('JC_MONITORPOINTINFO').filter((row) => row.UNIFIEDCODE === c.query('unifycode'))
     return hazardResult(
@@ -145,7 +145,7 @@ const family: Family = (server) => {
       device ? { DEVICENAME: sensor.RTUName, MANUFACTURER: device.MANUFACTURER, INSTALLDATE: '2023-05-18' } : null,
     )
   })
-  // Return one reading per day, newest first.
+  // Return one reading of the sensor per day, that of 8 o'clock, newest first.
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)

@@ -1,4 +1,5 @@
-/* Responses for components of local web pages. Their data is not in the record store. */
+/* Responses for components of local web pages: administrative divisions, the next free number for the code of a hazard
+   point, and the list of projects. */
 import { hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 import { areasBelow } from './regions'

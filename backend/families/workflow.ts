@@ -206,7 +206,7 @@ const workflow: Family = (server) => {
     return saveResult(check.GUID)
   })
 
-  // ---- lists
+  // ---- lists of declarations to approve, of checks, and of users who can do a check
   const page = (c: Call, rows: Rec[], query = queryOf(c)) => {
     const found = sortRows(filterRows(rows, query), c.query('sidx'), c.query('sord') || 'desc')
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))

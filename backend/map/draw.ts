@@ -1,4 +1,4 @@
-/* Draws any area of the sample country as a map, as satellite imagery, or as a transparent layer of place names. */
+/* Draws any area of the sample world as a map, as satellite imagery, or as a transparent layer of place names. */
 import { createRequire } from 'node:module'
 import { createCanvas, Path2D, type Canvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { feature } from 'topojson-client'

@@ -1,4 +1,4 @@
-/* Invents the details of the sample country: heights, bends of lines, brooks, villages and roads. All details are
+/* Invents the details of the sample world: heights, bends of lines, brooks, villages and roads. All details are
    calculated from the position alone, so that neighbouring tiles and different zoom levels match. */
 import { createNoise2D } from 'simplex-noise'
 import { heights, places, PLACE_RADIUS, rivers, type Place, type Position } from './country'

@@ -1,4 +1,5 @@
-/* Demo users. The start message shows their names and passwords. The server stores only hashes of the passwords. */
+/* Demo users. The start message lists those that have a description in `about`, and shows the password that they share.
+   The server stores only hashes of the passwords. */
 import { digestOf, hashDigest } from '../passwords'
 import type { Account } from '../types'
 

@@ -232,7 +232,7 @@ export const dictionaries: Record<string, Entries> = {
   SBRSF: letters('群测群防员 村干部 乡镇干部 群众 其他'),
   FHHXTJ: letters('已完成工程治理 已完成搬迁避让 灾害体已消除 威胁对象已消失'),
   FWXZ: letters('已拆除 未拆除 无房屋'),
-  /** `isOpen` "1": a patrol is refused if the phone is farther from the hazard point than `distance`, in km. */
+  /** `isOpen` "1": users can't save the patrol of a watched point if they are more than `distance` km away from it. */
   isOpenDZWL: { isOpen: '0' },
   DZWLDistance: { distance: '2' },
 }

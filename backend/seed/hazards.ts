@@ -1,5 +1,4 @@
-/* Hazard points with their survey records, survey projects, patrol tasks and checks. Every start creates the same
-   records. */
+/* Hazard points with their survey records, survey projects, tasks and checks. Every start creates the same records. */
 import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
@@ -148,7 +147,7 @@ export function seedHazards(store: Store): void {
       })
       if (n % 7 !== 1) continue
 
-      // Some hazard points have a patrol task or a check, which needs its own copy of the survey record.
+      // Some hazard points have a task or a check, which needs its own copy of the survey record.
       const history = { ...survey, GUID: guid('history', n), SJLY: '2', SJLYID: guid('task', n) }
       store.rows(`${kind.table}_HISTORY`).push(history)
       const where = {

@@ -250,5 +250,5 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   return rows
 }
 
-/** End of the day that begins at `time`. */
+/** End of the day that contains `time`, in China's time. */
 export const endOfDay = (time: number) => timeOf(`${dayText(time - Date.now())} 23:59:59`)

@@ -85,7 +85,7 @@ const landslide = (n: number): Rec => ({
   PREVENTIONPLAN: codeAt('HIDDENDANGER', 0),
 })
 
-/** Survey fields of all other kinds, by the name of the kind in table names. */
+/** Survey fields of all kinds except landslides, by the name of the kind in table names. */
 const surveys: Record<string, Rec> = {
   AVALANCHE: record(`
     FD=1; ZBX=1; X=3421560.2; Y=35412280.6; Z=1120; AVALANCHETYPE=C; ALTTOP=37; ALTBOTOM=9; SLOPETYPE=A;

@@ -10,7 +10,7 @@ const watcher = people.find((p) => p.account === 'diaocha')!
 const by = { UPLOADID: watcher.userId, UPLOADNAME: watcher.name }
 const round = (value: number) => Number(value.toFixed(1))
 
-/** Kinds for which patrols measure cracks. */
+/** Hazard kinds for which the patrols of watched points measure cracks. */
 const SLOPES = ['滑坡', '崩塌', '斜坡']
 const SIGNS = [
   ...['SLOPEPOSTERIOR', 'SLOPEMIDDLE', 'SLOPEFRONT', 'FALLOFUPPER', 'MIDDLEDEPRESSION', 'TOEUPLIFT', 'SLOPESUEFACE'],

@@ -1,4 +1,4 @@
-/* Converts WGS-84 positions (satellite fixes) to GCJ-02, the datum of the country's public maps. */
+/* Converts WGS-84 positions, which satellites give, to GCJ-02, the datum of China's public maps. */
 const A = 6378245
 const EE = 0.00669342162296594323
 const { PI, abs, cos, sin, sqrt } = Math

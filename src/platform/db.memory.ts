@@ -1,6 +1,8 @@
 /*
  * The phone database in memory, for unit tests:
- * vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+ * vi.mock('@/platform/db', async () => ({
+ *   database: await (await import('@/platform/db.memory')).openMemoryDatabase(),
+ * }))
  */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { SqliteEngine, openInMemory } from './db.engine'

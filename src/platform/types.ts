@@ -88,7 +88,7 @@ export interface Page extends PageActions {
   scrollTo(top: number): void
   /** Changes keys of the query with which the page is restored after the phone has closed the app. */
   remember(changed: QueryIn): void
-  /** Events of the whole app. Listeners are removed when the page closes. */
+  /** Events of the whole app. A listener is removed together with the component that has added it. */
   readonly bus: Bus
   /** Events between the components of this page only. */
   readonly localBus: Bus

@@ -3,8 +3,8 @@
 const LONGEST_SIDE = 2048
 
 /**
- * Returns a smaller JPEG of a picture. `undefined`: the browser can't read the picture, or the JPEG would not be
- * smaller. `shortestSide` keeps a panorama larger, so that a square part of it is still sharp.
+ * Returns a smaller JPEG of a picture. `undefined`: the picture is a GIF, the browser can't read it, or the JPEG would
+ * not be smaller. `shortestSide` keeps a panorama larger, so that a square part of it is still sharp.
  */
 export async function compressPhoto(
   picture: Blob,

@@ -6,7 +6,7 @@ import { makeThumbnail } from './thumbnails'
 const CACHE_NAME = 'photos'
 /** This limits the cache to about 20 MB. The oldest thumbnails are deleted first. */
 const MAX_COPIES = 500
-/** A photo below this size needs no thumbnail. */
+/** If no thumbnail can be made of a photo below this size, lists show the photo itself. */
 const SMALL_ENOUGH_BYTES = 50_000
 /** After this time the next download starts, even if the current download has not ended. */
 const DOWNLOAD_TIMEOUT_MS = 10_000

@@ -35,8 +35,8 @@ async function readStored(path: string, since: number): Promise<Blob | undefined
 }
 
 /**
- * Returns the object URL of a photo's thumbnail, and makes the thumbnail at the first call; '' if it would not be
- * smaller than the original.
+ * Returns the object URL of a photo's thumbnail, and makes the thumbnail at the first call; '' if none can be made, or
+ * if it would not be smaller than the original.
  */
 export function thumbnailUrl(
   path: string,
@@ -73,7 +73,8 @@ export function thumbnailUrl(
 }
 
 /**
- * Deletes the thumbnail of a file that was replaced or removed. For a folder, deletes the thumbnails of all its files.
+ * Revokes the object URL of a thumbnail after its photo was replaced or removed. For a folder, does this for all its
+ * files.
  */
 export function releaseThumbnail(path: string): void {
   for (const [key, { address }] of thumbnails)

@@ -213,7 +213,7 @@ async function fetchView(entry: PageEntry) {
   }
 }
 
-// ---- changes of the stack
+// ---- changes of the page stack
 export function setPageElements(entry: PageEntry, el: HTMLElement, scroller: HTMLElement) {
   Object.assign(entry, { el, scroller })
   updateVisibility(entry)
