@@ -11,7 +11,10 @@ export interface FieldLabels extends FieldGroups {
   show(field: string, value: unknown): string
   /** The sections of the screen: the title of each section, and the fields in it. */
   sections?: { title: string; fields: string[] }[]
-  /** Returns a value with the additions of both users. `undefined`: the two values can't be combined. */
+  /**
+   * Returns a value that contains what the user and the colleague have added. `undefined`: the values can't be
+   * combined.
+   */
   both?(field: string, own: Row, serverVersion: Row, baseVersion: Row): string | undefined
 }
 
@@ -27,7 +30,7 @@ export interface Choice {
   /** `mine`: the value on the phone. `theirs`: the current value on the server. */
   mine: string
   theirs: string
-  /** The fields with the additions of both users. `undefined`: the two values can't be combined. */
+  /** The fields with what the user and the colleague have added. `undefined`: the two values can't be combined. */
   both?: Row
 }
 /** The value that the user decides to keep. */

@@ -333,7 +333,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== currentKey).map(kept.remove))
     },
     changed: () => void (isMine() && writer!.changed()),
-    /** Resolves when the draft is stored. */
+    /** Writes the draft immediately, without waiting for further input. Resolves when the draft is stored. */
     now,
     isRefused: () => isMine() && writer!.isRefused(),
     /** Call this with the running save of the record: until it ends, no page asks the user whether to restore the draft. */

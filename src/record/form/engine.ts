@@ -58,7 +58,7 @@ export interface SaveOptions {
   /** Replaces the form's own store, for a page that saves several records together. */
   way?: SaveMethod
 }
-/** A save waits no longer than this for the phone's storage. */
+/** A save waits no longer than this for the phone to store its progress. Then it sends the record all the same. */
 const STORAGE_TIMEOUT_MS = 2000
 
 export function createForm(table: FormTable, first: FormStore, settings: FormOptions = {}) {

@@ -258,7 +258,7 @@ const choice =
     ({ kind, label, field, from, ...more }) as InputRow
 
 export const text = input('text')
-/** Text that is often longer than one line. */
+/** Text that is often longer than one line: the field starts with one line and grows with the text. */
 export const longText = input('wrapped')
 export const multiline = input('multiline')
 export const integer = input('integer')

@@ -39,7 +39,8 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   search?: {
     field: keyof Q & string
     placeholder: string
-    /** Loads the list again when the user empties the search field. */ reloads?: boolean
+    /** Loads the list again when the user empties the search field. */
+    reloads?: boolean
   }
   menus?: FilterMenu[]
   /**

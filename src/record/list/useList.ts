@@ -11,7 +11,10 @@ export interface TableList<T, Q extends object> {
   /** The selected rows. The map key is the key of the row. */
   marked: Map<unknown, T>
   mark: (row: T) => void
-  /** Passes the selected rows to `choose.onSelected`, in the order of the list. */
+  /**
+   * Passes the selected rows to `choose.onSelected`, in the order of the list. Rows that are no longer in the list come
+   * first.
+   */
   hand: () => void
   /** Loads the list again from page 1. */
   restart: () => Promise<void>
