@@ -19,7 +19,7 @@ export interface Attributes {
   /** URL of a point's icon. */
   icon: string
   lineType: 'solid' | 'dash'
-  /** "#rrggbb" */
+  /** Fill colour as "#rrggbb". `side` is the colour of the outline, in the same notation. */
   fill: string
   noFill: boolean
   opacity: number | ''

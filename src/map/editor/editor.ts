@@ -111,7 +111,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   }
 }
 
-/** Highlights the toolbar entry of the running drawing tool. Other tools, such as the box selection, get no highlight. */
+/** Highlights the toolbar entry of the running drawing tool. Other tools get no highlight. */
 function showRunning(e: EditorState) {
   const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar

@@ -41,7 +41,7 @@ export function listFeatures(e: EditorState): DrawFeature[] {
   })
 }
 
-/** Lists the drawn shapes and tidies the map: completes the unfinished shape, and removes marks, handles and texts. */
+/** Completes the unfinished shape and lists the drawn shapes. Removes corner marks, handles and labels from the map. */
 export function getFeatrues(e: EditorState): DrawFeature[] {
   completeSketch(e)
   const list = listFeatures(e)

@@ -71,7 +71,7 @@ export class EditorState {
   locationLayer?: Overlay
   /** Pixels that the page covers at the map's edges. `undefined`: only the toolbar covers the map. */
   margins?: Margins
-  /** Closes the open attribute dialog. */
+  /** Closes the attribute dialog. `undefined`: the dialog is not open. */
   closeDialog?: () => void
 
   /** Zoom of the view after its last change. */

@@ -37,7 +37,7 @@ export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
 /** Returns the icon of a point, cut out of the top left 30 × 30 pixels of the image. */
 export const pointIcon = (src: string) => new Icon({ src: webFileUrl(src), size: [30, 30], scale: 0.8 })
 
-/** Style of lines. The stroke colour that a page sets applies only to outlines of areas. */
+/** Style of new lines. The stroke colour that a page sets applies only to outlines of areas. */
 const LINE = { LineColor: 'rgba(251,127,67,1.0)', LineWidth: 3 }
 
 const ARROW = '/Content/map/arrow.png'

@@ -270,7 +270,7 @@ const monitors: MapLayer = {
   }),
 }
 
-/** The layers by their number. */
+/** The layers by their number. The app passes the number of the first layer when it opens the map. */
 export const mapLayers = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
 export type LayerNumber = keyof typeof mapLayers
 

@@ -47,7 +47,8 @@ export function warningCountsText(tab: Tab, counts: Row): string {
 }
 
 /**
- * Returns the colour of each warning level. The server sends the colours as JSON in the third part of the description.
+ * Returns the colour of each warning level. The server sends the colours as JSON in the third part of the forecast's
+ * description; the parts are separated by "_".
  */
 export function warningLevelColours(DESCRIPTION: unknown): Map<number, string> {
   try {

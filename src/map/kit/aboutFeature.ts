@@ -57,7 +57,7 @@ export interface PopupElements {
 }
 
 export function aboutFeature(map: Map) {
-  /** The source that was used last. Operations without a `source` use this one. */
+  /** The source of the markers that were added or removed last. Operations without a `source` use this one. */
   let current: VectorSource | undefined
   let popup: Overlay | undefined
 

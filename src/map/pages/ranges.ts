@@ -29,7 +29,7 @@ export interface RangeHandover {
   loginflag: boolean
 }
 
-/** Fields that identify the hazard point and the layer of a range. */
+/** Fields that describe a range: its layer, its hazard point, and its shapes as JSON text (`BOUNDARY`). */
 type RangeSubject = {
   SPATIALNAME: string
   LAYERID: string
@@ -209,7 +209,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
   }
 }
 
-/** Converts ranges from the server to rows of the phone's table. */
+/** Converts ranges from the server to rows of the phone's table for ranges. */
 export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
   ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))
 

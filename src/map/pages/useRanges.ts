@@ -224,9 +224,9 @@ export function useRanges(
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
   /**
-   * The host page calls this before it closes. If shapes are unsaved, asks the user whether to lose them. Returns `false`
-   * if the user wants to stay. Otherwise returns a function that discards the draft, unless the user has changed the
-   * shapes since this call.
+   * The host page calls this before it closes. If shapes are unsaved, asks the user whether to lose them. Returns
+   * `false` if the user wants to stay. Otherwise returns a function that discards the draft, unless the user has changed
+   * the shapes since this call.
    */
   async function confirmLeave() {
     // Don't ask during a save, because the save continues after the page was closed.

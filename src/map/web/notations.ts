@@ -100,8 +100,8 @@ const FIELD_RULES: Record<string, Validator> = {
 }
 
 /**
- * Creates the directive `v-valid:number` or `v-valid:email` for an element that contains an input. If the text is invalid
- * when the input loses the focus, shows a message and focuses the input again.
+ * Creates the directive `v-valid:number` or `v-valid:email` for an element that contains an input. If the text is
+ * invalid when the input loses the focus, shows a message and focuses the input again.
  */
 export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
   mounted(element, { arg = '' }) {

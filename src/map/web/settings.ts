@@ -19,7 +19,7 @@ export interface MapSettings {
   port3: string
   port47: string
   domainSSO: string
-  /** Media server. */
+  /** URL of the media server, which stores photos, videos and other attached files. */
   mediaUrl: string
   /** GIS tile server. `tileServer2` is another tile server, for some geological overlays. */
   tileServer: string
