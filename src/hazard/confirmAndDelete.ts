@@ -4,8 +4,8 @@ import type { Page, Row } from '@/platform/types'
 import type { TableList } from '@/record/list/useList'
 
 /**
- * Returns a warning for the user who wants to delete a record that exists only on this phone. `author`: name of the
- * author if another user wrote the record.
+ * Returns a warning for the user who wants to delete a record with a pending upload. `author`: name of the author if
+ * another user wrote the record.
  */
 export const notUploadedWarning = (author?: string) =>
   `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`

@@ -35,8 +35,8 @@ async function keysOf(table: string, column: string, value: unknown): Promise<st
 }
 
 /**
- * Warns the user if a point is under approval, because the server may refuse the upload. Returns whether the user wants
- * to edit the point.
+ * Warns the user if a point is under approval or was already approved or written off, because the server may refuse the
+ * upload. Returns whether the user wants to edit the point.
  */
 export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
   const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'

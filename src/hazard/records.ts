@@ -23,7 +23,7 @@ export interface RecordSource {
   UNIFIEDCODE?: string
 }
 export interface FoundRecord {
-  /** `undefined`: the point has no such record yet. */
+  /** `undefined`: the point has no such record yet, or the server refused to return it. */
   record?: SurveyRecord
   /** Key of the record's files. */
   mediaKey: string
@@ -117,7 +117,8 @@ function isSent(serverVersion: Row, sent: Row): boolean {
 
 /**
  * Looks on the server for a new record whose save got no response. `key`: '' if the server doesn't have the record.
- * `taken`: another point has the same code. `undefined`: no response to this request, either.
+ * `taken`: another point has the same code. `undefined`: no response to this request, either, or the server refused to
+ * return the survey.
  */
 export async function findUnconfirmedSurveyOnServer(
   kind: HazardKind,

@@ -1,6 +1,6 @@
 /*
- * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps the
- * sheets until the server confirms that it has saved them.
+ * Marking sheets whose save got no response. The examiner and the examinee have signed them, so the phone keeps each
+ * sheet until the server confirms that it is saved, or until the user signs out.
  */
 import { examiner } from '@/common/script/examiner'
 import { afterSignIn, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'

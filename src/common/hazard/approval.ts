@@ -42,7 +42,7 @@ export async function whyPatrolReadOnly(token: string, declaration: unknown): Pr
 
 /**
  * Whether a declaration reports a new point: no existing point has the same code. Such a declaration always needs an
- * approval, even if the patrol found no change. `undefined`: no response.
+ * approval, even if the patrol found no change. `undefined`: no response, or the server refused the request.
  */
 export async function declaresNewPoint(token: string, declared: Row | null | undefined): Promise<boolean | undefined> {
   if (!declared?.UNIFIEDCODE) return false

@@ -15,7 +15,10 @@ export interface Decision {
 /** Calls that list declarations for approval and save the decisions on them. */
 export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardPageCallWithUrlFilter('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
-  /** Saves a decision. `type`: data source of the declaration. */
+  /**
+   * Saves a decision. `GUID`: key of the item under approval. `type`: its `SJLY`, a code for the type of record that it
+   * was made from.
+   */
   static AuditComit = hazardPostCall<[decision: Decision, item: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',
     (_, { GUID, type }) => ({ keyValue: GUID, type }),

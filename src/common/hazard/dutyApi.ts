@@ -27,7 +27,7 @@ export class dutyApi {
     keyValue,
   }))
   static saveZBRZ = hazardAddCall('/api/TBL_YJZS_DUTYRECORDApi/SaveEntity')
-  /** Lists people. `counts` in the result: the number of people on all pages. */
+  /** Lists the people who can be on duty. `counts` in the result: the number of people on all pages. */
   static getdutypeople = list('/api/TBL_YJZS_PEOPLEApi/GetPageListJson', 'MODIFYTIME')
   static getdutyxzqh = hazardPostCall<[parent: string], Row[]>(
     '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',

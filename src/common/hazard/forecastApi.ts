@@ -26,7 +26,7 @@ export class forecastApi {
     }),
     toResultOrEmpty<SaveResult>,
   )
-  /** `Result` is the record as JSON text. */
+  /** `Result`: the warning as JSON text. */
   static getDetail = hazardGetCall(
     `${TABLE}/GetFormJson`,
     (keyValue: string) => ({ keyValue }),

@@ -18,7 +18,7 @@ export interface MediaFile {
 /** Attachments of one record, each as "path;key;extension". The path is relative to the hazard back-end. */
 export type MediaPaths = string[]
 
-/** Fields that are sent with the report of a disaster or a danger. */
+/** Fields that `saveDisaster` sends with the report of a disaster or a danger. */
 const REPORT_FIELDS = [
   ...['ISZAIQINGORXIANQING', 'OCCURTIME', 'DANGECASETITLE', 'DISASTRENAME', 'DISASTERCODE', 'DISASTRETYPE'],
   ...['HAPPENPLACE', 'LONGITUDE', 'LATITUDE', 'ALARMSOURCE', 'RECEIVEDATE', 'PHONE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL'],
@@ -135,7 +135,7 @@ export class hazardApi extends hazardCalls {
     UNIFIEDCODE,
     responseBody,
   )
-  /** Lists the cards of all households that match the query, not only one page of them. */
+  /** Lists the cards (避灾明白卡) of all households that match the query, not only one page of them. */
   static getbzbmlist = hazardPostCall<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),

@@ -91,7 +91,7 @@ export const hazardSortedPageCall = <A extends unknown[], T = HazardPage<Row>, R
 
 /**
  * Return value of calls that return an object even if there was no response. `success`: whether the HTTP status was
- * 200. `data`: the body of the response.
+ * 200. `data`: the body of such a response, otherwise an empty object or an error message.
  */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
 export const successAndData = <T>(r: Reply | undefined): CallOutcome<T> => {

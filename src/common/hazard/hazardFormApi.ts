@@ -28,8 +28,9 @@ const landslipApi = surveyApi('LANDSLIP')
 type Save = [key: string, record: Row, tableCode: string]
 
 /**
- * Calls for the survey records of quick reports (速报), patrols and survey projects, for all hazard kinds. `saveDisaster`
- * and `GetST` are for the current survey record of a landslide.
+ * Calls for the survey records of quick reports (速报), patrols and survey projects, for all hazard kinds. There are
+ * two exceptions: `saveDisaster` and `GetST` are for the current survey record of a landslide, and
+ * `GetEntityByUNIFIEDCODE` finds a point of any kind.
  */
 export class hazardFormApi {
   static SaveQuickDataFormDC = hazardPostCall<Save>(

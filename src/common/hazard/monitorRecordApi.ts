@@ -66,31 +66,31 @@ export class monitorRecordApi {
     'GUID',
     (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
   )
-  /** Lists the patrols of a point, newest first. */
+  /** Lists the patrols of a watched point, newest first. */
   static getWarnlist = list<[UNIFIEDCODE: string]>(
     'POST',
     `${TABLE}/GetPageListJson`,
     'MONITORTIME',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  /** Saves a patrol of a debris flow. `resultdata`: the key of the patrol. */
+  /** Saves a patrol of a watched point that is a debris flow. `resultdata`: the key of the patrol. */
   static addwaring = send<string>('SaveForm', NEW, (record) => ({
     ...only([...PATROL_FIELDS, ...DEBRIS_FLOW_FIELDS], record),
     GUID: '',
   }))
-  /** Saves a patrol of a slope, with the widths of its cracks in `values`. */
+  /** Saves a patrol of a watched point that is a landslide, rockfall or slope. `values`: the widths of its cracks. */
   static addwaringHP = send<string>('SaveEntity_All', {}, (record) => ({
     MonitorRecordEntity: only([...PATROL_FIELDS, ...SLOPE_FIELDS], record),
     MonitorDataList: record.values,
   }))
-  /** Adds a crack that is to be measured. `resultdata`: the crack with its key. */
+  /** Adds a crack of a watched point, so that its width can be measured. `resultdata`: the crack with its key. */
   static addLF = send<Row>('SaveRelationForm', NEW, (crack) => ({
     ...only(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
     GUID: '',
   }))
   static GetHistory = history
   static GetRealtion = relations
-  /** `Result`: the patrol as JSON text. */
+  /** `Result`: one patrol of a watched point, as JSON text. */
   static getDetail = read<[GUID: string], string>('GetFormJson', (keyValue) => ({ keyValue }))
 
   // ---- calls that no page uses

@@ -3,8 +3,8 @@ import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 
 /**
- * Builds a call that reads one page of the work list. The call takes three arguments after the token, but uses only the
- * second one, the filter.
+ * Builds a call that reads one page of the user's approvals, checks and tasks. The call takes three arguments after the
+ * token, but uses only the second one, the filter.
  */
 export const workListCall = (filter: (f: Row) => Row) =>
   hazardSortedPageCall<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
@@ -30,7 +30,7 @@ const saveRecord = hazardPostCall<[key: string, rec: Row]>(
   (_, rec) => rec,
 )
 
-/** Calls for lists of open and finished work, and for the records of patrols. */
+/** Calls for lists of approvals, checks and tasks, open or finished, and for the records of patrols. */
 export const patrolApi = {
   WorkProgressCount: hazardPostCall<[], unknown>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount',
@@ -38,7 +38,7 @@ export const patrolApi = {
     () => undefined,
   ),
   getToDoList: workListCall((f) => workFilter('', f)),
-  /** Lists finished work. */
+  /** Lists finished approvals, checks and tasks. */
   getDoneList: workListCall((f) => workFilter('1', f)),
   GetEntityByTASKGUID: hazardGetCall<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',

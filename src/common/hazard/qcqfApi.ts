@@ -39,16 +39,16 @@ const pointList = (path: string) =>
       return { success, data: success ? page : message }
     },
   )
-/** `Result` is the record as JSON text. */
+/** Builds a call that reads one record. `Result`: the record as JSON text. */
 const textRecord = (path: string) => hazardGetCall(path, keyValue, successAndData<HazardResult<string>>)
 
 /** Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 export class qcqfApi extends qcqfCalls {
-  /** Lists the points that have documents. */
+  /** Lists the points that have prevention documents (两卡一表). */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
-  /** Deletes the documents of a point. */
+  /** Deletes all prevention documents of a point. */
   static RemoveFormTwo = hazardGetCall<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
-  /** Lists the points that have no documents yet. */
+  /** Lists the points that have no prevention documents yet. */
   static GetPageListJsonNoQCQF = filteredList(`${BASIC}/GetPageListJsonNoQCQF`, 'CREATETIME')
   static GetZRR = filteredList('/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', 'GUID')
   static GetQCQFR = filteredList('/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', 'GUID')

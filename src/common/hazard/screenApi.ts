@@ -33,10 +33,7 @@ export class screenApi extends screenCalls {
     sidx: 'UNIFIEDCODE',
     queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
   }))
-  /**
-   * Saves the declaration of a change or a write-off. `otherinfo`: key of the survey record that belongs to the
-   * declaration.
-   */
+  /** Saves a declaration. `otherinfo`: key of the survey record that belongs to the declaration. */
   static SaveByXPC = hazardPostCall<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),

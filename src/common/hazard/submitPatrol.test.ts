@@ -230,7 +230,7 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('if the additional check returns a message, the patrol is not submitted', async () => {
+test('if the function `additionalCheck` returns a message, the patrol is not submitted', async () => {
   const additionalCheck = async ({ ISYHDCHANGE }: Row, declared?: Row | null) =>
     `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
   expect(await submitPatrolByKey('r', additionalCheck)).toMatchObject({ ok: false, message: '2 滑坡' })

@@ -85,7 +85,7 @@ function updateListedStatus(declared?: DeclarationRecord | null): void {
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
 
-/** Reads the status of a submission from the server. `undefined`: no response. */
+/** Reads the status of a submission from the server. `undefined`: no response, or the server refused a request. */
 async function findStatus(
   { record, declaration, decided }: PendingSubmission,
   token: string,
@@ -196,7 +196,7 @@ export async function submitPatrolByKey(
   if (!patrol) return UNSENT
   if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
-  // Read the declaration even if the result is "no change": the patrol of a new point always has a declaration.
+  // Read the declaration even if the patrol found no change: the declaration of a new point has to be sent anyway.
   const declaration = String(DECLAREGUID ?? '')
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT

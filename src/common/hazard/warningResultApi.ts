@@ -34,7 +34,7 @@ export class warningResultApi extends warningResultCalls {
     reply: responseBody200,
   })
 
-  /** `Result` is the record as JSON text. */
+  /** `Result`: the warning as JSON text. */
   static getdetail = hazardGetCall(
     '/api/TBL_QXYB_RESULT/GetFormJson',
     (keyValue: string) => ({ keyValue }),

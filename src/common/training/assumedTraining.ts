@@ -41,7 +41,7 @@ export interface TheoryClass {
   trainSignupId: string
   name: string
   trainOrganName: string
-  /** Local time in the format `year-month-day hours:minutes:seconds` */
+  /** Time in China, in the format `year-month-day hours:minutes:seconds`. */
   startTime: string
   endTime: string
   hours: Code
@@ -86,7 +86,7 @@ export interface ArrangeExaminer extends Site {
   startLatitude: Code
   endLongitude: Code
   endLatitude: Code
-  /** Written by the server at each clock-in. */
+  /** The server sets these times when the examiner clocks in. */
   startClockInTime: string
   endClockInTime: string
 }

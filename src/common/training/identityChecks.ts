@@ -1,25 +1,27 @@
-/* Checks of personal data and new passwords. Each function returns a message for the user; `undefined`: the data is
-   valid. */
+/*
+ * Validates personal data and new passwords. Each function returns a message for the user; `undefined`: the data is
+ * valid.
+ */
 import { register } from '@/common/script/register'
 import { session } from '@/common/script/session'
 import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 
-/** Checks on the server that a picture, given as a data URL, shows this person. */
+/** Asks the server whether a picture shows this person. `picture`: a data URL. */
 export async function findFaceError(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.faceAuth(session.trainingCredentials(), { imgBase64: picture, fullName, idCard })
   if (reply?.success && reply.data?.success) return undefined
   return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NETWORK_ERROR_MESSAGE
 }
 
-/** Checks on the server that name and identity number belong to the same person. */
+/** Asks the server whether the name and the identity number belong to the same person. */
 export async function findIdentityMismatch(fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.verification(session.trainingCredentials(), { idCard, fullName })
   if (!reply?.success) return reply?.msg || NETWORK_ERROR_MESSAGE
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 
-/** Checks a new password, which the user typed twice. Ignores spaces at the start and the end. */
+/** Validates a new password, which the user typed twice. Ignores spaces at the start and the end. */
 export function passwordError(password: string, again: string): string | undefined {
   if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
   return password.trim() === again.trim() ? undefined : '两次输入密码不一致'

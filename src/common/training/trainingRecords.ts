@@ -196,7 +196,7 @@ export interface Examine {
   certificateObjectExt: string
   jobTypeExt: string
   unitTypeExt: string
-  /** Local time in the format `year-month-day hours:minutes:seconds` */
+  /** Time in China, in the format `year-month-day hours:minutes:seconds`. */
   examTheoryTime: string
   examTheoryEndTime: string
   examTheoryAddress: string

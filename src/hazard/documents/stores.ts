@@ -42,8 +42,8 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
   })
 
 /**
- * `relocationStore` and `engineeringWorksStore` read the record with the key `guid`. If the query has no `guid`, they read the
- * record of the point.
+ * `relocationStore` and `engineeringWorksStore` read the record with the key `guid`. If the query has no `guid`, they
+ * read the record of the point.
  */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid

@@ -34,7 +34,7 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
     ] as const
   ).flatMap(([title, field, options]) => (options ? [{ title, kind: 'options', field, options }] : []))
 
-/** Filters for lists of open or finished work. */
+/** Filters for lists of approvals, checks and tasks, open or finished. */
 export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [regionFilter(depth), ...times, ...work(lists)]
 
 /** Filters for declarations that are under approval or were decided. */
@@ -51,10 +51,10 @@ export const AuditModal: FilterSection[] = [
   },
 ]
 
-/** Filters for work and points that can be downloaded. */
+/** Filters for tasks, checks and points that can be downloaded. */
 export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 
-/** Filters for points with documents. */
+/** Filters for the list of points that have prevention documents (两卡一表). */
 export const qcqfModal = (): FilterSection[] => [
   {
     title: '行政区划',

@@ -15,7 +15,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
     expect(named.filter((name) => !dictionaries[name])).toEqual([])
   })
 
-  test('if a survey form checks a field or fills it from another form, the survey form has a row for the field', () => {
+  test('if a survey form validates a field or fills it from another form, the survey form has a row for the field', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const filledFields = Object.values(form.messageFields ?? {})

@@ -14,15 +14,17 @@ export interface HubMenu {
 const storageKey = () => `hub:${session.userId()}`
 export const hubState = shallowReactive({ shown: false })
 /**
- * Whether the app shows the hub to this user. Returns the last known value of `hubState.shown`. If there is none and the
- * menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
+ * Whether the app shows the hub to this user. Returns the last known value of `hubState.shown`. If there is none and
+ * the menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
  */
 export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
   const known = storage.get<boolean>(storageKey())
   return known === '' ? isMenuUnavailable && Boolean(session.user().xzqhcode) : known
 }
 
-/** Reads the menu and updates `hubState.shown`. Called when the user opens the hub or a page that has the hub as a tab. */
+/**
+ * Reads the menu and updates `hubState.shown`. Called when the user opens the hub or a page that has the hub as a tab.
+ */
 export async function readMenu(): Promise<HubMenu> {
   hubState.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }

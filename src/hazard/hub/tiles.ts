@@ -46,7 +46,7 @@ export interface HubRow {
   needsTile?: string[]
   /** Whether the row is also shown offline. */
   offline?: true
-  /** Number that the row shows: open tasks, or pending uploads. */
+  /** Number that the row shows: open items of the user's to-do list, or pending uploads. */
   badge?: 'open' | 'waiting'
 }
 const REVIEW = ['审批', '核查', '巡排查']

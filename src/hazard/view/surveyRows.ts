@@ -76,7 +76,7 @@ export const surveyorRows: ViewItem[] = [
   plain('新增点原因', 'ZHDADDREASON'),
 ]
 
-/** Rows for the surroundings of a slope: rock, structure, rain and water levels. */
+/** Rows for the surroundings of a landslide, rockfall or slope: rock, structure, rain and water levels. */
 export const surroundingRows: ViewItem[] = [
   plain('时代', 'STRATIGRAPHICTIME'),
   plain('岩性', 'LITHOLOGY'),

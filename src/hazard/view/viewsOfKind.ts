@@ -10,8 +10,8 @@ const files = import.meta.glob<Component>('../views/*.vue', { import: 'default' 
  */
 export const surveyViewLoaderOf = ({ component }: HazardKind) => files[`../views/${component}XQ.vue`]!
 /**
- * Like `surveyViewLoaderOf`, for the risk survey of a kind. The component takes `sjlyid`. `undefined`: slopes have no risk
- * survey.
+ * Like `surveyViewLoaderOf`, for the risk survey of a kind. The component takes `sjlyid`. `undefined`: slopes have no
+ * risk survey.
  */
 export const riskViewLoaderOf = ({ component }: HazardKind): (() => Promise<Component>) | undefined =>
   files[`../views/${component}Risk.vue`]

@@ -1,7 +1,7 @@
 import { plain, text, type ViewTable } from '@/record/view/table'
 import { codeRow } from '../view/riskView'
 
-/** Shows the quick report (速报) from which a record under review was created. */
+/** Shows the quick report (速报) from which a record under approval was created. */
 export const quickReportView: ViewTable = {
   sections: [
     {

@@ -54,7 +54,7 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
 export const writeOffByRelocationView = writeOff(relocated)
 export const writeOffByWorksView = writeOff(works)
 
-/** `GUID`: key of the record that justifies the write-off. */
+/** Returns the store for a view of a write-off. `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   combineRecordsOf({
     point: recordStoreByKey(async (token, F_OBJECTID) => {

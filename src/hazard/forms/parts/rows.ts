@@ -1,4 +1,4 @@
-/* Rows and checks that the survey forms of several kinds share. */
+/* Rows and validation rules that the survey forms of several kinds share. */
 import {
   attitude,
   date,
@@ -78,7 +78,7 @@ export const fieldsWithoutColumn = [
 ]
 
 export const requiredCheck = (field: string, message: string): Check => ({ field, message })
-/** Checks for the name and the position of the point. */
+/** Validation rules for the name and the position of the point. */
 export const placeChecks: Check[] = [
   requiredCheck('DISASTERUNITNAME', '请输入名称！'),
   requiredCheck('UNIFIEDCODE', '请输入统一编号！'),
