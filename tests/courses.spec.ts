@@ -130,7 +130,7 @@ test('when a class ends, the button for clocking in is no longer highlighted for
   await expectPlain([true, true])
 })
 
-test("a trainee can't clock in two days before a class, and can retry if the response to clocking in is lost", async ({
+test("a trainee can't clock in before a class starts, and can retry if the response to clocking in is lost", async ({
   page,
   app,
   server,

@@ -6,7 +6,7 @@ import { localRows } from './forms'
 const tabs = (page: Page) => page.locator('.menu-bar button')
 const top = (page: Page) => page.locator('.page:not([inert])')
 
-test('from the home page, field staff can open every page for hazard work with two taps', async ({ page, app }) => {
+test('from the home page, field staff can open every entry of the hub page with two taps', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '应用', '我的'])
@@ -133,7 +133,7 @@ test('field staff see a notice about pending uploads until everything is uploade
   await expect(uploadButton).toHaveCount(0)
 })
 
-test('if the network fails, the user can open the patrols that are stored on the phone', async ({
+test('if the network fails, the user can open the list of tasks that are stored on the phone', async ({
   page,
   app,
   server,

@@ -216,7 +216,7 @@ test('if the server sends no rows, the list is shown as empty and not as failed'
   await expect(frame(page).getByText('暂无相关数据')).toBeVisible()
 })
 
-test('offline, the user can search and filter the on-site checks and patrols that are stored on the phone', async ({
+test('offline, the user can search and filter the on-site checks and tasks that are stored on the phone', async ({
   page,
   app,
   server,
@@ -278,7 +278,7 @@ test('offline, the user can search and filter the on-site checks and patrols tha
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()
-  // The page with the details of this record must not have a tab for entering the result either.
+  // The page with the details of this check must not have a tab for entering the result either.
   await button(page, '详情').click()
   const details = page.locator('[data-route$="examine/examine"]')
   await expect(details.getByRole('tab', { name: '调查表' })).toBeVisible()

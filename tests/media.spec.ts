@@ -68,7 +68,7 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   const { userInfo } = (await openSession(server.origin, 'shiji', demoPassword)) as { userInfo: { token: string } }
   /**
    * Uploads a file and gives it the type `type`, even a wrong one. An attacker could do the same, because the media
-   * server does not check the type.
+   * server accepts any type.
    */
   async function attach(type: string, text: string) {
     const file = { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from(text) }

@@ -1166,7 +1166,7 @@ test('survey input of an offline patrol is shown only in that patrol, and not in
   await expectCompleteSurvey()
 })
 
-/** Checks that the survey of the declaration has the village that was typed offline, and its photo only once. */
+/** Expects that the survey of the declaration has the village that was typed offline, and its photo only once. */
 async function expectDeclared(server: StandIn, task: { GUID: string }) {
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)

@@ -1,7 +1,4 @@
-/*
- * Tests whether users can read all texts and reach all buttons. Each test uses a screen size at which the app had a
- * fault.
- */
+/* Tests whether users can read all texts and reach all buttons, even on small screens and with enlarged text. */
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test, type App } from './fixture'

@@ -510,8 +510,8 @@ test('offline, the user can save a new hazard point with a photo, view it and ed
   await expect(view.getByText('6度分带')).toBeVisible()
   await expect(view.getByRole('button', { name: '后缘.png' })).toBeAttached()
   await expect(view.getByRole('button', { name: '添加文件' })).toHaveCount(0)
-  // The other groups may have files on the server. The phone doesn't know, so it only says that there are none on the
-  // phone.
+  // The other groups of files may have files on the server. The phone doesn't know that, so the message says only that
+  // the phone has none.
   await expect(view.getByText('手机上没有附件')).toHaveCount(3)
   await page.goBack()
 

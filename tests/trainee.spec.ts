@@ -232,7 +232,7 @@ for (const [subject, route] of [
     responses.forEach((answer) => answer())
   })
 
-test('if the details of a class fail to load, a trainee can still register, but the invitation code is checked', async ({
+test('if the details of a class fail to load, a trainee can still register, but not without the invitation code', async ({
   page,
   app,
   server,
@@ -249,7 +249,7 @@ test('if the details of a class fail to load, a trainee can still register, but 
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   expect(server.calls('submitTrainSignup')).toEqual([])
-  // The app doesn't know whether an invitation code is needed. The server asks for the code, and checks it.
+  // The app doesn't know whether an invitation code is needed. So only the server can ask for the code.
   server.fail('getParamValue', { status: 500 })
   server.fail('submitTrainSignup', { json: { code: 400, success: false, msg: '请填写邀请码' }, times: 1 })
   await page.reload()
