@@ -1,4 +1,4 @@
-/* Articles, questions with answers, and news, which hazard staff write for each other. */
+/* Articles, questions with answers, and news, which the field staff of the hazard side write for each other. */
 import { randomUUID } from 'node:crypto'
 import { dayAt, timeText } from '../clock'
 import { readFilter, newestFirst } from '../listing'

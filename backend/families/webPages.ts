@@ -1,4 +1,4 @@
-/* Responses for components of local web pages: administrative divisions, the next free number for the code of a hazard
+/* Responses for components of local web pages: administrative divisions, the next number for the code of a new hazard
    point, and the list of projects. */
 import { hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'

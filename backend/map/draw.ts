@@ -190,8 +190,8 @@ function streamsOn({ area, fine, trace }: Sheet): Stream[] {
 }
 
 /**
- * Depth of the valley in each cell. The array holds the pixels of a picture, with four values for each pixel. Only one
- * of the four values is the depth.
+ * Depth of the valley in each cell. The array holds the pixels of a picture, with four values for each pixel. The last
+ * of the four values, the opacity, is the depth.
  */
 function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
   const canvas = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
@@ -297,7 +297,7 @@ function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, hig
     }
 }
 
-/** Draws an area as a square picture. `mark` is a small text in its corner. */
+/** Draws an area as a square picture. `mark` is a small text in its corner; a layer of place names does not show it. */
 export function drawMapOfArea(area: Area, edge: number, look: MapLook, mark = ''): Canvas {
   const canvas = createCanvas(edge, edge)
   const pen = canvas.getContext('2d')

@@ -39,7 +39,7 @@ function caseOf(point: Rec, n: number): Rec {
     ISZAIQINGORXIANQING: (old ? ['A', 'B'] : ['1', '2'])[disaster ? 0 : 1],
     ALARMLEVEL: old ? 'DCBA'[level] : String(level + 1),
     HAPPENPLACE: point.LOCATION,
-    // This report has no position, like a report by telephone.
+    // The fourth report has no position, like a report by telephone.
     LONGITUDE: n === 3 ? '' : point.LONGITUDE,
     LATITUDE: n === 3 ? '' : point.LATITUDE,
     OCCURTIME: time,

@@ -54,7 +54,7 @@ export const update: Update = {
     const next = current.waiting
     if (!next) return false
     const frame = makeWakeUpFrame()
-    // Appending the frame again reloads it, so that Chromium tries the change again.
+    // Appending the frame again reloads it, so that Chromium tries again to start the new service worker.
     const wakeUpTimer = setInterval(() => document.body.append(frame), WAKE_UP_INTERVAL_MS)
     return new Promise<boolean>((done) => {
       navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })

@@ -17,7 +17,7 @@ export interface WebviewEntry {
   readonly bridge: FrameBridge
   readonly state: { shown: boolean; style: WebviewStyle }
   frame?: BridgeFrame
-  /** Callbacks that wait for the first load; `undefined` after the first load. */
+  /** Callbacks that wait until the web page has loaded; `undefined` after the first load. */
   waiting?: ((isLoaded: boolean) => void)[]
   /** Unfinished work of the web page. A closed frame stays in the document until this work has ended. */
   readonly work: Set<Promise<unknown>>
