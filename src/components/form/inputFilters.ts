@@ -17,8 +17,8 @@ export function keepDecimal(text: string): string {
 }
 
 /**
- * Filters a code of digits and letters: 5101 0219 900x -> 51010219900x. Also removes invisible characters, which some
- * apps add to copied text.
+ * Removes blanks from a code of digits and letters: 5101 0219 900x -> 51010219900x. Also removes invisible characters,
+ * which some apps add to copied text.
  */
 export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 

@@ -12,7 +12,7 @@ export async function readAllRows<T>(
   keyOf: (row: T) => string,
 ): Promise<T[] | undefined> {
   const found = new Map<string, T>()
-  // A row that moves in the list meanwhile may be missed. If rows are missing, read all pages a second time.
+  // Rows may be added, deleted or moved meanwhile. If rows are missing or the total changes, read all pages once more.
   for (let again = 0; again < 2; again++) {
     const totals = new Set<number>()
     for (let page = 1, read = 0; ; page++) {
