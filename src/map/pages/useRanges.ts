@@ -225,8 +225,8 @@ export function useRanges(
 
   /**
    * The host page calls this before it closes. If shapes are unsaved, asks the user whether to lose them. Returns
-   * `false` if the user wants to stay. Otherwise returns a function that discards the draft, unless the user has changed
-   * the shapes since this call.
+   * `false` if the user wants to stay. Otherwise returns a function that discards the draft, unless the user has
+   * changed the shapes since this call.
    */
   async function confirmLeave() {
     // Don't ask during a save, because the save continues after the page was closed.
