@@ -102,8 +102,9 @@ export interface Session {
    */
   watchSignIn(): () => boolean
   /**
-   * Opens the session from a token reply, and then the home page. `by`: the page on which the user signs in. `hash` and
-   * `typed`: the password's hash and the account name that the user typed, stored for a later offline sign-in.
+   * Opens the session from a token reply, and then the home page. If the user has only renewed a valid session, their
+   * open pages stay open. `by`: the page on which the user signs in. `hash` and `typed`: the password's hash and the
+   * account name that the user typed, stored for a later offline sign-in.
    */
   signIn(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
   /** At the start of the app: finishes a sign-out that was interrupted. */
@@ -116,8 +117,8 @@ export interface Session {
   /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
   onFreshStart(): void
   /**
-   * Signs in with the stored token, and works offline if the server can't be reached. `false`: the token has expired,
-   * and the user has to sign in.
+   * Signs in with the stored token, and works offline if the server can't be reached. `false`: the token is missing or
+   * has expired, and the user has to sign in.
    */
   signInWithToken(): Promise<boolean>
   /**
@@ -134,8 +135,8 @@ export interface Session {
   /** Opens an offline session for a user who has signed in on this phone before. */
   signInOffline(account: string, password: string): Promise<boolean>
   /**
-   * Resolves with whether the phone has the hazard record and the dictionaries. Requests them again if an earlier
-   * request has failed.
+   * Resolves with whether the phone has the hazard record and the dictionaries, and requests them if they are missing.
+   * Offline, only the dictionaries are needed.
    */
   hazardReady(): Promise<boolean>
   /**
@@ -216,8 +217,8 @@ export interface LocalRecords {
    */
   find<T extends object = Row>(table: string, column: string, value: string): Promise<T | undefined | null>
   /**
-   * Saves a record together with its row in the list of hazard points, in one transaction. `loaded`: the row with which
-   * the form was opened; missing for a new record.
+   * Saves a record. For a survey record, the same transaction also updates the hazard point's row in the list.
+   * `loaded`: the row with which the form was opened; missing for a new record.
    */
   save(table: string, rec: Row, loaded?: Row | null): Promise<{ ok: boolean; guid: string }>
 }

@@ -1,5 +1,5 @@
-/* The seven kinds of geological hazard. This file holds all their differences except their forms, so no other module
-   contains code for a single kind. */
+/* The seven kinds of geological hazard. This file holds their names, codes, tables and icons. Their forms are in
+   src/hazard/forms/, and their read-only views in src/hazard/views/. */
 export type KindFolder =
   | 'landSlipForm'
   | 'avalancheForm'

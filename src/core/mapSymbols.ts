@@ -40,13 +40,13 @@ export function hazardMarkerIcon(DISASTERTYPE: unknown): string | undefined {
   return kind && `${kind.mapIcon}16_${name.endsWith('隐患') ? 1 : 2}.png`
 }
 
-/** Icon of a hazard type in lists. */
+/** Icon of a hazard kind in lists. An unknown kind gets the icon of a landslide. */
 export const hazardListIcon = (DISASTERTYPE: unknown): string =>
   (kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!).icon
 
 /**
- * Reads the position of a record in degrees. `undefined`: a value is missing or 0, which some records have in place of
- * a missing position.
+ * Reads the position of a record in degrees. `undefined`: a value is missing, unreadable or 0. Some records contain 0
+ * in place of a missing position.
  */
 export function readNonZeroPosition(
   longitude: unknown,

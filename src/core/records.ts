@@ -21,7 +21,7 @@ export interface SurveyRecord extends Sourced, Row {
   DISASTERUNITNAME: string
 }
 
-/** A patrol: the report on one patrol task. */
+/** A patrol: the record of the inspection for one task. */
 export interface PatrolRecord {
   GUID: string
   TASKGUID: string
@@ -43,7 +43,7 @@ export interface DeclarationRecord {
   AUDITSTATUS: string
 }
 
-/** An inspection on site, for the declaration with the key `SJLYID`. */
+/** A check: an inspection on site, for the declaration with the key `SJLYID`. */
 export interface CheckRecord extends Sourced {
   GUID: string
   /** Status, a code of `checkStateOptions`. */

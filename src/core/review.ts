@@ -1,8 +1,8 @@
-/* Codes that patrols, declarations, approvals and inspections share. The app and its web maps use them. */
+/* Codes that patrols, declarations, approvals and checks share. The app and its web maps use them. */
 import { letterOptions, optionsFromOne } from './options'
 import type { PatrolRecord } from './records'
 
-/** `HCZT`: status of an inspection on site. */
+/** `HCZT`: status of a check, which is an inspection on site for an approval. */
 export const checkStateOptions = optionsFromOne('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
 export const patrolLevelOptions = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
@@ -11,7 +11,7 @@ export const patrolResultOptions = optionsFromOne('无变化 变更隐患点信�
 export const POINT_UNCHANGED = '1'
 export const POINT_CHANGED = '2'
 export const POINT_WRITTEN_OFF = '3'
-/** Whether a patrol with this result needs a declaration. */
+/** A patrol needs a declaration if its result changes or writes off the hazard point. */
 export const needsDeclaration = (answer: unknown): boolean =>
   [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(answer))
 /**

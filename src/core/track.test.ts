@@ -50,7 +50,7 @@ it('durations are formatted with hours, minutes and seconds, and addresses witho
   expect(streetText(undefined)).toBe('')
 })
 
-it('a running track gets each new position, and keeps its hazard point even if a track for another point is started', async () => {
+it('a running track gets each new position, and keeps its monitoring point even if the user starts a track for another point', async () => {
   const r = recorder()
   position = undefined
   r.start('P1')

@@ -14,8 +14,8 @@ export interface TrackPoint {
 export interface Track {
   id: string
   /**
-   * What the track belongs to, such as the code of a hazard point. This stays the same even if the user opens another
-   * point later.
+   * What the track belongs to, such as the code of a monitoring point. This stays the same even if the user opens
+   * another point later.
    */
   subject: string
   /** Milliseconds since 1970, like `endTime`. */

@@ -29,7 +29,10 @@ const serverDivisions: Divisions = {
   },
 }
 
-/** Areas from the phone database, in the form in which the server sends them. The area's id is used as its code. */
+/**
+ * Areas from the phone database. The area's id is used as its code, because the phone database finds the children of an
+ * area by this id.
+ */
 export const localDivisions: Divisions = {
   async children(of) {
     const condition = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"
@@ -44,7 +47,10 @@ export const localDivisions: Divisions = {
   },
 }
 
-/** Areas of the hazard side: from the server, or from the phone database when the user works offline. */
+/**
+ * Areas of the hazard side: from the server, or from the phone database when the user works offline. If the server does
+ * not respond, the app offers to work offline.
+ */
 export const hazardDivisions: Divisions = {
   async children(of, signal) {
     const found = session.mode === 'online' && (await serverDivisions.children(of, signal))

@@ -7,7 +7,10 @@ import type { Code, Examine } from '@/common/training/trainingRecords'
 export class exam extends examCalls {
   static getMyExamList = trainingCall<TrainingPage<Examine>>('GET', '/api/ksjg/examine/getMyExamList')
   static updataEntrustPay = trainingCall<unknown>('GET', '/api/ksjg/examine/updataEntrustPay')
-  /** `data`: the payment code, a PNG as Base64 text. `SkipDDZF` '1' cancels the unpaid order and creates a new code. */
+  /**
+   * `data`: the QR code for the payment, a PNG as Base64 text. `SkipDDZF` '1' cancels the unpaid order and creates a
+   * new code.
+   */
   static examineCostQr = trainingCall<string>('POST', '/api/payment/examineCostQr', {
     address: (p) => [
       ['payFee', p.payFee],

@@ -56,7 +56,8 @@ interface Keeping {
 }
 /**
  * Restores input after the phone has closed the app: on the same page, or on the next page with the same route and
- * query. Leaving the page clears the input, unless `stays` returns `true`. Don't use this for passwords.
+ * query. If the user leaves the page, the input is cleared, unless `stays` returns `true`. Don't use this for
+ * passwords.
  */
 export function keepInput(
   typed: { [name: string]: { value: unknown } },
@@ -70,7 +71,8 @@ export function keepInput(
   const { typed: storedInPage, ...query } = page.query
   restore(parseRecord(storedInPage) ?? {})
   onAppHidden(() => page.remember({ typed: values() }))
-  // Store nothing on pages that open without a sign-in, because the next person at this phone may be another user.
+  // On pages that open without a sign-in, store nothing in `kept`, because the next person at this phone may be another
+  // user.
   if (isPublicRoute(page.ref.route)) return undefined
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)

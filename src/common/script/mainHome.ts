@@ -36,7 +36,7 @@ const getByKey = <T>(path: string, name = 'id') =>
     reply: responseBody,
   })
 
-/** Public lists, practical courses and clock-ins of the training back-end. */
+/** Calls of the training back-end: public lists, practical classes, clock-ins and an examiner's tasks. */
 export class mainHome extends homeCalls {
   /** Sends only the client credential, not the user's token. */
   static getNotice = endpoint<[gdToken: string, current: number, size: number], ApiReply<TrainingPage<NoticeRecord>>>({
@@ -49,7 +49,7 @@ export class mainHome extends homeCalls {
   static getGGDetail = getByKey<NoticeRecord>('/blade-desk/notice/detail')
 
   static getInstitutions = getByQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
-  /** Returns the types of work for which certificates are issued (发证对象), unless the query names another category. */
+  /** Requests types of work. Without a `query`, these are the types for which certificates are issued (发证对象). */
   static getFZDXList = endpoint<[as: CallerCredentials, query?: Row], ApiReply<TrainingPage<Worktype>>>({
     method: 'GET',
     path: '/api/worktype/getPageList',

@@ -123,8 +123,8 @@ const flowDataCall = (operation: string, more: readonly string[] = []) =>
   })
 
 /**
- * Calls of the map and the monitoring pages. If the session has expired, the calls for lists and tracks don't open the
- * sign-in page (`unwatched`). All other calls do.
+ * Calls of the map and the monitoring pages. If the session has expired, the calls for lists, divisions and tracks
+ * don't open the sign-in page (`unwatched`). All other calls do.
  */
 export class mapview {
   // ---- lists

@@ -44,7 +44,9 @@ const SIGN_IN_FIRST = {
   cancel: '继续离线',
 }
 
-/** Whether the hazard side responds at the moment. A refusal counts as a response. */
+/**
+ * Whether the hazard side responds at the moment. A refusal counts as a response, but an error of the gateway does not.
+ */
 async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
@@ -91,8 +93,8 @@ function openPageWorksOffline(): boolean {
   return !!page && app.worksOffline(page)
 }
 /**
- * Asks the user whether to continue offline after a background request has failed. If the user chooses "稍后再说", the app
- * doesn't ask again for `ASK_LATER_MS`.
+ * Like `offerToWorkOffline`, but for background requests that got no response. Asks only if the open page can be used
+ * offline. If the user chooses "稍后再说", the app doesn't ask again for `ASK_LATER_MS`.
  */
 export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
@@ -116,8 +118,8 @@ async function hasChosenOffline(): Promise<boolean> {
 }
 
 /**
- * Offers to go back online. `false`: the user has made a choice, and must not be asked again before the network is lost
- * the next time.
+ * Asks the user whether to go back online. If the user has no work that can be done offline, goes online without
+ * asking. `false`: the user has made a choice, and must not be asked again before the network is lost the next time.
  */
 async function offerReturn(page: PageMessages): Promise<boolean> {
   const pending = await app.countPending()

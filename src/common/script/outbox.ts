@@ -25,7 +25,9 @@ export interface PendingFile {
   owner: string
   moduleId: string
   typeCode: string
-  /** Whether an earlier upload got no response, so that the file may already be on the server. */
+  /**
+   * Whether the app has tried to upload the file before. If it got no response, the file may already be on the server.
+   */
   tried?: true
 }
 
@@ -63,7 +65,7 @@ async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Pr
   return false
 }
 
-/** 'refused': the server will never accept the file. 'lost': the file is neither on the server nor on the phone. */
+/** 'refused': the file is too large for the server. 'lost': the file is no longer on the phone. */
 async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const local = { ...file, type: '', size: 0 }

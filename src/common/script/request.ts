@@ -133,7 +133,10 @@ export class requestClient {
     return url
   }
 
-  /** Sends a request. Resolves with `undefined` if there was no response or the session has expired. */
+  /**
+   * Sends a request. Resolves with `undefined` if the settings can't be loaded, if there was no response, or if the
+   * session has expired.
+   */
   async request(options: HttpRequest): Promise<Reply | undefined> {
     if (this.config.ready && !(await this.config.ready())) return undefined
     const base = (options.url.includes('media') && this.config.mediaUrl) || this.config.baseUrl
@@ -249,7 +252,6 @@ const isFromGateway = ({ data, statusCode }: Reply) =>
 export const responseBody = <T = any>(r: Reply | undefined): T | undefined =>
   r && !isFromGateway(r) ? r.data : undefined
 
-/** Returns the response body if the status is 200; otherwise `undefined`. */
 export const responseBody200 = <T = any>(r: Reply | undefined): T | undefined =>
   r?.statusCode === 200 ? r.data : undefined
 

@@ -20,7 +20,7 @@ import { toHazardUser, userLogin } from './userLogin'
 const HAZARD_TIMEOUT_MS = 5000
 /** How long the app waits for the server at its start before it works offline. */
 const START_TIMEOUT_MS = 2500
-/** How long a sign-out waits for the server. */
+/** How long a sign-out waits for the server. After that, the user is asked whether to sign out all the same. */
 const SIGN_OUT_TIMEOUT_MS = 10_000
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
@@ -29,7 +29,7 @@ const SIGN_IN = 'pages/login/login'
  * session.
  */
 const REFRESH_TOKEN = 'refresh_token'
-/** Storage keys in which pages keep the user's last payment codes. A sign-out deletes them. */
+/** Storage keys in which pages keep the QR codes of the user's last payments. A sign-out deletes them. */
 const PAGE_KEYS = ['EWIMG', 'EWIMGfee']
 /** Keys that local web pages store in `localStorage`, without the prefix of `storage`. A sign-out deletes them. */
 const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
@@ -108,7 +108,7 @@ function reportStorageFull(error: unknown): false {
 
 /**
  * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with whether the phone has
- * them all. Calls with the same access token share one run.
+ * the hazard record and the dictionaries. Calls with the same access token share one run.
  */
 function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()

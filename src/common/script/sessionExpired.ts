@@ -30,9 +30,9 @@ export const afterSignIn = (): Promise<void> =>
   })
 
 /**
- * Returns a function that shows the current user the result of a save, on the page that is open by then. If another
- * user has signed in meanwhile, it shows nothing and resolves with `false`. `insists`: shows a dialog that stays until
- * the user closes it.
+ * Returns a function that shows the current user the result of a save, on the page that is open by then. If this user
+ * is no longer signed in, it shows nothing and resolves with `false`. `insists`: shows a dialog that stays until the
+ * user closes it.
  */
 export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()

@@ -9,8 +9,8 @@ import { isSessionExpired, notifySessionExpired } from './sessionExpired'
 export const NETWORK_ERROR_MESSAGE = '网络异常，请稍后重试'
 
 /**
- * Shows `NETWORK_ERROR_MESSAGE` on the page. If the session has expired, the sign-in page would cover this message, so the user
- * gets another message after signing in.
+ * Shows `NETWORK_ERROR_MESSAGE` on the page. If the session has expired, the sign-in page would cover this message, so
+ * the user gets another message after signing in.
  */
 export function showNetworkError(page: Page): void {
   if (isSessionExpired()) return void notifySessionExpired()

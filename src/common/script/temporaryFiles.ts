@@ -1,8 +1,8 @@
 import { files } from '@/platform/files'
 import { clearServerThumbnails } from '@/platform/files/serverThumbnails'
 
-/* Files that pages have stored on the phone only to show them: chat attachments, admission cards, payment codes and
-   small copies of server photos. */
+/* Files that pages have stored on the phone only to show them: chat attachments, admission cards, QR codes for
+   payments, and small copies of server photos. */
 
 const FOLDERS = ['_doc/chat', '_doc/download/准考证']
 const PAYMENT_CODE = /^\d+\.png$/

@@ -7,7 +7,10 @@ export const INPUT_KEY_PREFIX = 'typed:'
 export const REGISTRATION_KEY = 'registration'
 
 export const clearRegistration = () => kept.remove(REGISTRATION_KEY)
-/** Clears the unfinished input of one user, who can have several ids. The input of other users of this phone stays. */
+/**
+ * Clears an unfinished registration, and the unfinished input of one user, who can have several ids. The input of other
+ * users of this phone stays.
+ */
 export const clearUnfinishedInput = (ids: string[]) =>
   Promise.all([clearRegistration(), ...ids.map((id) => kept.clear(`${INPUT_KEY_PREFIX}${id}:`))])
 

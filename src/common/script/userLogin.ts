@@ -41,7 +41,7 @@ const withToken = (token: string) => ({ token })
 const storedToken = () => ({ token: storage.get('userInfo')?.token ?? '' })
 const result = (b: Row) => b.Result
 
-/** Calls for signing in and out, on both back-ends. */
+/** Calls for signing in and out, on both back-ends, and for the data that a new session needs. */
 export class userLogin {
   /** `password` is an encrypted digest. `captchaCode` is "1" when an SMS code replaces the captcha. */
   static loginInner = endpoint<
@@ -143,7 +143,7 @@ export class userLogin {
     reply: toReplyWithData(result),
   })
 
-  /** Sends an SMS code to the phone. */
+  /** Requests an SMS code for `loginPhone`. The server sends it to this phone number. */
   static getCode = endpoint<[credentials: Credentials, query: { phone: string }], ApiResult | undefined>({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',

@@ -30,8 +30,8 @@ const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', versi
 const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
 
 /**
- * Decides which update to install. A lower version on the server can be an update, too, if it replaces a faulty
- * release.
+ * Decides which update to install. A lower major version does not prevent an update, so the server can replace a faulty
+ * release 2.2.0 by 1.3.0.
  */
 export function decideUpdate(isInstalled: string, record: Row | undefined | null): UpdateDecision {
   const serverVersion = record?.VersionCode

@@ -64,7 +64,6 @@ const select = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
   const found = await database.run({ sql, values })
   return found.ok ? found.rows : []
 }
-/** Runs a statement and logs its outcome. */
 async function runAndLog(what: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
   const ran = await database.run(make())
   util.log(what + (ran.ok ? good : bad))
@@ -197,7 +196,10 @@ export const localCalls = {
     const ranges = reply?.Success ? (reply.Result?.rows ?? reply.Result) : []
     for (const range of Array.isArray(ranges) ? ranges : []) await localCalls.creat('tbl_spatialinfo', range)
   },
-  /** Stores a downloaded record. A missing table is created with the record's fields as its columns. */
+  /**
+   * Stores a downloaded record. If `tableDefinitions` lacks the table, this creates it with the record's fields as its
+   * columns.
+   */
   async creat(table: string, record: Row): Promise<void> {
     const template = definitionOf(table)?.DTO
     const row = { ...(template ? util.diff(template, record) : record), ISUPLOAD: 2, DATASTATUS: 4 }

@@ -1,4 +1,5 @@
-/* Notices of mass monitoring, which have a table of their own. No page of this app uses these calls. */
+/* Notices about watched points (群测群防), which have a table of their own on the server. No page of this app uses these
+   calls. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardPostCall } from '@/common/hazard/hazardCall'

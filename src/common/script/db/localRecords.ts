@@ -13,7 +13,8 @@ import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
  * Creates the table `local_extra`. It holds, as JSON, the fields of a record that have no column in the record's own
- * table. An upload must send these fields, too.
+ * table. An upload must send these fields, too. The table also holds the author of a pending change, and the reason why
+ * an upload failed.
  */
 export const CREATE_LOCAL_EXTRA =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
@@ -62,8 +63,9 @@ const changedIn = (record: Row, before: Row, always = /^$/): Row =>
     ),
   )
 /**
- * Returns the changed fields of a survey record, with which the hazard point's row in the list is updated. Unchanged
- * empty fields are left out, because the row may have values for them.
+ * Returns the fields of a survey record that are copied to the hazard point's row in the list: the changed fields, the
+ * upload status and the time of the change. Other fields are left out, because the row may have its own values for
+ * them.
  */
 const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 

@@ -172,7 +172,10 @@ export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, 
     return ask<T>(name, args)
   }
 
-  /** Checks whether the connection still works. If it is lost, this reconnects immediately. */
+  /**
+   * Checks whether the connection still works, unless the app is in the background. If it is lost, this reconnects
+   * immediately.
+   */
   function checkConnection() {
     if (ended || !identity || signingIn || document.hidden) return
     if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, PING_TIMEOUT_MS)

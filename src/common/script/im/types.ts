@@ -83,8 +83,14 @@ export interface ImClient {
   sendText(groupID: string, text: string, key?: string): Promise<ImResult<ImMessage>>
   sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<ImResult<ImMessage>>
   onMessage(f: (received: MessagesReceived) => void): void
-  /** Calls `f` when the connection is lost or restored. The client reconnects by itself. */
+  /**
+   * Calls `f` after each sign-in to the service (`true`), and when the connection is lost (`false`). The client
+   * reconnects by itself.
+   */
   onConnection(f: (isConnected: boolean) => void): void
-  /** Calls `f` when the service has ended this session because the user has signed in on another phone. */
+  /**
+   * Calls `f` when the service has ended this session: the user has signed in on another phone, or the signature has
+   * expired.
+   */
   onKickedOut(f: () => void): void
 }
