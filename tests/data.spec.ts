@@ -66,7 +66,7 @@ test.describe('right after the app was closed', () => {
   })
 })
 
-test('regions and code lists can be read offline', async ({ page }) => {
+test('the phone database contains the regions and the code lists', async ({ page }) => {
   const names = (condition: string, values: string[]) =>
     page.evaluate(
       ([condition, values]) =>

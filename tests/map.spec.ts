@@ -100,8 +100,8 @@ test('each base map shows the correct tiles at the correct positions, without la
         .map((layer) => layer.get('name'))
         .filter((name) => /Layer$/.test(name) && /base|zj/.test(name)),
     )
-  // Positions to compare: an island, the strait behind the island, the mainland, the open sea, and the other side of
-  // the world.
+  // Compare the map with the picture that the stand-in draws, at five positions: an island, the strait behind the
+  // island, the mainland, the open sea, and the other side of the world.
   for (const [at, zoom] of [
     [[109.8, 19.2], 4],
     [[109.9, 20.12], 4],

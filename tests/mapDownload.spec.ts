@@ -90,7 +90,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await view(page).getByRole('button', { name: '图层切换' }).dblclick()
-  // Wait: if the second tap closed the list, the list would disappear within this time.
+  // Wait: if the second click closed the list of base maps again, the list would disappear within this time.
   await page.waitForTimeout(500)
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 

@@ -153,7 +153,7 @@ test('the Enter key confirms an open dialog, but never confirms a deletion', asy
   await expect(question).toBeHidden()
   expect(await logged()).toEqual(['cancel'])
 
-  // The user moves to a button of the dialog with the Tab key.
+  // The user moves to the button "取消" with the Tab key. Then the Enter key presses this button, and doesn't confirm.
   await ask()
   await hears(page)
   await keyboard.press('Tab')

@@ -134,7 +134,7 @@ test('offline, the hub page shows only the entries that work offline', async ({ 
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })
 
-test('if a photo fails to upload with its form, the app uploads the photo automatically when the network is better', async ({
+test('if a photo fails to upload with its form, the app uploads the photo automatically when the phone is online again', async ({
   page,
   context,
   server,

@@ -175,7 +175,7 @@ test('if a page that is already closed tries to close itself, no other page is c
   expect(after).toBe(2)
 })
 
-test('opening the same page twice in a row opens it only once, and an unknown route opens nothing', async ({
+test('opening the same page twice within half a second opens it only once, and an unknown route opens nothing', async ({
   page,
 }) => {
   await page.evaluate(() => {
@@ -235,7 +235,7 @@ test('the back key closes the app from the sign-in page, even if other pages are
   await expect(page).toHaveURL('about:blank')
 })
 
-test('if the back key would close the app, the first press only shows a message, and a second press closes the app', async ({
+test('if the back key would close the app, the first press only shows a message, and the app stays open', async ({
   page,
   context,
 }) => {
