@@ -5,7 +5,7 @@ import type { Reply, Row } from '@/platform/types'
 /** Downloaded records. Each property is a list, named after the type of its records, such as 任务下达 (tasks). */
 export type DataSet = Record<string, Row[]>
 
-/** Some servers send `null` for an empty list. */
+/** Replaces each `null` in the downloaded data with an empty list. Some servers send `null` if there are no records. */
 function emptyForNull(r: Reply | undefined): HazardResponse<DataSet> {
   const result = responseBody200<HazardResponse<DataSet>>(r)
   if (result?.Success) for (const name in result.Result) result.Result[name] ??= []

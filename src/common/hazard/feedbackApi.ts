@@ -16,12 +16,12 @@ export interface Question extends Author {
   PEOBLEMTYPE: string
   DESCRIBTION: string
   CREATEDATE: string
-  /** Number of answers. */
+  /** Number of answers to this question. */
   Count?: number
 }
 export interface BoardAnswer extends Author {
   GUID: string
-  /** Key of the question. */
+  /** Key of the question that this is an answer to. */
   PEOBLEMGUID: string
   ANSWER: string
   ANSWERTIME: string

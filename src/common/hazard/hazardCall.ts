@@ -21,7 +21,10 @@ const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
 const noKeys = (): Row => ({})
 const defaultReader = responseBody200 as <R>(r: Reply | undefined) => R
 
-/** Builds a GET call that reads a record. The call takes the token and the keys of the record. */
+/**
+ * Builds a GET call. Most of these calls read a record, some delete one. The call takes the token and the keys of the
+ * record.
+ */
 export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T>>(
   path: Path<A>,
   keys: Keys<A> = noKeys,

@@ -8,7 +8,10 @@ export class zhRelationApi {
     (query) => ({ queryJson: JSON.stringify(query) }),
     (query) => query,
   )
-  /** `queryJson`: JSON text with `UNIFIEDCODE` and `DCXM_GUID`. */
+  /**
+   * `queryJson`: JSON text with `UNIFIEDCODE`, and with `DCXM_GUID`, the key of the record that justifies the
+   * write-off.
+   */
   static GetEntityByCode = hazardGetCall<[queryJson: string], Row | null>(
     '/api/TBL_XIAOHAOApi/GetEntityByCode',
     (queryJson) => ({ queryJson }),

@@ -27,8 +27,8 @@ export const assumedPaths = {
 export const TERMS_PARAMETER = 'register.serviceTerms'
 
 /**
- * Type of `assumedPaths`. The stand-in back-end can import only types, so it repeats the paths and checks them with
- * this type.
+ * Type of `assumedPaths`. The stand-in back-end can import only types, so it repeats the paths. With this type, the
+ * compiler finds paths that differ.
  */
 export type AssumedPaths = typeof assumedPaths
 

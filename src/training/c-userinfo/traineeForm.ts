@@ -89,7 +89,10 @@ export const traineeChecks = [
   async (r: temuserinfo) => (isResident(r) ? findIdentityMismatch(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
-/** Converts the form's record to what the server stores. Removes `regionText`, which only the form uses. */
+/**
+ * Converts the form's record to what the server stores: without `regionText`, which only the form uses, and without
+ * spaces around the name.
+ */
 export const traineeToSend = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
   ...record,
   realName: record.realName?.trim(),
