@@ -247,7 +247,7 @@ test('the user can select shapes by dragging a box, and the cut tool removes eve
   ])
 })
 
-test('when the user zooms out, the map requests the counts of hazard points only once for each administrative level', async ({
+test('while the user zooms, the map requests the counts of hazard points only once for each administrative level', async ({
   page,
 }) => {
   await page.goto('/tests/harness/map.html')

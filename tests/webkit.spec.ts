@@ -351,7 +351,7 @@ test.describe('regions', () => {
     await expect(dialog.getByRole('button', { name: '省', exact: true })).toBeVisible()
   })
 
-  test('selecting another province clears the selected city and county', async ({ page }) => {
+  test('selecting another province clears the selected city', async ({ page }) => {
     const frame = await open(page, 'selects', { code: '000000' })
     const own = frame.getByTestId('own')
     await own.getByRole('button', { name: /^省/ }).click()
