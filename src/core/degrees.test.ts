@@ -21,7 +21,7 @@ test('western and southern positions, zero and the poles are read correctly', ()
   ])
 })
 
-test('even very long texts are parsed quickly', () => {
+test('even a very long text is quickly read as a longitude or refused', () => {
   const startedAt = performance.now()
   for (const part of ['1', ' ', '1 ', "'", '°', 'E'])
     for (const end of ['', 'x']) readDegrees('103' + part.repeat(100_000) + end, 180)

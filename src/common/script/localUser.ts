@@ -74,8 +74,8 @@ export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
 }
 
 /**
- * Whether this phone has a password hash of this user, or of any user if `user_id` is missing. `undefined`: the table
- * can't be read.
+ * Whether this phone has a password hash of this user, so that they can sign in offline. If `user_id` is missing, any
+ * user counts. `undefined`: the table can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
   return (await allUsers())?.some((storedUser) => !user_id || isUser({ user_id })(storedUser))

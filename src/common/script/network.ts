@@ -93,8 +93,8 @@ function openPageWorksOffline(): boolean {
   return !!page && app.worksOffline(page)
 }
 /**
- * Like `offerToWorkOffline`, but for background requests that got no response. Asks only if the open page can be used
- * offline. If the user chooses "稍后再说", the app doesn't ask again for `ASK_LATER_MS`.
+ * Like `offerToWorkOffline`, but called after requests without a response. Therefore it asks only if the open page
+ * can be used offline. If the user chooses "稍后再说", the app doesn't ask again for `ASK_LATER_MS`.
  */
 export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()

@@ -1,6 +1,9 @@
 import { trainingCall } from '@/common/training/trainingCall'
 
-/** Result of the identity check and of the face check. */
+/**
+ * Result of `verification` (does the name belong to the identity number?) and of `faceAuth` (does the picture show this
+ * person?).
+ */
 export interface IdentityCheck {
   success: boolean
   errorMessage?: string

@@ -24,7 +24,7 @@ test.each([
   },
 )
 
-test('if a download fails, the app shows a message, but if the check for an update fails, it shows none', async () => {
+test('if the download of an update fails, the app shows a message, but if the check for an update fails, it shows none', async () => {
   const fail = vi.fn()
   await versionManager.updateVersion({ fail })
   expect(fail).toHaveBeenLastCalledWith({ success: false, message: '检测版本更新失败！' })

@@ -19,10 +19,13 @@ export interface SystemConfig {
   publicTileServer: string
   /** Another map tile server, for some overlays. Optional: if it is missing, `tileServer` is used. */
   tileServer2: string
-  /** Server of the local web pages, and its port, such as ":8080". Optional: if they are missing, the app's own server. */
+  /**
+   * Server to which local web pages send their requests, and its port, such as ":8080". Optional: if they are missing,
+   * the app's own server.
+   */
   domain: string
   port: string
-  /** Port of the hazard service, for local web pages. Optional. */
+  /** Port of the hazard service on `domain`, for local web pages. Optional. */
   port3: string
   /** Host and port of the region service, for local web pages. Optional: without a host, `domain` is used. */
   domainSSO: string

@@ -28,7 +28,9 @@ const RESPONSE_TIMEOUT_MS = 15_000
  */
 const CHECK_INTERVAL_MS = 25_000
 const PING_TIMEOUT_MS = 8000
-/** Messages that arrive within this time are reported together. */
+/**
+ * Messages that arrive within this time are passed to the pages together, because many can arrive after a reconnection.
+ */
 const BATCH_MS = 50
 const RETRY_SECONDS = [1, 2, 5, 10, 30]
 
