@@ -31,7 +31,7 @@ export interface PatrolRecord {
   DECLAREGUID?: string
 }
 
-/** A declaration that changes or writes off a hazard point. */
+/** A declaration: a request to add, change or write off a hazard point. */
 export interface DeclarationRecord {
   GUID: string
   UNIFIEDCODE: string
