@@ -15,7 +15,7 @@ let chats = 0
  * Sends the text `sent`, changes the input to `then`, and lets the message arrive. Returns the text of the input after
  * that.
  */
-async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
+async function inputAfterArrival(sent: string, then: string, meanwhile: 'as usual' | 'lost' | 'closed' | 'cleared') {
   const group = `chat ${chats++}`
   if (meanwhile === 'closed')
     disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
@@ -33,9 +33,9 @@ async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' 
 }
 
 test.each([
-  ['33', '33', undefined, ''],
-  ['33', '33 毫米', undefined, ' 毫米'],
-  ['33', '34', undefined, '34'],
+  ['33', '33', 'as usual', ''],
+  ['33', '33 毫米', 'as usual', ' 毫米'],
+  ['33', '34', 'as usual', '34'],
   ['33', '33', 'lost', ''],
   ['33', '33.5 毫米', 'lost', '33.5 毫米'],
   ['好', '好的，马上到', 'cleared', '好的，马上到'],
