@@ -1,5 +1,5 @@
 /*
- * Tests the stores of all pages that save records, each against a small simulated server. The server uses its own keys or
+ * Tests the stores of most pages that save records, each against a small simulated server. The server uses its own keys or
  * keeps the phone's, and writes times in its own format. A simulated user types, saves, gets no response, corrects the
  * input, and reopens the closed app. No other user changes the records. With a working connection, the next save has to
  * succeed without any question about a colleague, and the record has to be on the server exactly once.
