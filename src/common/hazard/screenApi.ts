@@ -33,7 +33,9 @@ export class screenApi extends screenCalls {
     sidx: 'UNIFIEDCODE',
     queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
   }))
-  /** Saves a declaration. `otherinfo`: key of the survey record that belongs to the declaration. */
+  /**
+   * Saves a declaration. In the response, `otherinfo` is the key of the survey record that belongs to the declaration.
+   */
   static SaveByXPC = hazardPostCall<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),
@@ -47,7 +49,7 @@ export class screenApi extends screenCalls {
     '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree',
     (queryJson) => ({ queryJson }),
   )
-  /** Saves a new patrol record together with its declaration. `resultdata` holds both keys. */
+  /** Saves a new patrol record together with its declaration. In the response, `resultdata` holds the keys of both. */
   static SaveEntity_XZ = hazardPostCall<
     [body: { XCRecordDto: PatrolRecord; PROJECTGUID: string; DeclareDto: Row }],
     SaveResult & { resultdata: { XC_RECORDGUID: string; DECLAREGUID: string } }

@@ -150,7 +150,8 @@ test('if the approval has refused an unconfirmed declaration, the app does not s
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
   await restartOnline()
   expect(server.approvals).toBe(1)
-  // The app has told the user about the refusal. If they submit the patrol again, the declaration is sent again, too.
+  // The app has told the user about the refusal. If the user then submits the patrol again, the app sends the
+  // declaration again, too.
   expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(2)
 })

@@ -24,7 +24,7 @@ interface PendingSubmission {
   record: string
   declaration: string
   at: number
-  /** All decisions on the declaration from before it was last sent, as text from `decisionsOn`. */
+  /** The decisions that `decisionsOn` returned just before the app last sent the declaration. */
   decided?: string
   /** Reason why the server refused the declaration. The app asks the user before it sends the declaration again. */
   refused?: string
@@ -77,8 +77,8 @@ async function decisionsOn(declaration: string, token: string): Promise<string |
 }
 
 /**
- * Copies the status of an approval to the phone's list of points. A user who edits the point offline can then be warned
- * that the server may refuse the upload.
+ * Copies the approval status of a declaration to the phone's list of hazard points. A user who edits the point offline
+ * can then be warned that the server may refuse the upload.
  */
 function updateListedStatus(declared?: DeclarationRecord | null): void {
   const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
@@ -219,7 +219,10 @@ export async function submitPatrolByKey(
 }
 
 // ---- retries
-/** Retries one submission. Returns whether to retry again later. */
+/**
+ * Sends the declaration of one pending submission if the server has received the patrol. Returns whether to retry
+ * later.
+ */
 async function retry(storageKey: string): Promise<boolean> {
   const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
   if (!pending || pending.refused !== undefined) return false
@@ -231,7 +234,8 @@ async function retry(storageKey: string): Promise<boolean> {
     return outcome.ok && !!outcome.todo
   }
   if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
-  // Stop retrying a patrol that has not reached the server within the time limit: the user can resubmit it.
+  // If the patrol has not reached the server within the time limit, forget the submission. The user can submit the
+  // patrol again.
   const isOver =
     state === 'over' || state === 'returned' || (state === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
   if (isOver) await kept.remove(storageKey)

@@ -1,7 +1,7 @@
 import type { Row } from '@/platform/types'
 import { hazardGetCall, hazardPostCall } from './hazardCall'
 
-/** Finds a point that was written off (`GetList`), and reads its write-off (`GetEntityByCode`). */
+/** Finds the hazard point that a record wrote off (`GetList`), and reads the write-off (`GetEntityByCode`). */
 export class zhRelationApi {
   static GetList = hazardPostCall<[query: Row], Row[] | null>(
     '/api/TBL_ZHRELATION/GetList',

@@ -15,7 +15,7 @@ let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> 
  */
 export const connectionState = ref<'there' | 'lost' | 'ended'>('there')
 
-/** Ends the session with the messaging service, when the user's own session ends. */
+/** Ends the session with the messaging service. Called when the user's own session ends, and before a new start. */
 export function end(): void {
   currentSession?.client.logout()
   currentSession = undefined
@@ -86,7 +86,7 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
 
 /**
  * Resolves with the messaging client of the signed-in user. Starts a session if there is none. `undefined`: the user is
- * offline, has no hazard account, or could not sign in to the service.
+ * offline, has no hazard account, or could not sign in to the messaging service.
  */
 export async function imClient(): Promise<ImClient | undefined> {
   if (currentSession && currentSession.userID === String(session.user().userId))

@@ -15,7 +15,7 @@ export async function askToLeave(page: Page, photos: boolean): Promise<boolean> 
 /**
  * Asks the user before a back press discards unsaved input. `drop` deletes the draft and its photos. While a save runs
  * (`saving`), the first back press only shows a message, and the second back press leaves the page. Returns a function
- * for the page's own buttons: it does the same as a back press.
+ * that does the same as a back press, for buttons on the page.
  */
 export function askBeforeLeaving(
   unsaved: () => boolean,

@@ -25,7 +25,10 @@ export const dictionary: Dictionary = {
       .join(','),
 }
 
-/** Whether any dictionary has an entry. `false` for a refusal, which contains texts and no dictionaries. */
+/**
+ * Whether any dictionary has an entry. If the server refused the request, `lists` contains texts in place of
+ * dictionaries.
+ */
 const hasEntries = (lists: Dictionaries) =>
   Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
 
@@ -33,7 +36,7 @@ export const hasDictionaries = () => hasEntries(storedDictionaries())
 /** Whether the phone has the server's dictionaries, not only those of the shipped database. */
 export const hasServerDictionaries = () => hasDictionaries() && Boolean(storedReply().Success)
 
-/** Stores the dictionaries from a response. `false`: the response has no `Result`. */
+/** Stores the dictionaries from a response. Returns `false` if the response has no `Result`. */
 export function storeDictionaries(reply: StoredReply | undefined): boolean {
   if (typeof reply?.Result !== 'object' || !reply.Result) return false
   // If all dictionaries in the response are empty, keep the stored ones.

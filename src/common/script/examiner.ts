@@ -28,7 +28,7 @@ export class examiner {
     'GET',
     assumedPaths.arrangements,
   )
-  /** Sends the whole task with its new `status`. */
+  /** Sends the examiner's answer to a task: the whole task, with its new `status`. */
   static answerTask = trainingCall<unknown, ArrangeExaminer>('POST', '/ksjg/arrangeexaminer/update')
 
   static getExaminees = trainingCall<TrainingPage<Examinee>, PageQuery & { arrangeId: string; scored: 0 | 1 }>(

@@ -65,7 +65,7 @@ describe('work tables', () => {
 })
 
 describe('db', () => {
-  it('if rows are sorted by a column, each page shows its highest value first', async () => {
+  it('if rows are sorted by a column, each page lists them from the highest value to the lowest', async () => {
     await resultOf((done) => db.initTable('t', { n: '', name: '' }, done, true))
     for (let n = 100; n < 165; n++)
       expect(await resultOf((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])

@@ -50,11 +50,11 @@ export const updateStatement = (table: string, record: Row, key: string, was: un
   }
 }
 
-/** Functions with which pages use the local tables. Each one runs a statement and passes the result to a callback. */
+/** Functions with which pages use the local tables. They pass their results to a callback. */
 export function makeDb(base: Database) {
   /**
-   * Runs the statement that `make` returns. An error that `make` throws, for example for a forbidden name, is reported
-   * like a failed statement.
+   * Runs the statement that `make` returns. An error that `make` throws, for example for a forbidden name, is returned
+   * like the error of a failed statement.
    */
   async function run(make: () => Statement): Promise<{ ok: boolean; rows: Row[]; result: unknown }> {
     try {

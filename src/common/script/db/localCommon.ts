@@ -7,8 +7,8 @@ import { CREATE_LOCAL_EXTRA } from './localRecords'
 import { indexStatements, tablesExceptUser } from './tableDefinitions'
 
 /**
- * Messages that are open or waiting to be shown. On a full phone every statement fails, so the same message is not
- * added again while it is in this set.
+ * Messages that are open or waiting to be shown. If the phone's storage is full, every statement fails with the same
+ * message. The user should see this message only once.
  */
 const openMessages = new Set<string>()
 async function report(text: string): Promise<void> {

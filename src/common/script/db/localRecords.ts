@@ -21,7 +21,7 @@ export const CREATE_LOCAL_EXTRA =
 
 const HAZARD_LIST = tableDefinitions.tbl_hazardbasicinfo_history
 
-/** The fields of a record that are columns of a table. A field that is `undefined` is left out. */
+/** Returns the fields of a record that have a column in a table, without those that are `undefined`. */
 export function pickColumns(columns: Row, record: Row): Row {
   return Object.fromEntries(Object.entries(record).filter(([key, value]) => key in columns && value !== undefined))
 }
@@ -126,7 +126,7 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
 }
 
 /**
- * Value of `tbl` for rows of `local_extra` that contain the author of a pending change, because another user may start
+ * Rows of `local_extra` with this value in `tbl` contain the author of a pending change, because another user may start
  * the upload. If another user changes the record later, the first author stays.
  */
 export const AUTHOR_MARK = 'author'
@@ -139,8 +139,8 @@ export const noteAuthorStatement = (guid: string): Statement => {
 }
 
 /**
- * Value of `tbl` for rows of `local_extra` that contain the reason why an upload failed. The next change of the record
- * deletes this row.
+ * Rows of `local_extra` with this value in `tbl` contain the reason why the upload of a record failed. The next change
+ * of the record deletes its row.
  */
 export const FAILURE_MARK = 'reason'
 const clearReason = (guid: string): Statement => ({
@@ -149,8 +149,8 @@ const clearReason = (guid: string): Statement => ({
 })
 
 /**
- * Returns statements that replace a row by the server version. They store no author or time, because the user has
- * changed nothing.
+ * Returns statements that replace a row by the server version. They store neither the user as the author nor the
+ * current time, because the user has changed nothing.
  */
 export function overwriteStatements(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
