@@ -24,8 +24,8 @@ export interface DraftInput {
   gone?: boolean
 }
 /**
- * Asks the user which values to keep in fields that a colleague has changed, too. Returns the fields that keep the
- * user's input. `undefined`: the user has not chosen.
+ * Asks the user which values to keep in fields that a colleague has changed, too. Returns the fields in which the user
+ * keeps their own value, with these values. `undefined`: the user has not chosen.
  */
 export type ChooseValues = (
   clashes: string[][],
@@ -43,7 +43,8 @@ export function applyDraft(
   const current = copyAsJson(record)
   function valueBefore(field: string) {
     if (field in known) return known[field]
-    // Treat an empty field on the server as unchanged: the server may have created the record without this field.
+    // If a field is empty on the server, use the draft's value without asking the user: the server may have created the
+    // record without this field.
     return first && !isBlank(current[field]) ? first[field] : current[field]
   }
   const before = Object.fromEntries(Object.keys(fields).map((field) => [field, valueBefore(field)]))

@@ -35,7 +35,6 @@ export interface OfflineSave extends Pick<Draft, 'fields' | 'before' | 'achieved
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
-/** Paths of all photos of a draft. */
 export const photoPathsOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(fileLocation), ...here]
 /** Whether the whole draft was saved offline: since then nothing was typed and no photo was added. */
 export const isSavedOffline = (draft: Draft): boolean =>
@@ -120,7 +119,10 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
   const secondAnswer = await page.dialog(confirmation)
   return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
-/** For pages with several forms: a summary of all drafts, which replaces the summary of a single draft. */
+/**
+ * For pages with several forms: one summary of all drafts. The question whether to restore shows it in place of the
+ * summary of a single draft.
+ */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
 export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
   void pageSummaries.set(page.ref, summary)
@@ -357,7 +359,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
     async addToDraft(record: string, more: Draft, saved = false): Promise<boolean> {
       const existing = await kept.get<Draft>(keyOf(record))
       const merged = mergeDrafts(existing ?? { fields: {} }, more)
-      // Leave out photos that the user has deleted meanwhile.
+      // Leave out photos that were deleted or uploaded meanwhile.
       merged.here = (await findUnsentFiles(merged.here)).map(fileLocation)
       const { fields, before, achieved } = merged
       const photos = photoPathsOf(merged)

@@ -71,7 +71,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   const refusal = ref('')
 
   // ---- opening
-  /** Record key of a new record, for fields that contain this key. */
+  /** The record key that a new record gets. Fields of the record can contain this key, too. */
   let id = ''
   async function openIn(from: FormStore): Promise<OpenedForm | undefined> {
     const found = await from.open(id)
@@ -103,7 +103,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
   const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
   /**
    * Switches the form to another store and keeps the input. Returns `false` and changes nothing if the record can't be
-   * opened in that store, or is new in only one of the two stores.
+   * opened in that store. The same applies if the record is new in only one of the two stores, unless it is a copy
+   * (`isCopy`).
    */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)
@@ -129,8 +130,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     ifNew: repeatedBlocks(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
   /**
-   * Returns the fields that differ from the opened record, and the fields that an unconfirmed save may have changed on
-   * the server.
+   * Returns the fields that differ from the opened record, and the fields for which an unconfirmed save has sent
+   * another value: the server may have stored that value.
    */
   function changed(): Row {
     const sent = progress.tries.flatMap(({ typed }) => Object.keys(changedFieldValues(typed, record)))
@@ -273,8 +274,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
   let draftRecordKeys: Row = {}
   /**
-   * Set when a draft of an existing record was restored offline into a copy (`isCopy`): the values that the existing
-   * record had before the user typed.
+   * The values that the existing record had before the user typed. Used only if its draft was restored offline into a
+   * copy (`isCopy`).
    */
   let beforeCopy: Row | undefined
   /** Makes missing fields `null`, because JSON drops `undefined`. */
@@ -307,8 +308,8 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
    * record is new.
    */
   function mergeDraft(typed: DraftInput) {
-    // A draft of a new record has no `before`. If the server has saved the record meanwhile, compare it with the values
-    // that the form had set itself.
+    // A draft of a new record has no `before`. If the server has saved the record meanwhile, compare the server version
+    // with the values that the form had set itself.
     const baseValues = typed.before ?? (typed.copied ? undefined : typed.first)
     return opened.value.isNew || !baseValues ? undefined : applyDraft(typed, record, fieldGroups)
   }
@@ -361,7 +362,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     save,
     changed,
     setBack: (fields: Row) => formRecord.setBack(fields),
-    /** Saves that got no response. */
+    /** Attempts to save that may have stored the record. */
     tries: () => progress.tries,
     unanswered: () => isUnconfirmed(progress),
     /**

@@ -16,8 +16,8 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
     timesIn: (of: Row): Row =>
       Object.fromEntries(fields.flatMap((field) => (isBlank(of[field]) ? [] : [[field, of[field]]]))),
     /**
-     * Makes the time later than that of the given records. Two records must not have the same second, because some
-     * records are identified by their time.
+     * Adds seconds to the time until none of the given records has the same time: some records are identified by their
+     * time.
      */
     setLaterThan(earlier: Row[]): void {
       for (const field of fields) {
