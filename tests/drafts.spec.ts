@@ -126,7 +126,7 @@ test('a draft that was started online can be restored offline, and is deleted wh
   await expect.poll(() => drafts(page)).not.toContain('白果村')
 })
 
-test('text and a photo that were added to a survey offline can be restored and saved online', async ({
+test('a draft that was started online and continued offline can be restored and saved online, including its photo', async ({
   page,
   app,
   server,
@@ -223,7 +223,7 @@ test('if the user starts a report while another report is being saved, the app d
   expect(await drafts(page)).toContain('三户九人已转移')
 })
 
-test('if a form has two drafts, it offers the second draft after the user has saved the first one', async ({
+test('if a form has two drafts, the app offers the second draft after the user has saved the first draft', async ({
   page,
   app,
   server,
@@ -289,7 +289,7 @@ test('a report whose save got no response can be restored from its draft and is 
   expect(reports()).toHaveLength(1)
 })
 
-test('if the save of a new survey got no response, its draft is offered for that survey, not for the next new survey', async ({
+test('if the save of a new survey got no response, the app offers the draft for this survey, not for the next new survey', async ({
   page,
   app,
   server,
@@ -343,7 +343,7 @@ test('the draft of a survey that was started without a project can be restored a
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
 })
 
-test('if the phone is too full to store a draft, one message warns the user', async ({ page, app, server }) => {
+test('if the phone is too full to store drafts, the app warns the user only once', async ({ page, app, server }) => {
   const { form } = await editSurvey(page, app, server)
   await isKept(page, '白果村')
   await refuseToKeep(page)

@@ -41,7 +41,7 @@ test('an examiner can accept or refuse a task, which then disappears from the ho
   await expect(page.getByText('暂无待处理的考评任务')).toBeVisible()
   await page.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '第1场')).toBeVisible()
-  // The button for clocking in is highlighted for an examination that is under way, not for one that is in two days.
+  // The button for clocking in is highlighted for an examination that is under way, not for an examination in two days.
   const hasHighlightedButton = (exam: string) =>
     card(page, exam)
       .getByRole('button', { name: /^(签到|已考评)$/ })
@@ -385,7 +385,7 @@ test('an examinee disappears from the list as soon as their marking sheet is sav
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
-test('an examinee disappears from the list if a colleague has saved their marking sheet, or if only the response to its save was lost', async ({
+test('an examinee disappears from the list if the server has their marking sheet, whether a colleague saved it or the response was lost', async ({
   page,
   app,
   server,
@@ -493,7 +493,7 @@ test('if a marking sheet is not on the server yet, the app reminds the examiner 
   await expect(later).toHaveCount(0)
 
   // The server doesn't know this examinee, so the app doesn't remind the examiner of the marking sheet. The list still
-  // has a button to submit the sheet, because two people have signed it.
+  // has a button to submit the sheet, because the examiner and the examinee have signed it.
   server.fail('markingSheet', { json: { code: 400, success: false, msg: '考生不存在' } })
   const refused = page.waitForResponse(/markingSheet/)
   await app.open('pages/index')

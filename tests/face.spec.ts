@@ -7,9 +7,7 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const toast = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
 const NEW = 'Neu#2025x'
 
-/**
- * Fills in the tab for a password reset by identity number, by default for a demo trainee, and opens the face check.
- */
+/** Fills in the form that resets a password by identity number, and opens the face check. */
 async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '李晓雨') {
   await page.getByRole('tab', { name: '身份证修改密码' }).click()
   await field(page, '请输入身份证号码').fill(identity)

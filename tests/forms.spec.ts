@@ -45,7 +45,7 @@ async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<R
   }
   const record: Row = { UNIFIEDCODE }
   const reason = form(page).getByRole('button', { name: '新增原因' })
-  // In the form for slopes this field is read-only.
+  // In the survey form for slopes, the user can't change the reason.
   if (await reason.isEnabled()) {
     await reason.click()
     await page.getByRole('option', { name: '其他', exact: true }).click()

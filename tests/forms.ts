@@ -24,8 +24,8 @@ export function formOn(page: Page, route: string) {
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
     /**
-     * Opens the section `title` and adds the photo 后缘.png there. If the section is already open, `title` is ''. `part`:
-     * the form to use if the page has several forms.
+     * Opens the section `title` and adds the photo 后缘.png there. Pass '' as `title` if the section is already open.
+     * `part`: the form to use if the page has several forms.
      */
     async addPhoto(title = '多媒体', part = form) {
       if (title) await part.getByRole('button', { name: title, exact: true }).click()
@@ -139,7 +139,7 @@ export const savedIsSaid = (page: Page) =>
     [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
   )
 
-/** Leaves a form while it is being saved. For that the user has to press back twice. */
+/** Leaves a form while it is being saved. During a save, the user has to press the back key twice. */
 export async function leaveDuringSave(page: Page) {
   const address = page.url()
   await page.goBack()

@@ -98,7 +98,7 @@ test('the scripts of a map are already loaded when the user opens the map', asyn
   expect(fetched).toEqual([])
 })
 
-test('if the preloading of the map scripts fails, it is repeated when the user opens the next page', async ({
+test('if the preloading of the map scripts fails, the app repeats it when the user opens the next page', async ({
   page,
   app,
 }) => {
