@@ -13,7 +13,7 @@ export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?
 
 /**
  * Returns the cookie `userDistrictcode`: the code of the user's administrative division without the zeros at its end.
- * The app has no real cookies. Any other name gives ''.
+ * The app has no real cookies, so any other name returns ''.
  */
 export const getCookie = (name: string): string => (name === 'userDistrictcode' ? userCode().replace(/(00)+$/, '') : '')
 

@@ -30,7 +30,8 @@ export function localFilter(s: FilterValues) {
     ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
     ['substr(TASKTIME, 1, 10) <= ?', s.ENDTIME],
   ])
-  // Leave out rows without a name, because they are no hazard points.
+  // This condition is necessary even without a search text: it leaves out rows without a name, which are no hazard
+  // points.
   return { where: `AND instr(DISASTERNAME, ?) > 0 ${filter.where}`, values: [s.IDOrName ?? '', ...filter.values] }
 }
 
@@ -41,8 +42,8 @@ const ORDER: Record<string, string> = {
 }
 
 /**
- * Adds the coordinates, the postal address and the project of the hazard point to each task, because a task contains
- * only the name and the code of its hazard point.
+ * Adds the coordinates, the address and the project of the hazard point to each task. In the phone database, a task has
+ * only the name, the kind and the code of its hazard point.
  */
 async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   const codes = tasks.map((task) => task.UNIFIEDCODE)

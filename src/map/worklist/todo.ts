@@ -21,7 +21,8 @@ const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: na
 function detail(r: Row, category: string): RowAction {
   const shared = {
     DISASTERNAME: r.disasterunitname,
-    // The opened pages use other names than the server: `origin` is the data source, `sjly` the id of its record.
+    // The opened pages use other names than the server: `origin` for the data source, `sjly` for the id of the source
+    // record.
     origin: r.sjly,
     sjly: r.sjlyid,
     UNIFIEDCODE: r.unifiedcode,

@@ -15,7 +15,7 @@ export type RowAction =
   | { open: PlainRoute; query: QueryIn }
   /** Shows this message and does nothing else. */
   | { refuse: string }
-  /** Submits the patrol record with this key. */
+  /** Submits the patrol record with this key, after the user has confirmed it. `ok`: text of the button to confirm. */
   | { submit: unknown; ok: string }
 
 export interface WorkRow extends RowLook {
@@ -30,7 +30,7 @@ export interface FilterField {
 }
 
 export interface WorkList {
-  /** Title of the web-view. Online, the number of tasks is added to it. */
+  /** Title of the web-view. Online, the app adds the number of tasks to this title. */
   title: string
   /** Initial values of the filters, by field. */
   state: FilterValues
@@ -58,7 +58,9 @@ export interface WorkList {
   markerData: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
 
-/** Returns the body of a request for one page of a task list. */
+/**
+ * Returns the body of a request for one page of a task list. `sidx` is the field by which the server sorts the list.
+ */
 export const listRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),
@@ -104,7 +106,7 @@ export const openPageAction = (route: PlainRoute, query: Row): RowAction => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
-/** Returns the buttons whose condition is true. */
+
 export const visibleButtons = (...list: [condition: unknown, text: string, action: RowAction][]): WorkRow['buttons'] =>
   list.filter(([condition]) => condition).map(([, text, action]) => [text, action])
 

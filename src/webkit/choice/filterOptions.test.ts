@@ -3,13 +3,13 @@ import { filterOptions, findItems, copyNamesAndValues } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
-test('a filter is a regular expression that ignores case; if it is invalid, the result is undefined', () => {
+test('a filter is a regular expression that ignores case; an invalid expression returns undefined', () => {
   expect(filterOptions(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
   expect(filterOptions(fruits, '(')).toBeUndefined()
   expect(filterOptions(fruits, '')).toEqual(fruits)
 })
 
-test('if a selected entry has the text "2" as its code, the dictionary item with the number 2 replaces it', () => {
+test('the dictionary item with the same code replaces a selected entry, even if only one of the two codes is a number', () => {
   const items = [
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },

@@ -13,7 +13,7 @@ export const barOption = (data: (Named & { data: number })[], colorList: string[
   series: [{ type: 'bar', data: data.map((one) => one.data), itemStyle: coloured(colorList) }],
 })
 
-/** Returns the options of a line chart. It has one line for every key of the records except `name`. */
+/** Returns the options of a line chart, with one line for every key of the records except `name`. */
 export function lineOption(data: (Named & Record<string, unknown>)[], colorList: string[]): EChartsCoreOption {
   const lines = new Map<string, unknown[]>()
   for (const record of data)

@@ -7,7 +7,7 @@ export interface ChartRecord {
   name: string[]
   /** Names of the categories, or of the pie's slices. */
   data: string[]
-  /** One list of values for each series. */
+  /** One list of values for each series. A pie shows only the first list. */
   dataValue: number[][]
   color?: string[]
   title?: string
@@ -26,7 +26,7 @@ export interface ChartRecord {
   YaxleBetween?: [unknown, unknown]
   /** Margins of the chart: an object with x (left), y (top), x2 (right) and y2 (bottom). */
   AxleGrid?: unknown
-  /** Colours of the category axis and the value axis. */
+  /** Line colours of the category axis and the value axis. `XYcoordinatecolor` has the colours of their labels. */
   XYaxlecolor?: [string, string]
   XYcoordinatecolor?: [string, string]
 }
@@ -39,7 +39,8 @@ const PALETTE =
 const TOTAL = '总体情况'
 
 /**
- * Breaks a label into lines of `width` characters. Ends with a line break, so that the label does not touch the axis.
+ * Breaks a label that is longer than `width` into lines of `width` characters. The last line also ends with a line
+ * break, so that the label does not touch the axis.
  */
 export function wrapLabel(label: string, width: number): string {
   if (!(width > 0) || label.length <= width) return label
