@@ -53,8 +53,8 @@ export function createEventHub(): EventHub {
 }
 
 /**
- * Returns a bus for one page. `registerCleanup` gets a function that removes a listener. It must call this function
- * when the component is unmounted.
+ * Returns a bus for a page, or for services if `party` is missing. `registerCleanup` gets the function that removes a
+ * listener, and must call this function when the component is unmounted.
  */
 export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: () => void) => void = () => {}): Bus {
   const listen = (event: string, l: Listener) => {

@@ -92,7 +92,8 @@ export class SqliteEngine {
       const rows: Row[] = []
       let names: string[] | undefined
       while (statement.step()) {
-        // Read the column names only after the first step. If a column was added, SQLite notices it in that step.
+        // Read the column names after the first `step`: only then does SQLite know of columns that were added to the
+        // table meanwhile.
         names ??= statement.getColumnNames()
         const cells = statement.get([]) as unknown[]
         const row: Row = {}
@@ -125,7 +126,7 @@ export class SqliteEngine {
       // store null.
       if (typeof v !== 'string' || !v) {
         statement.bind(i + 1, v as SqlValue)
-        // `bind` may have enlarged the memory, which makes the old view invalid.
+        // `bind` may have enlarged SQLite's memory. The old `heap` is then invalid.
         heap = wasm.heap8u()
         continue
       }
@@ -151,7 +152,8 @@ export class SqliteEngine {
 }
 
 export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): FileFailure | undefined {
-  // Whether an error means that the phone is full. The browser then writes less than requested, or throws an error.
+  // Whether the text of an error means that the phone is full: the browser has refused to write, or has written less
+  // than requested.
   const isOutOfSpace = (x: unknown) =>
     x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
   if (isOutOfSpace(e) || isOutOfSpace(cause)) return 'full'
@@ -188,8 +190,8 @@ export function isIntact(db: Connection, complete: string, deep = false): boolea
 }
 
 /**
- * Builds a new database from the shipped file and every readable row of the broken file. If the shipped file has rows
- * for a table, the table's rows in the broken file are ignored.
+ * Builds a new database from the shipped file and the rows that can still be read from the broken file. If the shipped
+ * file has rows for a table, the table's rows in the broken file are ignored.
  */
 export function rebuildDatabase(
   sqlite3: Sqlite3Static,
@@ -207,7 +209,7 @@ export function rebuildDatabase(
       )
       for (const { name, sql } of tables) rows += copyTable(old, fresh, String(name), String(sql))
     } catch {
-      // Not even the list of tables can be read, so the new database has only the shipped data.
+      // Keep what was copied so far. If the broken file can't even be opened, this is only the shipped data.
     } finally {
       old?.close()
     }
@@ -251,14 +253,14 @@ function copyTable(old: Connection, fresh: Connection, name: string, sql: string
   const insert = fresh.prepare(`insert or ignore into ${table} (${columns}) values (${placeholders})`)
   const changesBefore = fresh.changes(true)
   fresh.exec('begin')
-  // Read from both ends of the table, each time up to the damage.
+  // Read the table from its start. If a part of the table is damaged, also read it backwards from its end.
   for (const order of ['asc', 'desc']) {
     const select = old.prepare(`select ${columns} from ${table} order by rowid ${order}`)
     try {
       while (select.step()) insert.bind(select.get([]) as BindableValue[]).stepReset()
       break
     } catch {
-      // Reading has reached the damaged part. Continue from the other end of the table.
+      // Reading has reached the damaged part of the table.
     } finally {
       select.finalize()
     }

@@ -16,7 +16,7 @@ describe('statements', () => {
     await db.run({ sql: 'create table t (id integer primary key, name varchar(255) unique)' })
   })
 
-  it('a statement binds its values safely and returns the number of changed rows', async () => {
+  it('a value with quotes and SQL is stored unchanged, and a statement returns the number of changed rows', async () => {
     const name = `it's "x"; drop table t; --`
     expect(await db.run({ sql: 'insert into t (name) values (?)', values: [name] })).toMatchObject({ changes: 1 })
     expect(rows(await db.run({ sql: 'select name from t where name = ?', values: [name] }))).toEqual([{ name }])
@@ -35,7 +35,7 @@ describe('statements', () => {
     expect(await db.batch([{ sql: "insert into t (name) values ('a')" }])).toMatchObject({ ok: true })
   })
 
-  it('if a column is added to a table, a statement that was used before also returns the new column', async () => {
+  it('if a column is added to a table, a query that has run before also returns the new column', async () => {
     const select = { sql: 'select * from t' }
     await db.run({ sql: "insert into t (name) values ('a')" })
     await db.run(select)
@@ -65,7 +65,7 @@ describe('a broken file', async () => {
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
-  it('a full disk is not reported as a damaged database', () => {
+  it('an invalid state, which some browsers report when the phone is full, is not taken for a broken file', () => {
     expect(fileFailureOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 

@@ -33,7 +33,7 @@ let opened: Promise<boolean> | undefined
 let state: 'opening' | 'open' | 'failed' | 'closed' = 'opening'
 let failure = ''
 let failedAt = 0
-/** The next opening checks every page of the file, because a statement found damage. */
+/** Whether the next opening must check every page of the file, because a statement has found damage. */
 let needsDeepCheck = false
 let counter = 0
 const pendingReplies = new Map<number, (a: EngineResult | Opened) => void>()
@@ -89,7 +89,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
     do: 'open',
     order: { name: s.name, complete: s.completenessQuery, shipped, deep: needsDeepCheck },
   })) as Opened
-  // This error of SQLite means that the browser supports only an early version of the private file system.
+  // SQLite names the "OPFS API" in its error if the browser has no private file system, or only an early version of it.
   if (!answer.ok)
     return /OPFS API/.test(answer.error)
       ? reportOpenFailure(s, TOO_OLD)

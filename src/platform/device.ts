@@ -1,5 +1,5 @@
-/* Position, camera, microphone and other services of the phone. Only `snap` can reject; all other functions report a
-   failure in their result. */
+/* Position, camera, microphone and other services of the phone. If the phone refuses or lacks a service, only `snap`
+   throws an error. */
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, PositionFix } from './types'
@@ -152,7 +152,7 @@ async function requestPermission(what: 'camera' | 'microphone' | 'location') {
 
 /**
  * Keeps the screen on. The phone ends this whenever the app is covered, so request it again each time the app is
- * visible.
+ * visible. Returns a function that lets the screen turn off again.
  */
 function awake() {
   let lock: WakeLockSentinel | undefined
@@ -172,7 +172,10 @@ function awake() {
   }
 }
 
-/** Keeps the screen upright. This works only in the installed app; in a browser tab the screen still rotates. */
+/**
+ * Keeps the screen upright. This works only in the installed app; in a browser tab the screen still rotates. Returns a
+ * function that lets the screen rotate again.
+ */
 function lockPortrait() {
   const orientation = screen.orientation as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined
   orientation?.lock?.('portrait').catch(() => {})

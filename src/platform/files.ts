@@ -12,7 +12,10 @@ import type { Files, LocalFile, Reply } from './types'
 const STORAGE_FULL = '手机存储空间不足，文件没有保存。请清理空间后重试。'
 /** A transfer without progress for this long is aborted. A slow transfer that still moves has no time limit. */
 const STALLED_MS = 60_000
-/** Write large files in parts: writing a video in one piece takes several times its size of memory. */
+/**
+ * Large files are written in parts of this size. Writing a video in one piece would need several times as much memory
+ * as the video has bytes.
+ */
 const PART_BYTES = 8_000_000
 
 /** The files under `tmp/`, by path. They last until the next reload. */
@@ -20,7 +23,10 @@ const temporaryFiles = new Map<string, File>()
 /** Object URLs by file path. They are revoked when the file is removed or replaced. */
 const objectUrls = new Map<string, string>()
 
-/** Whether an error means that the phone is full. Some browsers then report an invalid state or an unknown error. */
+/**
+ * Whether an error means that the phone is full. Some browsers report a full phone as an invalid state or an unknown
+ * error.
+ */
 const isStorageFull = (e: unknown) =>
   e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
 
@@ -57,7 +63,7 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
     }
     input.addEventListener('change', end)
     input.addEventListener('cancel', end)
-    // Some browsers lose an input that is not in the document while the camera is open.
+    // Put the input into the document. Otherwise some browsers delete it while the user takes a photo.
     document.body.append(input)
     input.click()
   })
@@ -74,7 +80,7 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
 
 let writer: Worker | undefined
 const enqueue = makeQueue()
-/** Writes a file in a worker. Before iOS 26, Safari can write files only there. */
+/** Writes a file in a worker. Before iOS 26, Safari can write files only in a worker. */
 const storeByWorker = (order: WriteOrder) =>
   enqueue(
     () =>
@@ -89,7 +95,7 @@ const storeByWorker = (order: WriteOrder) =>
       }),
   )
 
-/** Writes a file. If this fails, `createWritable` keeps the old file, but the worker has already overwritten it. */
+/** Writes a file. If writing fails, `createWritable` keeps the old file, but the worker has already overwritten it. */
 async function store(folder: string[], name: string, data: Blob): Promise<void> {
   let handle: FileSystemFileHandle | undefined
   let out: FileSystemWritableFileStream | undefined
@@ -128,7 +134,7 @@ async function read(path: string): Promise<File | undefined> {
 
 /** Returns the object URL of a file. `as`: MIME type for the URL, in place of the file's own type. */
 async function url(path: string, as?: string): Promise<string> {
-  // This key begins with the file's path, so that `revokeUrls` finds it, too.
+  // Begin the key with the file's path, so that `revokeUrls` also finds the URLs with another type.
   const key = as ? `${path}/${as}` : path
   const existingUrl = objectUrls.get(key)
   if (existingUrl) return existingUrl

@@ -3,7 +3,10 @@ import type { Http, HttpRequest, Reply } from './types'
 
 const DEFAULT_TIMEOUT_MS = 60_000
 
-/** Converts a value to text for a query or a form. Returns `undefined` for a value that is left out. */
+/**
+ * Converts a value to text for a query or a form. Returns `undefined` for null and undefined, which the caller leaves
+ * out.
+ */
 function fieldText(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
@@ -24,8 +27,8 @@ export function encodeFields(data: unknown): string {
 }
 
 /**
- * Encodes all characters that a header can't contain, such as Chinese characters in a captcha. Otherwise the request
- * would throw an error, and the server could not refuse the wrong captcha.
+ * Encodes all characters that a header can't contain, such as Chinese characters in a captcha. Otherwise `fetch` would
+ * throw an error, and the user would read that the connection has failed, not that the captcha is wrong.
  */
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')

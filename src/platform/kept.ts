@@ -1,6 +1,6 @@
-/* Key-value store for data that must be kept when the phone closes the app, such as drafts and pending uploads. It
-   has an IndexedDB database of its own, because the SQLite database opens slowly and loses writes of a closing
-   page. */
+/* Key-value store for data that must be kept when the phone closes the app, such as drafts and pending uploads. It has
+   an IndexedDB database of its own, because the SQLite database opens slowly, and loses what a page writes while it
+   closes. */
 import { createStore, promisifyRequest } from 'idb-keyval'
 import { storage } from './storage'
 
@@ -28,8 +28,8 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
 }
 
 /**
- * The entry of `storage` that holds short values while IndexedDB is full. `storage` has a little space of its own. If
- * IndexedDB has the same key, the value in IndexedDB is used.
+ * The fallback: an entry of `storage` that holds short values while IndexedDB is full. `storage` has a little space of
+ * its own. If IndexedDB has the same key, the value in IndexedDB is used.
  */
 const SPARE = 'spare'
 const readSpare = () => storage.get<Record<string, string>>(SPARE) || {}
@@ -116,7 +116,10 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
   return {
     /** Schedules a write after a change. */
     changed: () => void (timer ??= setTimeout(now, WRITE_DELAY_MS)),
-    /** Writes immediately, because the app may be closed at any time. Resolves when the value is on the disk. */
+    /**
+     * Writes without the delay. Call this when the app may be about to close. Resolves when the write has succeeded or
+     * failed.
+     */
     now,
     /** Whether the latest write has failed, usually because the phone is full. */
     isRefused: () => isLastWriteFailed,

@@ -59,7 +59,10 @@ watch(
 )
 onPageClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
-/** Returns the functions for dialogs and bottom sheets of a page. Without `page` they belong to the app. */
+/**
+ * Returns the functions for dialogs and bottom sheets of a page. Without `page`, the dialogs belong to the app and
+ * appear above every page.
+ */
 export const dialogsOf = (page?: PageEntry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
     const choice = await ask({ ...o, page })
@@ -86,7 +89,7 @@ export const messages: Messages = {
     if (!text) return
     clearTimeout(toastTimer)
     toast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
-    // The longer the text, the longer it is shown.
+    // Give users enough time to read a long text.
     toastTimer = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
   ...dialogsOf(),

@@ -23,8 +23,8 @@ export function syncHistory(o: {
   /** Called when the user types another address while the app is running. */
   typed: (address: string) => void
   /**
-   * Called when the app can't close itself because it is the first entry of the history. The next back press then
-   * closes it.
+   * Called when the app can't close itself because it is the first entry of the history. A second back press within
+   * three seconds closes the app.
    */
   staying: () => void
 }) {
@@ -80,7 +80,7 @@ export function syncHistory(o: {
     isLeaving = false
     follow()
   }
-  /** Leaves the app: first to the entry below the first page, then one step further. */
+  /** Leaves the app: goes back to the entry below the first page, then one step further. */
   function leave() {
     isLeaving = true
     if (current > 0) go(0)
