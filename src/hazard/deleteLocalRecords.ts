@@ -72,8 +72,8 @@ export async function findPendingSurvey({
  * deleted.
  */
 export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
-  // The unified code connects a point with its survey and its ranges. If the point has no code, find the rows by its
-  // key.
+  // The unified code connects a point with its survey and its ranges. If a point has no code, its survey has the same
+  // key as the point.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
   const table = kindByName(DISASTERTYPE)?.localTable
   const keys = table ? await keysOf(table, column, value) : []

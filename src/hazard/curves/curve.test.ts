@@ -25,7 +25,7 @@ it('a sensor curve shows 0 as a value and an empty text as a gap', () => {
   })
 })
 
-it('if a device sent no readings for some hours, the sensor curve shows no gap for these hours', () => {
+it('if a sensor sent no readings for some hours, its curve leaves these hours out and shows no gap', () => {
   const list = [1, 2, 3, 12, 13].map((n) => ({ time: hour(n), value: n }))
   expect(shown('23', list)).toMatchObject({
     times: ['01:00', '02:00', '03:00', '12:00', '13:00'],

@@ -117,7 +117,10 @@ export function latestRainCurve(list: Row[]): Curve {
   }
 }
 
-/** A curve with more values than this can be scrolled, and shows half of its values at a time. */
+/**
+ * If a curve has more values than this, the user can scroll it, and sees half of the values at a time. `inView`
+ * replaces this limit.
+ */
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
 
@@ -178,7 +181,7 @@ export function chartOptions(
         fontSize: 11,
         hideOverlap: true,
         interval: Math.max(0, Math.ceil(visibleCount / VISIBLE_LABELS) - 1),
-        // Puts the hour below the date.
+        // Show the hour below the date, because both together are too wide for one line.
         formatter: (name: string) => name.replace(' ', '\n'),
       },
     },

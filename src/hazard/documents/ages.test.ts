@@ -16,7 +16,7 @@ test.each<[string, object, object]>([
   ],
 ])('%s', (_, card, ages) => expect(agesFromBirthDates(card, 2024)).toMatchObject(ages))
 
-test('if the user has typed an age as a number, the birth date is calculated from it', () => {
+test('a number as age sets the birth date, an empty age deletes it, and any other text leaves it unchanged', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
   expect(birthDatesFromAges(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
     AGE1: '1994-01-01',

@@ -17,10 +17,10 @@ export const agesFromBirthDates = (card: Row, year = new Date().getFullYear()): 
   )
 
 /**
- * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. If an age is
- * not a number, the existing birth date stays. `baseVersion`: the card before the user edited it. If that card had a
- * birth date but no age, the form showed a calculated age. If the user has not changed this age, both fields stay as
- * they were.
+ * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. An empty age
+ * deletes the birth date. If an age is not a number, the existing birth date stays. `baseVersion`: the card before the
+ * user edited it. If the form calculated an age from the birth date, and the user has not changed this age, both stored
+ * fields stay.
  */
 export function birthDatesFromAges(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
   const shown = agesFromBirthDates(baseVersion, year)

@@ -12,7 +12,8 @@ export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string 
 
 /**
  * Returns a store that also sends the record to the other tabs of the page, because the household cards show data from
- * it. `as`: name of the message that contains the record. `failed`: text for the user if the record can't be read.
+ * it. `as`: name of the message that contains the record. Without a name, the record is not sent. `failed`: text for
+ * the user if the record can't be read.
  */
 const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' }): RecordStore => ({
   async open() {
@@ -42,8 +43,8 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
   })
 
 /**
- * `relocationStore` and `engineeringWorksStore` read the record with the key `guid`. If the query has no `guid`, they
- * read the record of the point.
+ * `relocationStore` reads a relocation, `engineeringWorksStore` engineering works. Both use the key `guid` of the
+ * query. If the query has no `guid`, they use the code of the point.
  */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid

@@ -34,7 +34,7 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
     ] as const
   ).flatMap(([title, field, options]) => (options ? [{ title, kind: 'options', field, options }] : []))
 
-/** Filters for lists of approvals, checks and tasks, open or finished. */
+/** Filters by region, by time, and by the options that the page passes in `lists`. */
 export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [regionFilter(depth), ...times, ...work(lists)]
 
 /** Filters for declarations that are under approval or were decided. */

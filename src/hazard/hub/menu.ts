@@ -14,8 +14,9 @@ export interface HubMenu {
 const storageKey = () => `hub:${session.userId()}`
 export const hubState = shallowReactive({ shown: false })
 /**
- * Whether the app shows the hub to this user. Returns the last known value of `hubState.shown`. If there is none and
- * the menu can't be read now (`isMenuUnavailable`), returns whether the user has an area on the hazard side.
+ * Whether the app shows the hub to this user. Returns the last known value of `hubState.shown`. If no value is known,
+ * returns `false` until the menu has been read. If the menu can't be read now (`isMenuUnavailable`), returns whether
+ * the user has an area on the hazard side.
  */
 export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
   const known = storage.get<boolean>(storageKey())
@@ -23,7 +24,8 @@ export function hasHub(isMenuUnavailable = session.mode !== 'online'): boolean {
 }
 
 /**
- * Reads the menu and updates `hubState.shown`. Called when the user opens the hub or a page that has the hub as a tab.
+ * Reads the menu and updates `hubState.shown`. The main page also calls this function, because its menu bar has a tab
+ * for the hub only if the user has tiles.
  */
 export async function readMenu(): Promise<HubMenu> {
   hubState.shown = hasHub()

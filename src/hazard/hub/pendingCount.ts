@@ -4,7 +4,10 @@ import { ref } from 'vue'
 export const pendingUploadCount = ref(0)
 
 let lastCount = 0
-/** Counts the pending uploads. The first call is slow, because it loads the code for uploads. */
+/**
+ * Counts the pending uploads. The first call is slow, because it loads the code for uploads. If that code can't be
+ * loaded, returns the last known number.
+ */
 export async function countPendingUploads(): Promise<number> {
   const thisCount = ++lastCount
   const uploads = await import('@/hazard/offline/pendingUploads').catch(() => undefined)

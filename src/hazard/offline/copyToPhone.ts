@@ -32,8 +32,9 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 }
 
 /**
- * Copies a survey to the phone. `record`: the record as the server sent it. `read`: the source that it was read from.
- * `save`: the source that it would be saved to. Returns `false` if the form can't continue offline.
+ * Copies a survey to the phone. `record`: the record as the server sent it. `read`: the source from which the form has
+ * read the record. `save`: the source to which the form would save it. Returns `false` if the form can't continue
+ * offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
   // Refuse a form that was read from one source and would be saved to another. An upload can't do that: it always

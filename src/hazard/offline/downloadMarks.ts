@@ -30,8 +30,8 @@ export const changeTrackingStatements = (table: string): Statement[] => [
 ]
 
 /**
- * Marks a row as downloaded and unchanged. This must be the last statement of a download, because further writes would
- * count as changes by the user.
+ * Marks a row as downloaded and unchanged. Run this statement after all statements that write the row, because later
+ * writes count as changes by the user.
  */
 export const markDownloadedStatement = (table: string, guid: string): Statement => ({
   sql: 'insert or replace into local_downloads values (?, ?, 0)',

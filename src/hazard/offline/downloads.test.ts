@@ -21,7 +21,10 @@ const rows = async (sql: string): Promise<Row[]> => {
 const item = (id: string) => newDownload({ id, title: id, DISASTRETYPE: '滑坡' })
 const settled = () => new Promise((done) => setTimeout(done, 20))
 
-/** Download manager for the given sets. `questions` holds its open questions until the test answers them. */
+/**
+ * Returns a download manager whose server has the given sets. `questions` collects the questions to the user, and the
+ * test answers them.
+ */
 function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
   const questions: { name: string; loses: boolean; answer(may: boolean): Promise<unknown> }[] = []
   const fetched: string[] = []
@@ -95,7 +98,7 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect(list[0]).toMatchObject({ status: '3', size: 2 })
   expect(await localRecords.find('tbl_landslip_history', 'UNIFIEDCODE', 'c1')).toMatchObject(own)
 
-  // The user has refused all rows of the entry, so it disappears from the list.
+  // The user has refused all rows of the entry, so the entry disappears from the list of downloads.
   add([item('only')])
   await settled()
   await questions[1].answer(false)
@@ -134,7 +137,7 @@ it('if a record has no name, the question about overwriting it shows the title o
   expect(questions).toMatchObject([{ name: '青龙嘴', loses: true }])
 })
 
-it('downloaded fields that the local table has no column for are stored and compared like other fields', async () => {
+it('if the local table has no column for a downloaded field, the field is still stored and compared', async () => {
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
   await localRecords.save(table, own)
@@ -181,7 +184,7 @@ it('downloaded rows count as changed only after the user has changed them', asyn
   expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })
 
-it('new tasks are listed before the tasks of earlier months', async () => {
+it('a new task is listed first, and a task that is downloaded again keeps its place in the list', async () => {
   const month = (GUID: string) => ({ 任务下达: [{ GUID, DISASTERNAME: '后山' }] })
   const { add } = manager({ 一月: month('1'), 二月: month('2'), 三月: month('3') })
   for (const id of ['一月', '二月', '三月', '一月']) {

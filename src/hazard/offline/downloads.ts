@@ -31,12 +31,12 @@ export const newDownload = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRE
 
 export type StoreResult = 'stored' | 'refused' | 'failed'
 /**
- * Writes a row. If it would overwrite a local row with other values, the user is asked, and `answer` resolves after the
- * user's answer.
+ * Writes a row. If the row would replace a local row that has other values, the user is asked first. `answer` then
+ * resolves after the user has answered and the row is written.
  */
 export type StoreRow = (row: PlannedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
-/** Progress of a download in percent. 100 only if every row is stored. */
+/** Progress of a download in percent. Returns 100 only if the download is complete. */
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
