@@ -19,10 +19,11 @@ export interface Attributes {
   /** URL of a point's icon. */
   icon: string
   lineType: 'solid' | 'dash'
-  /** Fill colour as "#rrggbb". `side` is the colour of the outline, in the same notation. */
+  /** Fill colour as "#rrggbb". */
   fill: string
   noFill: boolean
   opacity: number | ''
+  /** Colour of the outline as "#rrggbb". */
   side: string
   sideAlpha: number
   width: number | string
@@ -110,8 +111,8 @@ const widthOf = (width: Attributes['width'], oldWidth: number) =>
   isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : oldWidth
 
 /**
- * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. The dialog for a single point
- * has no field for the fill, so a point without an icon becomes a dot with the fill `dotFill`.
+ * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. A point without an icon
+ * becomes a dot with the fill `dotFill`, because the dialog for a single point has no field for the fill.
  */
 export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)

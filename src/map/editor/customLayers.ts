@@ -176,7 +176,10 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/** Removes the layers with the given names. Without `name`, removes all layers that `loadGeoJsonFile` added. */
+/**
+ * Removes the layers whose names are in the list `name`, or are a part of the text `name`. Without `name`, removes all
+ * layers that `loadGeoJsonFile` added.
+ */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {

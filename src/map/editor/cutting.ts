@@ -16,7 +16,7 @@ import { removeTips } from './tips'
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
 
-/** Trims every drawn shape to the cut bounds. Parts outside all bounds are removed. */
+/** Cuts every drawn shape along the polygons of the option `boundWKT`, and removes the parts outside all polygons. */
 export async function mapCut(e: EditorState): Promise<void> {
   const clearSelection = () => {
     removeInteraction(e)

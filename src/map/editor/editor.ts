@@ -65,14 +65,14 @@ function loadMap(e: EditorState) {
   if (o.zoom) view.setZoom(o.zoom)
   if (o.extent) markers.fitExtent(e, o.extent)
 
-  // Listen only now: the changes of the view above must not make the page load data.
+  // Listen only after the view has its first position, because setting this position must not make the page load data.
   view.on('change:resolution', () => {
     markers.showCluster(e)
     markers.changeCluster(e, 'zoom')
   })
   view.on('change:center', () => {
     markers.showCluster(e)
-    // A zoom also moves the centre. The handler above has reported the zoom, so report only real pans here.
+    // Before the first zoom, `oldZoom` has only its initial value: don't report pans yet.
     if (e.levels?.oldZoom === e.zoom) markers.changeCluster(e, 'pan')
   })
 

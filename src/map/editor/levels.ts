@@ -27,7 +27,10 @@ export const roundZoom = (zoom: number) => Math.round(zoom * 1e6) / 1e6
 
 export class LevelTracker {
   oldZoom = -10
-  /** Area whose points the page has loaded or is loading. `undefined` while the map shows regions instead of points. */
+  /**
+   * Area whose points the page has loaded or is loading. `undefined`: there is none, for example while the map shows
+   * regions.
+   */
   largeExtent?: Extent4
 
   constructor(private ranges: MapRange[]) {}

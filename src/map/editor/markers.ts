@@ -1,4 +1,4 @@
-/* Shows the data of pages on the editor's map: bubbles, markers, a pulsing dot, outlines of areas and tracks. */
+/* Shows the data of pages on the editor's map: markers, numbers of points per region, outlines of areas, and tracks. */
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -137,7 +137,10 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   e.map.addLayer(e.markerLayer)
 }
 
-/** Draws a point at typed coordinates and moves the map there. Returns false if they are no valid position. */
+/**
+ * Draws a point at typed coordinates and moves the map there. Returns the point, or false if the coordinates are
+ * invalid.
+ */
 export function showPoint(
   e: EditorState,
   id: string | number | undefined,

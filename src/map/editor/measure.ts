@@ -1,6 +1,6 @@
 /* Formats measured sizes, and computes smooth outlines. This module must not import the map library. */
 
-/** Radius in metres of the sphere that distances are measured on. */
+/** Radius of the earth in metres, for measuring distances. */
 export const EARTH_RADIUS = 6378137
 
 /** Returns a number as text, with at most two decimals. */
@@ -23,13 +23,13 @@ export interface Rect {
   east: number
   north: number
 }
-/** Also `true` if the rectangles only touch. */
+/** Whether two rectangles overlap or touch. */
 export const intersects = (a: Rect, b: Rect) =>
   a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
 
 type Position = number[]
 
-/** Number of points of the smooth curve between two corners. */
+/** Number of steps in which the smooth curve goes from one corner to the next. */
 const STEPS = 20
 const TENSION = 0.5
 

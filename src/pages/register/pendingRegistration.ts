@@ -3,7 +3,7 @@ import { clearRegistration, REGISTRATION_KEY } from '@/common/script/unfinishedI
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
-/** `registerData`: the request body. */
+/** A checked registration that waits for the face check. `registerData` is the request body. */
 export interface Registration {
   registerData: { smsCode: string; temuserinfo: Row }
   idCard: string

@@ -45,8 +45,8 @@ async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | und
 }
 
 /**
- * Error message if a name or number is taken, or if the server does not tell. `undefined`: it is free, which the server
- * reports with `data: true`.
+ * Asks the server whether a name or number is free (`data: true`). Returns an error message if the name or number is
+ * taken or the request fails, otherwise `undefined`.
  */
 const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
   const reply = await request
@@ -89,8 +89,8 @@ export const registerForm = createProfileFormTable(
       { field: 'smsCode', refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
       { field: 'password', refuse: (r) => !r.password, message: '请输入设置密码' },
       { field: 'realName', refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-      // The registration also sends the name of the document type, which comes from this list. If the server refuses
-      // the list, the name is left out.
+      // The request also contains the name of the document type, which only this list has. So refuse if the list got no
+      // response. If the server refused the list, send the registration without the name.
       { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',
@@ -102,7 +102,10 @@ export const registerForm = createProfileFormTable(
   },
 )
 
-/** Rules for the input, tested before the face check and mostly by the server. Each returns an error message. */
+/**
+ * Checks that run before the face check; most of them ask the server. Each returns an error message, or `undefined` if
+ * the input is valid.
+ */
 export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordError(r.password, r.checkPass),
   async ({ identityNumber }) => {

@@ -16,7 +16,7 @@ type Answer = Promise<ApiResult | undefined>
 
 export interface ClockIn {
   site: Site
-  /** All clock-ins of the record, in order. `time` is empty until they are made. */
+  /** All clock-ins of the record, in order. The `time` of a clock-in is empty until the user makes it. */
   steps: { name: string; time: string }[]
   send(at: PositionFix): Answer
 }
@@ -63,7 +63,7 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
 const toClockIn = <T extends object>(found: T | NoRecordResult | undefined, make: (record: T) => ClockIn) =>
   found instanceof NoRecordResult ? found : found && make(found)
 
-/** The data of a clock-in. `undefined`: no response. */
+/** Reads the clock-ins of a class or of an examiner. `undefined`: no response. */
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecordResult | undefined> {
   const credentials = session.trainingCredentials()
   if (kind === 'examiner')
