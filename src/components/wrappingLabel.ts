@@ -3,8 +3,8 @@ import { h, type FunctionalComponent } from 'vue'
 const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter('zh', { granularity: 'word' }) : undefined
 
 /**
- * Splits a text into parts that must not be broken: words, units in brackets, and single characters together with their
- * neighbour.
+ * Splits a text into parts that a line break must not split: words and units in brackets. A single character joins the
+ * part before it; at the start of the text, it joins the part after it.
  */
 export function splitWords(text: string): string[] {
   if (!segmenter) return [text]
@@ -19,7 +19,7 @@ export function splitWords(text: string): string[] {
   return words
 }
 
-/** Cache of split labels: there are few different labels, and lists draw them again and again. */
+/** Cache of split labels. There are only few different labels, but lists draw them again and again. */
 const cache = new Map<string, string[]>()
 function cachedWords(text: string) {
   let words = cache.get(text)

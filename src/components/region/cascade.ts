@@ -11,7 +11,7 @@ export interface Cascade {
   readonly levels: readonly Level[]
   /** Loads the top level and clears the choice. */
   start(): Promise<void>
-  /** Sets or clears the choice of a level, and empties every level below it. */
+  /** Sets or clears the choice of a level. Empties all levels below, then loads the next level for the new choice. */
   choose(level: number, division: Division | undefined): Promise<void>
   /** Repeats the request of the level that failed. */
   retry(): Promise<void>
@@ -22,7 +22,8 @@ export interface Cascade {
 /**
  * Creates the levels of a region choice, from the province down to the town. Each level offers the divisions within the
  * choice of the level above. `autoChoose`: whether each level chooses a division as soon as it is loaded, because a
- * wheel always shows one. The level then chooses the division that contains `homeCode`, or else the first one.
+ * wheel always shows one division. The level then chooses the division that contains `homeCode`, or else its first
+ * division.
  */
 export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))

@@ -1,4 +1,4 @@
-/* Actions of the declaration form that its rows call. */
+/* Actions that the declaration form provides to its rows. */
 import { inject, type InjectionKey } from 'vue'
 
 export interface DeclarationActions {

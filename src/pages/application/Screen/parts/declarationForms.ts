@@ -75,7 +75,10 @@ const applicantRows: FormRow[] = [
   text('申报人', 'EDITOR'),
 ]
 
-/** A new point needs valid degrees: without them it would stay at the centre of the map, its initial position. */
+/**
+ * Refuses a declaration without valid degrees if the point is new or has no position. Without degrees, a new point
+ * would stay at its initial position, the centre of the map.
+ */
 const positionCheck = (name: string, degreesField: string, most: 180 | 90, message: string): Check => ({
   field: degreesField,
   message,

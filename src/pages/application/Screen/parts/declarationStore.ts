@@ -1,4 +1,7 @@
-/* Reads and saves declarations on the server. Offline, a new declaration of a change begins with the phone's survey. */
+/*
+ * Reads and saves declarations on the server. Offline, the declaration of a change begins with a copy of the survey on
+ * the phone.
+ */
 import { whyReadOnly } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -27,14 +30,15 @@ const NOT_READ = '申请没有取到。'
 const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /**
- * Degrees, minutes and seconds for the form. If the user has typed none, they are computed from the decimal position.
+ * Returns the degrees, minutes and seconds that the form shows. If the record has none, they are computed from its
+ * decimal position.
  */
 const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
   combineRecords({
     orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
     orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
   })
-/** All position fields of the declaration, for a position that was picked on the map. */
+/** Returns all position fields of the declaration for a position in decimal degrees. */
 export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
@@ -45,10 +49,13 @@ export function fieldsFromPosition(LONGITUDE: string, LATITUDE: string): Row {
   }
 }
 
-/** The record as the form edits it: the server's fields, plus the region's name and the degrees that the form shows. */
+/**
+ * Returns the record as the form edits it: the server's fields, the name of the region, and the degrees that the form
+ * shows.
+ */
 function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
   const record = { ...emptyDeclaration(), ...found }
-  // The user can change the kind of a new point, so the record may be newer than the page's `DISASTERTYPE`.
+  // The user can change the kind of a new point, so the kind in its record may be newer than the page's `DISASTERTYPE`.
   const kind = UNIFIEDCODE ? DISASTERTYPE : record.DISASTERTYPE
   return {
     ...record,
@@ -61,13 +68,16 @@ function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNIT
   }
 }
 
-/** Fields of a point that the map of its ranges needs. */
+/** Returns the fields of a point that the map with its ranges needs. */
 export function pointForRangeMap(found: Row): Row {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
 
-/** Initial position of a new point: the centre of the map. It does not count as a position. */
+/**
+ * Initial position of a new point: the centre of the map. `hasPosition` treats a point at this position as a point
+ * without one.
+ */
 const defaultPosition = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
 const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
   readPosition(LONGITUDE, LATITUDE) && defaultPosition().join() !== [LONGITUDE, LATITUDE].join()
@@ -87,13 +97,13 @@ export function positionFromDegrees(record: Row, isNew = false): Row {
   return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? fieldsFromPosition(x, y) : {}
 }
 
-/** The record with the position that the map has to show. `undefined`: the point has no position yet. */
+/** Returns the record with the position that the map has to show. `undefined`: the point has no position yet. */
 export function recordWithPosition(record: Row, isNew: boolean): Row | undefined {
   const positionedRecord = { ...record, ...positionFromDegrees(record, isNew) }
   return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
-/** The record without the fields that only the form has. */
+/** Returns the record as the server expects it, without the fields that only the form has. */
 export function declarationToSave(record: Row): Row {
   const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
@@ -114,7 +124,7 @@ export function declarationStore(
   declared: () => string,
   /** Called after a save, with the keys of the declaration and of the survey record that the server created for it. */
   yhdSave: (declareGuid: string, ZhdGuid: string) => void,
-  /** Whether the declaration is filled in offline. */
+  /** Returns whether the declaration is filled in offline. */
   onPhone = () => false,
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point

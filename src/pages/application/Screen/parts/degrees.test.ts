@@ -41,7 +41,7 @@ test.each([
   ['move a point without a position', { LONGITUDE: '', LATITUDE: null, ...corrected }, false, '103.500000'],
   ['do not move a known point that has a position', { ...PICKED, ...corrected }, false, undefined],
   [
-    'do not move a new point that the user has picked on the map at the same position',
+    'do not move a new point if the user has picked the same position on the map',
     { ...PICKED, ...typedDegrees([103, 30, 44], [31, 6, 0]) },
     true,
     undefined,

@@ -7,7 +7,7 @@ export interface Dms {
   second: number
 }
 
-/** `undefined`: not a valid position. `most`: 180 for a longitude, 90 for a latitude. */
+/** Converts decimal degrees. `undefined`: `value` is not valid. `most`: 180 for a longitude, 90 for a latitude. */
 export function D_to_DFM(value: unknown, most: 180 | 90): Dms | undefined {
   const degrees = readDegrees(value, most)
   if (degrees === undefined) return undefined
@@ -17,7 +17,7 @@ export function D_to_DFM(value: unknown, most: 180 | 90): Dms | undefined {
 
 export const DFM_to_YSJWD = ({ degree, minute, second }: Dms): string => `${degree}°${minute}′${second}″`
 
-/** `undefined`: not a valid position. Minutes and seconds are optional. */
+/** Converts typed degrees to decimal degrees. `undefined`: `typed` is not valid. Minutes and seconds are optional. */
 export function DFM_to_D(typed: { [part in keyof Dms]?: unknown }, most: 180 | 90): string | undefined {
   const [degree, minute, second] = [typed.degree, typed.minute, typed.second].map((part) => String(part ?? '').trim())
   return degree ? readDegrees(`${degree} ${minute || 0} ${second || 0}`, most)?.toFixed(6) : undefined

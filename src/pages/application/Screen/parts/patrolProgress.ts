@@ -29,7 +29,10 @@ export interface StoredProgress extends PatrolProgress {
   typed: Row
 }
 
-/** Name of the declaration form for the result of a patrol (`ISYHDCHANGE`). '': no change, or no answer yet. */
+/**
+ * Returns the name of the declaration form for the result of a patrol (`ISYHDCHANGE`). '': the patrol found no change,
+ * or has no result yet.
+ */
 const formOf = (answer: unknown) =>
   ({ [POINT_CHANGED]: CHANGE_TAB_TITLE, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB_TITLE })[String(answer)] ?? ''
 const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
@@ -63,8 +66,8 @@ export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: 
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
-  // Ask about this point, too, even if the user has already answered for another one. The forms of the page reuse the
-  // latest answer.
+  // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
+  // the latest answer.
   forgetRestoreAnswers(page)
   const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
@@ -83,8 +86,8 @@ export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: 
 export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
   for (const { name: from, record, drafts } of await findNewPointDrafts(listed, point)) {
     if (drafts.some(({ saving }) => saving)) continue
-    // The lost save sent the record together with the declaration. So store the record as an unconfirmed save in the
-    // draft of its own form.
+    // The save that got no response sent the record together with the declaration. So store the record as an
+    // unconfirmed save in the draft of its own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
     await moveDrafts(draftKey, drafts, ({ key, draft }) =>
       record && key.includes(`:${patrolForm.name}:`)

@@ -237,8 +237,8 @@ type Where = 'record' | 'answer' | 'declaration' | 'survey'
 type Step =
   | { does: 'says'; where: Where; what: string }
   /**
-   * `then`: what the user changes after a failure, before they save again. 'answer': they change the answer back to the
-   * one with which the record was opened.
+   * `then`: what the user changes after a failure, before they save again. 'answer': they choose the answer with which
+   * the record was opened, or "changed" if it had no answer.
    */
   | { does: 'files'; submits: boolean; fault?: Fault; then: Where | 'nothing' }
   | { does: 'submits from the list'; fault?: Fault }
@@ -368,7 +368,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         FORMS[tab]!,
         declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, reached),
       ])
-      // In the app, an event of the record's form sets this field.
+      // In the app, the record's form sends an event that sets this field.
       if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
       return form
     }

@@ -25,7 +25,7 @@ export interface PatrolProgress {
   record?: Row
 }
 
-/** A form of the page, as far as the save needs it. */
+/** The part of a form that `savePatrol` needs. */
 export interface SavableForm {
   isSaved(): boolean
   Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome>
@@ -48,7 +48,7 @@ export interface PatrolForms {
   noteStored(now: Partial<PatrolProgress>): void
 }
 
-/** The task that the server created for a new point. `false`: there is none. `undefined`: no response. */
+/** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
 async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declared
   let task: Row = {}
@@ -59,8 +59,8 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
   return typeof found === 'string' ? task : found
 }
 /**
- * Whether a colleague has saved the patrol of this task. Code, name and position don't tell: two users at one landslide
- * may save the same ones. `undefined`: no response.
+ * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
+ * users at one landslide may save the same ones. `undefined`: no response.
  */
 async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
