@@ -1,5 +1,7 @@
-/* Restores what was typed into a page after the phone has closed the app. Forms have drafts instead:
-   src/record/form/draft.ts. */
+/*
+ * Stores what the user types into a page, and restores it if the phone has closed the app. Forms have drafts instead:
+ * src/record/form/draft.ts.
+ */
 import { onScopeDispose, watch } from 'vue'
 import { createAutosave, kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
@@ -36,8 +38,8 @@ export async function findUnfinishedInput<T extends Row>(
 
 const warnedPages = new WeakSet<PageRef>()
 /**
- * Warns the user that input could not be stored on a full phone. The warning appears once for each page, and never
- * while another app is open.
+ * Warns the user that their input could not be stored, because the phone's storage is full. The warning appears once
+ * for each page, and never while another app is open.
  */
 export function warnStorageFull(page: Page): void {
   if (warnedPages.has(page.ref) || document.visibilityState === 'hidden') return
@@ -49,8 +51,8 @@ interface Keeping {
   /** Whether the input stays stored when the user leaves the page. */
   stays?: () => boolean
   /**
-   * `true` for short values that the user can't save, such as the list of remaining downloads. A warning to save soon
-   * would not help there. So on a full phone, `kept.setSpare` stores these values.
+   * `true` for short values that the user can't save, such as the list of remaining downloads. If the phone's storage
+   * is full, `kept.setSpare` stores these values. A warning to save soon would not help the user.
    */
   isNote?: boolean
 }

@@ -82,8 +82,8 @@ export async function hasStoredPassword(user_id?: unknown): Promise<boolean | un
 }
 
 /**
- * Copies recent sign-ins into the local table. An entry is deleted from `recentSignIns` only when it has the fields
- * from the hazard side, which may arrive later.
+ * Copies recent sign-ins into the local table. A sign-in is deleted from `recentSignIns` only when it has the fields
+ * from the hazard side, because these may arrive later.
  */
 export async function storeRecentSignIns(): Promise<void> {
   for (const signIn of await recentSignIns.all()) {

@@ -133,7 +133,7 @@ export class mapview {
     return requestList(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
   }
 
-  /** Searches the records around a position. `radius` is in degrees. */
+  /** Returns a page of the records around a position. `radius` is in degrees. */
   static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyType) {
     const circle = { radius, x, y }
     // This filter is not valid JSON, but the server accepts it. It finds hazard points with any name.

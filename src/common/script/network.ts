@@ -93,8 +93,8 @@ function openPageWorksOffline(): boolean {
   return !!page && app.worksOffline(page)
 }
 /**
- * Like `offerToWorkOffline`, but called after requests without a response. Therefore it asks only if the open page
- * can be used offline. If the user chooses "稍后再说", the app doesn't ask again for `ASK_LATER_MS`.
+ * Like `offerToWorkOffline`, but called after a request of any page got no response. So it asks only if the open page
+ * can be used offline, and not within `ASK_LATER_MS` after the user has chosen "稍后再说".
  */
 export function offerToWorkOfflineUnlessPostponed(): void {
   if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
@@ -107,9 +107,7 @@ export const offerToWorkOfflineIfUseful = async () =>
 type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
 const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
-/**
- * Storage key of the choice "继续离线". The choice is stored, because the phone may close the app while the camera is open.
- */
+/** Storage key of the choice "继续离线". The choice is stored, so that it also applies after the app restarts. */
 const STAY_OFFLINE = 'stays offline'
 const rememberStayOffline = () => kept.set(STAY_OFFLINE, { who: session.userId(), at: Date.now() })
 async function hasChosenOffline(): Promise<boolean> {
@@ -118,8 +116,9 @@ async function hasChosenOffline(): Promise<boolean> {
 }
 
 /**
- * Asks the user whether to go back online. If the user has no work that can be done offline, goes online without
- * asking. `false`: the user has made a choice, and must not be asked again before the network is lost the next time.
+ * Asks the user whether to go back online, or to sign in first if the session has expired. Without pending uploads and
+ * offline work, goes online without asking. Resolves with `false` if the user must not be asked again until the network
+ * is lost the next time.
  */
 async function offerReturn(page: PageMessages): Promise<boolean> {
   const pending = await app.countPending()
@@ -153,7 +152,8 @@ const startReturn = (attempt: () => Promise<boolean>) =>
   (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
 
 /**
- * Whether the app is going online because the user has asked for it. It then doesn't ask the user whether to go online.
+ * Whether the app is going online because the user has asked for it. Meanwhile, the app doesn't ask the user whether to
+ * go online.
  */
 let userWantsOnline = false
 

@@ -26,7 +26,8 @@ export interface PendingFile {
   moduleId: string
   typeCode: string
   /**
-   * Whether the app has tried to upload the file before. If it got no response, the file may already be on the server.
+   * Whether the app has tried to upload the file before. If that upload got no response, the file may already be on the
+   * server.
    */
   tried?: true
 }
@@ -110,7 +111,7 @@ const outbox = createRetrier(async (tries) => {
 })
 export const sendOutbox = outbox.now
 
-/** Returns the number of files that this user has saved and the server doesn't have yet. */
+/** Returns the number of files that the signed-in user has saved and that are not on the server yet. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
 
 /**

@@ -4,7 +4,8 @@ type Level = 'log' | 'info' | 'warn' | 'error'
 
 let dev: boolean | undefined
 /**
- * Whether the app runs in development mode. The first settings that are loaded decide, and later ones don't change it.
+ * Whether the app runs in development mode. The first settings that the app loads decide this. Settings that it loads
+ * later change nothing.
  */
 export function isDev(): boolean {
   if (systemConfig.mode) dev ??= systemConfig.mode === 'dev'

@@ -1,8 +1,8 @@
 import { trainingCall } from '@/common/training/trainingCall'
 
 /**
- * Result of `verification` (does the name belong to the identity number?) and of `faceAuth` (does the picture show this
- * person?).
+ * Result of two checks. `verification`: does the name belong to the identity number? `faceAuth`: does the picture show
+ * the person with this name and number?
  */
 export interface IdentityCheck {
   success: boolean

@@ -241,8 +241,8 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
 // ---- readers: turn a response into the result of a call
 /* eslint-disable @typescript-eslint/no-explicit-any -- the servers define the bodies */
 /**
- * Whether the response comes from a gateway, because the server behind it has failed. Such a response is a web page, or
- * JSON with none of the server's fields.
+ * Whether the response comes from a gateway, because the server behind the gateway has failed. Such a response is a web
+ * page, or JSON with none of the server's fields.
  */
 const isFromGateway = ({ data, statusCode }: Reply) =>
   typeof data === 'string' ||
@@ -314,8 +314,8 @@ export const toReplyWithData =
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
 
 /**
- * Returns the response body, with any status. If there was no response, the result looks like a refusal. Use this for
- * `unwatched` endpoints.
+ * Returns the response body, with any status. If there was no response, returns a body that looks like a refusal. Use
+ * this for `unwatched` endpoints.
  */
 export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)

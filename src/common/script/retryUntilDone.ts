@@ -1,7 +1,7 @@
 const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
 
 /**
- * Returns functions that start `run` and repeat it, with growing pauses, until it returns 'done'. Only one run is
+ * Returns functions that call `run`, and call it again after growing pauses until it returns 'done'. Only one call is
  * active at a time.
  */
 export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>) {
@@ -15,7 +15,7 @@ export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>) 
   const start = (tries = 0) => (running ??= once(tries).finally(() => (running = undefined)))
   return {
     now: () => start(),
-    /** Runs once more after the active run, for work that was added meanwhile. */
+    /** Calls `run` again after the active call has ended, for work that was added meanwhile. */
     next: () => (running ?? Promise.resolve()).then(() => start()),
   }
 }
