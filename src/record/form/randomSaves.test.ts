@@ -1,9 +1,10 @@
 /*
- * Saves mostly fail when several events coincide: a lost response, a colleague's change, a closed app, a new day. This
- * test plays such events in random order while a user fills in a record. After each save, and at the end, the record
- * must contain the right values of the user and of colleagues. With a good connection the first tap must save, without
- * a needless question. CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> sets how many runs. A failure is printed with
- * its steps.
+ * Most errors in saves only show when several events coincide: a lost response, a colleague's change, a closed app, a
+ * new day. This test plays such events in random order while a user fills in a record. After each save, and at the end,
+ * the record must contain the right values of the user and of colleagues. With a good connection the first tap must
+ * save, without a needless question.
+ *
+ * CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> sets the number of runs. A failure is printed with its steps.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -114,7 +115,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   let unconfirmedInputs: (typeof unsavedInput)[] = []
   /**
    * The record as it was opened or last saved, and the time when that happened. If the user types a value of this
-   * record again, it does not replace a colleague's later change.
+   * record again, that value does not replace a colleague's later change.
    */
   let lastSeen: { record: Row; at: number } = { record: {}, at: now }
   const noteSeen = () => void (lastSeen = { record: { ...form?.record }, at: now })
@@ -288,7 +289,8 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
     form.record[field] = value
     const first = groupOf(field)[0]!
     const values = valuesOf(form.record, groupOf(field))
-    // If the user types a value that the form opened or sent earlier, the input counts as typed at that earlier time.
+    // If the user types a value that the form has shown or sent before, the input counts as typed at that earlier time:
+    // a colleague's later change may stay.
     const opened = { values: valuesOf(lastSeen.record, groupOf(field)), at: lastSeen.at }
     const before = [opened, ...unconfirmedInputs.map((words) => words.get(first)!)].filter(
       (word) => word.values === values,

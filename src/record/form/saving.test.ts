@@ -47,7 +47,7 @@ test("a save keeps colleagues' changes, except in fields that the user has chang
   expect(form.changed()).toEqual({ NAME: '再改' })
 })
 
-test('if input equals the outdated copy on the phone, it is still restored when the form opens online', async () => {
+test('if input equals the outdated copy on the phone, the input is still restored online', async () => {
   const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
     find: async () => false,
@@ -182,7 +182,7 @@ test.each([
   expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
 })
 
-test('if a save stored a new name but then failed, the next save can restore the old name', async () => {
+test('if a save stored a new name but then failed, the next save can store the old name again', async () => {
   let stored: Row = { NAME: '旧' }
   const form = await openForm({
     open: async () => ({ record: { ...stored } }),
@@ -239,7 +239,7 @@ test('if the server does not return the key of a saved record with photos, the f
   expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
 })
 
-test('if the user dates the input to an earlier day, an unconfirmed record of that day counts as saved', async () => {
+test('if the user says that the input belongs to an earlier day, an unconfirmed record of that day counts as saved', async () => {
   const { rows, state, store } = serverWith({
     appendOnly: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),

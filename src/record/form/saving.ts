@@ -61,8 +61,8 @@ export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
 /**
- * Stores the progress, so that it survives when the phone closes the app. Await it before a request, because the app
- * may end during that request.
+ * Stores the progress, so that it survives when the phone closes the app. Wait for this function before each request,
+ * because the phone may close the app during the request.
  */
 type Keep = () => Promise<unknown>
 
@@ -205,7 +205,7 @@ function firstCounts(
 /**
  * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
  * keeps changes by colleagues. If the created record can't be changed any more and the input is different, `another`
- * asks the user whether to send a second record, and returns it. `false`: the user does not want one.
+ * asks the user whether to send a second record. It returns that record, or `false` if the user does not want one.
  */
 export async function saveNewRecord(
   method: SaveMethod,
@@ -245,7 +245,7 @@ export async function saveNewRecord(
   if (!method.find) return savedAs(record, await save())
   const outcome = await sendNoted(attempt, progress, keep, save)
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
-    // Look up the record key, which some servers do not return: the files need it.
+    // Some servers do not return the record key. Look it up, because the files are stored under this key.
     const stored = await findArrivedAttempt([attempt], method.find)
     if (!stored) return { ok: false, message: '', noResponse: 'sent' }
     outcome.keys = [keyOfFoundRecord(stored.found)]

@@ -97,8 +97,8 @@ export interface SaveContext {
   /** Earlier attempts without a response, for a store that uploads the record later. */
   unconfirmed: Row[]
   /**
-   * Runs one step of a save with several steps. The result is stored with the draft. A later attempt skips the step, or
-   * repeats it if `data` has changed.
+   * Runs one step of a save with several steps, and returns its result. `undefined`: the step failed. The result is
+   * stored with the draft: a later attempt skips the step, or repeats it if `data` has changed.
    * - `run` sends the request. `before`: the result of an earlier run; change that record instead of creating another.
    *   Returns `false` if the server refused the request, and `undefined` after any other failure: the request may have
    *   arrived.

@@ -42,7 +42,9 @@ export interface RowSettings {
   when?: (form: FormState) => boolean
   /** Returns the corrected value when the user leaves the field. */
   leave?: (value: unknown) => unknown
-  /** Returns a warning when the user leaves the field. The value stays as it was typed. */
+  /**
+   * Called when the user leaves the field. Returns a warning if the value is doubtful. The value stays as it was typed.
+   */
   warnAbout?: (value: unknown) => string | undefined
 }
 
@@ -110,7 +112,7 @@ export type OpensRow = RowOf<
     /** How the other page returns its result: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
     /**
-     * Adds a button that removes the result: it empties these fields. The user has to remove a result before they can
+     * Adds a button that removes the result, by emptying these fields. The user has to remove a result before they can
      * open the other page again.
      */
     removes?: string[]
@@ -217,7 +219,10 @@ export interface FormTable {
   /** Name of the form in draft keys. Pages with the same name share their drafts. Default: the page's route. */
   name?: string
   sections: Section[]
-  /** Returns the name of a record for messages. Default: the first text field with a star. */
+  /**
+   * Returns the name of a record for messages. Default: the first field with a star in a row of the kind 'text', 'own'
+   * or 'opens'.
+   */
   called?: (record: Row) => string
   /** 'panels' (default): only one section is open. 'cards': all sections are open, one below the other. */
   layout?: 'panels' | 'cards'

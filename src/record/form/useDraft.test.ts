@@ -314,14 +314,14 @@ const storeDrafts = (drafts: { k?: object; earlier?: object }) => {
 test.each<[string, { k?: object; earlier?: object }, string[], string[], number]>([
   ['input that was saved offline is restored without a question', { k: SAVED }, [], ['saved', ''], 0],
   [
-    'input that was typed later is restored after a question',
+    'input that was typed after the offline save is restored after a question',
     { k: SAVED, earlier: TYPED },
     ['ok'],
     ['saved', 'typed'],
     1,
   ],
   [
-    'input that was saved offline stays if the user discards later input',
+    'input that was saved offline stays if the user discards input that was typed after the save',
     { k: SAVED, earlier: TYPED },
     ['cancel', 'ok'],
     ['saved', ''],
@@ -351,7 +351,7 @@ test("if a draft was continued in an offline copy, a colleague's later change is
   expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
 })
 
-test('if the user closes the form and discards later input, the input that was saved offline stays', async () => {
+test('if the user discards input that was typed after an offline save, the input that was saved offline stays', async () => {
   storeDrafts({ k: SAVED })
   const type = async () => {
     const { form, formDraft } = await openRecord()
@@ -371,7 +371,7 @@ test('if the user closes the form and discards later input, the input that was s
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
-test('if the user discards later input, only the photos that were saved offline stay', async () => {
+test('if the user discards input after an offline save, only the photos that were saved offline stay', async () => {
   const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
     PendingAttachment,
     PendingAttachment,
