@@ -85,7 +85,10 @@ const markCorners = (e: EditorState, features: Feature[]) =>
 
 export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
-/** Selects the shapes that each dragged box touches. `selected` is called after each selection, even an empty one. */
+/**
+ * Lets the user drag boxes, and selects the shapes that a box touches. Calls `selected` after each box, even if the box
+ * touches no shape.
+ */
 export function mapBoxSelect(e: EditorState, selected: () => void) {
   hideTip(e)
   removeInteraction(e)
@@ -104,7 +107,9 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
 
 const wkt = new WKT()
 
-/** Lets the user tap an outline of the border layer, copies it to the drawn shapes, and ends the tool. */
+/**
+ * Lets the user tap an outline of `ponintBorderSelectLayer`. Copies this outline to the drawn shapes and ends the tool.
+ */
 export function mapBorderSelect(e: EditorState) {
   removeInteraction(e)
   e.toolType = 'PolygonB'
@@ -153,7 +158,10 @@ export function editShape(e: EditorState, feature?: Feature) {
 
 // ---- finishing
 
-/** Activates the finish button. If `feature` is given, the button will also finish this shape. */
+/**
+ * Tells `finishEditing` that the user has drawn or edited something. If `feature` is given, `finishEditing` also asks
+ * for the name of this shape.
+ */
 export function editorEnd(e: EditorState, feature?: Feature) {
   e.shapesToFinish ??= []
   if (feature && !e.shapesToFinish.includes(feature)) e.shapesToFinish.push(feature)

@@ -72,8 +72,8 @@ const overlays = (canEdit: boolean) => `
   </div>`
 
 /**
- * Ignores clicks whose press began outside the element. Otherwise an element that appears under the user's finger would
- * receive the tap.
+ * Ignores clicks whose press began outside the element. Otherwise an element that appears under the user's finger
+ * during a tap would receive the click.
  */
 function ignoreForeignPresses(element: HTMLElement) {
   let pressed = false

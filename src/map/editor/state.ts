@@ -49,8 +49,9 @@ export class EditorState {
   readonly rectSource = vectorSource()
   readonly rectLayer: VectorLayer
 
-  /** Layer whose outlines the user can copy. `snapLayer` is the layer whose outlines attract new and moved corners. */
+  /** Layer whose outlines the user can copy to the drawn shapes. */
   ponintBorderSelectLayer?: VectorLayer
+  /** Layer to whose outlines new and moved corners snap. */
   snapLayer?: VectorLayer
   markerLayer?: VectorLayer
   markerLayerCluster?: VectorLayer
@@ -86,7 +87,7 @@ export class EditorState {
   sketch?: Feature
   /** Smooth shapes that show only their corners while the user edits them. They are smoothed again afterwards. */
   unsmoothedShapes: Feature[] = []
-  /** Shapes that the finish button finishes; `undefined` while the button is not active. */
+  /** Shapes for whose names `finishEditing` asks. `undefined`: the user has not drawn or edited anything yet. */
   shapesToFinish?: Feature[]
 
   constructor(

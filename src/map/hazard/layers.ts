@@ -44,8 +44,9 @@ export type Extent = [west: number, south: number, east: number, north: number]
 export interface MapLayer {
   label: string
   icon: string
-  /** Filters in the header of the bottom sheet. `filters` holds the filters in the drawer. */
+  /** Filters in the header of the bottom sheet. */
   selects: Select[]
+  /** Filters in the drawer. */
   filters: Select[]
   list: (state: FilterValues, page: number) => RequestSpec
   /**

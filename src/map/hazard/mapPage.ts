@@ -18,7 +18,7 @@ export interface MapPage {
   mode: Ref<'map' | 'list' | 'around'>
   /** The row that is marked on the map and in the list. */
   selected: ShallowRef<Row | undefined>
-  /** The disaster or danger whose surroundings the map shows. `undefined`: the map shows the layer that the user has chosen. */
+  /** The disaster or danger whose surroundings the map shows. `undefined`: the map shows its layer. */
   around: ShallowRef<{ row: Row; at: [number, number] } | undefined>
   messages: Messages
   requests: ReturnType<typeof webRequests>

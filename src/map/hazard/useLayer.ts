@@ -135,8 +135,8 @@ export function useLayer(
     selected.value = list.rows[index]
     if (index < 0) {
       map().removeMarkWave()
-      // If the user selected the record while the new list was loading, the map has moved to this record. It is not in
-      // the new list, so centre the map on the first row of the list instead.
+      // If the user selected the record while the new list was loading, the map has moved to this record. The record is
+      // not in the new list, so centre the map on the first row of this list instead.
       if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
     } else if (!from && !wasNewQuery) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }

@@ -70,8 +70,9 @@ export function formatLength(line: LineString): string {
 }
 
 export interface DrawnExtent {
-  /** Longitudes of two opposite corners, joined by ",". `ylist` holds their latitudes. */
+  /** Longitudes of two opposite corners, joined by ",". */
   xlist: string
+  /** Latitudes of the same corners, joined by ",". */
   ylist: string
 }
 export interface DrawnCircle {
@@ -246,7 +247,10 @@ export function aboutDraw(map: Map) {
 
   return {
     vector,
-    /** Type of the shape that `getCoordinateInfo` can read: 'circle', 'box', or '' after measuring and clearing. */
+    /**
+     * Tool that the user has chosen: 'circle' (also for points and lines), 'box' (also for polygons), or '' for
+     * measuring and after drawing has ended.
+     */
     get isCircle() {
       return readout
     },
@@ -282,7 +286,7 @@ export function aboutDraw(map: Map) {
 
     /**
      * Returns two opposite corners of the last rectangle, or the centre and radius of a circle. `undefined`: the user
-     * has drawn neither.
+     * has drawn neither, or `endDrawSource` was called after a circle.
      */
     getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()

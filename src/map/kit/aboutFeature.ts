@@ -57,7 +57,10 @@ export interface PopupElements {
 }
 
 export function aboutFeature(map: Map) {
-  /** The source of the markers that were added or removed last. Operations without a `source` use this one. */
+  /**
+   * The source of the markers that were added or removed last. `removeMarkerById`, and `removeAllMarkers` without a
+   * `source`, remove markers from this source.
+   */
   let current: VectorSource | undefined
   let popup: Overlay | undefined
 

@@ -1,4 +1,4 @@
-/* Creates maps and layers from three sources: the deployment's own tile server, the public map service, and stored tiles. */
+/* Creates maps and layers from the deployment's own tile server, from the public map service, or from stored tiles. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
