@@ -1,10 +1,9 @@
 /*
- * Tests the stores of most pages that save records, each against a small simulated server. The server uses its own keys or
- * keeps the phone's, and writes times in its own format. A simulated user types, saves, gets no response, corrects the
- * input, and reopens the closed app. No other user changes the records. With a working connection, the next save has to
- * succeed without any question about a colleague, and the record has to be on the server exactly once.
- *
- * CHANCE=<seed> runs other random steps, and CHANCE_RUNS=<n> runs more of them.
+ * Tests the stores of most pages that save records, each against a small simulated server. The server gives the records
+ * its own keys or keeps the keys of the phone, and writes times in its own format. A simulated user types, saves, gets
+ * no response, corrects the input, and reopens the closed app. No other user changes the records. With a working
+ * connection, the next save has to succeed without any question about a colleague, and the record has to be on the
+ * server exactly once. CHANCE=<seed> runs other random steps, and CHANCE_RUNS=<n> runs more of them.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'

@@ -37,8 +37,8 @@ export interface Navigation {
   back(n?: number): void
 }
 /**
- * Navigation for services, which belong to no page. Unlike the navigation of a page, it never waits until that page is
- * on top.
+ * Navigation for services, which belong to no page. These functions act immediately, while those of a page wait until
+ * the page is on top.
  */
 export interface Pages extends Navigation {
   /** The open pages, the first one at the bottom. Every page stays mounted. */
@@ -113,8 +113,8 @@ export interface Bus {
    */
   on(event: string, f: (p: any) => void, o?: { once?: boolean; exclusive?: boolean }): () => void
   /**
-   * Waits for a reply from a page that this page has opened. Replies from other pages are ignored. A second call for
-   * the same event replaces the first call.
+   * Waits for a reply from a service or from a page that this page has opened. Replies from other pages are ignored. A
+   * second call for the same event replaces the first call.
    */
   onReply(event: string, f: (p: any) => void): void
 }
@@ -124,7 +124,8 @@ export interface Bus {
 export interface Messages {
   toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
   /**
-   * Shows a dialog. Further dialogs wait until it is closed. 'dismissed': the page that opened the dialog was closed.
+   * Shows a dialog. Further dialogs wait until it is closed. 'dismissed': the page of the dialog was closed, or the
+   * user pressed back in a dialog without a cancel button.
    */
   dialog(o: {
     title: string
@@ -180,8 +181,8 @@ export interface Files {
   remove(path: string): Promise<boolean>
   url(path: string): Promise<string>
   /**
-   * Returns the URL of a photo's thumbnail. `path`: a file on the phone or a URL on a server. `stop` cancels a download
-   * that is no longer needed.
+   * Returns the URL of a photo's thumbnail, or of the photo itself if there is no thumbnail. `path`: a file on the
+   * phone or a URL on a server. `stop` cancels a download that is no longer needed.
    */
   thumbnail(path: string, stop?: AbortSignal): Promise<string>
   dataUrl(path: string): Promise<string>
@@ -204,13 +205,13 @@ export interface PositionFix {
   latitude: number
   accuracy: number
   /**
-   * Parts of the postal address, each with its name, such as ['city', '成都市']. They have the order of the address
-   * service.
+   * Parts of the postal address, each with its name, such as ['city', '成都市']. The parts have the order in which the
+   * address service returns them.
    */
   address?: [part: string, text: string][]
 }
 export interface Camera {
-  /** The camera in use. `flip` changes it, unless the phone has only one. */
+  /** The camera in use. `flip` switches to the other camera if the phone has two. */
   readonly facing: 'user' | 'environment'
   flip(): Promise<void>
   snap(): Promise<LocalFile>
@@ -287,7 +288,7 @@ export interface FrameBridge {
    * `extras`.
    */
   open(path: string, title: string, value: object): void
-  /** Replaces the web page in this frame by another local one. */
+  /** Replaces the web page in this frame by another local web page. */
   load(path: string): void
   /**
    * Registers an overlay over the web page. A back press calls `close`. Returns a function to call after the overlay

@@ -17,9 +17,9 @@ function waitForInstall(worker: ServiceWorker): Promise<boolean> {
 }
 
 /**
- * Returns a hidden frame that works around a fault of Chromium. While the old service worker stops, a request can start
- * it again, and the new one has to wait. Chromium tries the change again whenever a page opens, and an image in a frame
- * is a page for it.
+ * Returns a hidden frame that works around a fault of Chromium: if a request restarts the old service worker while it
+ * stops, the new service worker has to wait. Chromium tries to start the new one again whenever a page opens. An image
+ * that opens in a frame counts as a page, too.
  */
 function makeWakeUpFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe')
@@ -94,8 +94,8 @@ async function isBuildReplaced(): Promise<boolean> {
 
 const RELOADED_KEY = 'app-reloaded'
 /**
- * Reloads the app if a file is missing because the server has a newer build. Returns whether the app reloads. It does
- * so only once until a page has loaded, so that it can't reload forever.
+ * Reloads the app if a file is missing because the server has a newer build. Returns whether the app reloads. The app
+ * reloads only once until a page has loaded, so that it can't reload forever.
  */
 export async function reloadIfReplaced(): Promise<boolean> {
   if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false

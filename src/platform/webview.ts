@@ -92,8 +92,8 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
           ownerActions.toast(LOAD_FAILED_TEXT)
         })
       },
-      // Use `replace`, which adds no entry to the browser's history. Otherwise the next back press would only undo this
-      // step.
+      // Use `replace`, which adds no entry to the browser's history. Otherwise the next back press would only return to
+      // the previous web page of this frame.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close, covers) {
         const closed = registerOverlay(close, view.owner, covers)

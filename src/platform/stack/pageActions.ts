@@ -5,7 +5,7 @@ import { pages, whenOnTop, type PageEntry } from './stack'
 /** Loads the module for files only when a file is first opened, to keep the start fast. */
 const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
-/** Returns the functions for navigation and messages of a page, or those of the app without `entry`. */
+/** Returns the functions with which a page navigates and shows messages. Without `entry`, returns those of the app. */
 export function pageFunctionsOf(entry?: PageEntry): PageActions {
   // A framed web page uses the functions of its host page.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge

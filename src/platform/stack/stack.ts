@@ -165,7 +165,10 @@ function showPage(entry: PageEntry) {
   }
 }
 
-/** Called when the page's components are mounted. */
+/**
+ * Call this after the components of a page are mounted. Runs the page's `load` and `ready` hooks, and its `show` hooks
+ * if the page is on top.
+ */
 export function markMounted(entry: PageEntry) {
   if (entry.up || !entry.alive) return
   entry.up = true
@@ -388,7 +391,8 @@ export function startPages(startOptions: StartOptions) {
   const address = location.hash.slice(1)
   const restoredPages = history.restore()
   if (!restoredPages) startOptions.onFreshStart?.()
-  // A page that replaces another one needs an unused id, so that the history sees a different page.
+  // If `replaceRestored` names a page to open in place of the previous pages, this page needs an unused id. Otherwise
+  // the history would take it for a previous page.
   lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
   const replacementRoute = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
   const pagesToOpen = replacementRoute ? [{ id: ++lastId, route: replacementRoute, query: {} }] : restoredPages
@@ -400,7 +404,7 @@ export function startPages(startOptions: StartOptions) {
   for (const { route, query, id } of kept) entries.push(createEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
   startOptions.onRestored?.()
-  // Load the pages below the top page, too: they may wait for its replies.
+  // Also load the pages below the top page, because they may wait for a reply from the page above them.
   void (async () => {
     for (const entry of [...entries].reverse()) {
       if (entry.alive) await loadPage(entry)

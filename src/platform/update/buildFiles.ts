@@ -9,8 +9,8 @@ export interface BuildFile {
 }
 
 /**
- * Returns the cache key of a file. The key contains the checksum, so each content has its own key. Don't rename `sum`
- * to `revision`: earlier versions of the app stored unchecked files under that name.
+ * Returns the cache key of a file. The key contains the revision or the checksum, so each content has its own key.
+ * Don't rename `sum` to `revision`: earlier versions of the app stored unchecked files under that name.
  */
 export function cacheKeyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)

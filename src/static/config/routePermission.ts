@@ -1,6 +1,6 @@
 /**
  * Pages that `guardedRoutes` may open, and the required role: "user" is a signed-in user, "*" anyone. No page of this
- * app depends on it: src/common/script/publicRoutes.ts decides which pages open without a sign-in.
+ * app depends on this list: src/common/script/publicRoutes.ts decides which pages open without a sign-in.
  */
 export const routePermission: {
   readonly loginPage: string

@@ -20,8 +20,8 @@ export interface SystemConfig {
   /** Another map tile server, for some overlays. Optional: if it is missing, `tileServer` is used. */
   tileServer2: string
   /**
-   * Server to which local web pages send their requests, and its port, such as ":8080". Optional: if they are missing,
-   * the app's own server.
+   * Server to which local web pages send their requests, and its port, such as ":8080". Optional: without them, local
+   * web pages use the server of the app.
    */
   domain: string
   port: string
