@@ -11,8 +11,8 @@ const accounts: Family = (server) => {
   const base = '/tbl_temuserinfo/temuserinfo'
 
   /**
-   * Reason why a picture does not prove the user's identity; `undefined` if it does. Without an account any face
-   * passes, because the user is still registering.
+   * Returns the reason why a picture does not prove the user's identity, or `undefined` if the face passes. Without an
+   * account any face passes, because the user is still registering.
    */
   function faceRefusal(picture: string, person: Account | undefined): string | undefined {
     if (!/^data:image\/\w+;base64,.{100}/.test(picture)) return '未检测到人脸'

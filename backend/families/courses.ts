@@ -40,8 +40,8 @@ const courses: Family = (server) => {
     }
   }
   /**
-   * Type ids of the trainee's trainings that are under way or completed. If the query contains the id of a sign-up,
-   * only the training of that sign-up.
+   * Returns the type ids of the trainee's trainings that are under way or completed. If the query contains the id of a
+   * sign-up, leaves out the trainings of other sign-ups.
    */
   const trainings = (c: Call, account: Account) => {
     const requestedId = c.query('trainSignupId')

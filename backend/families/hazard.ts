@@ -25,7 +25,7 @@ const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson
 
 const survey = new Set(kinds.map((k) => k.table))
 const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
-/** Column that identifies a record of the table. */
+/** Returns the name of the column that identifies a record of the table. */
 export function keyColumnOf(table: string): string {
   if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
@@ -79,7 +79,7 @@ export function surveyTablesAndKeys(
     [`DCXM_${table}`, { SJLY: '3', SJLYID: project, F_DCXMID: project }],
   ]
 }
-/** Fields of a survey that differ from its earlier version. Keys are left out. */
+/** Returns the fields of a survey that differ from its earlier version, without the fields that identify the record. */
 export const changedFields = (survey: Rec, before: Rec): Rec =>
   Object.fromEntries(
     Object.entries(survey).filter(
@@ -207,8 +207,8 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
 }
 
 /**
- * All codes in use. Includes the codes of declared points that are not approved yet: a new point must not get one of
- * them.
+ * Returns all codes that a new hazard point must not get. These include the codes of declared points that are not
+ * approved yet.
  */
 const codesGiven = (store: Store) =>
   ['HAZARDBASICINFO', 'DECLARE'].flatMap((table) => store.rows(table).map((row) => String(row.UNIFIEDCODE)))

@@ -13,7 +13,7 @@ const nodes = [
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a03', nodeName: '录音' },
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a04', nodeName: '附件' },
 ]
-/** A file is converted this many milliseconds after its upload. */
+/** This many milliseconds after its upload, a file counts as converted (`isComplete`). */
 const conversionTime = 1000
 
 const media: Family = (server) => {

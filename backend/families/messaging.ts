@@ -1,7 +1,8 @@
 /*
  * The messaging service. Clients send requests {id, do, ...} over a WebSocket. The service responds with {id, ok, data}
- * or {id, ok: false, message}. Without a request it sends events {event: 'ready' | 'message' | 'kicked', data}. Users
- * prove their identity with a signature. The server creates signatures only for the caller's own user id.
+ * or {id, ok: false, message}. The service also sends events {event: 'ready' | 'message' | 'kicked', data}, which need
+ * no request. Users prove their identity with a signature. The server creates signatures only for the caller's own user
+ * id.
  *
  * Names of requests (`do`), with their parameters:
  *

@@ -18,8 +18,8 @@ function updateTask(store: Store, record: Rec): void {
   if (!task) return
   const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
   Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
-  // A patrol that reports no change is finished when it is saved. A patrol with a declaration, such as that of a new
-  // point, is finished when the user submits it.
+  // A patrol that reports no change and has no declaration is finished when it is saved. Any other patrol is finished
+  // when the user submits it.
   const isDone = (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID) || record.ISSUBMIT === '1'
   task.STATUS = isDone ? '已巡查' : '待巡查'
 }
@@ -27,7 +27,7 @@ function updateTask(store: Store, record: Rec): void {
 function saveRecord(store: Store, key: string, sent: Rec): string {
   const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  // If the patrol now belongs to another declaration, mark the patrol as not submitted.
+  // If the patrol now has another declaration, mark the patrol as not submitted, so that the user submits it again.
   const resubmit = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
   updateTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...resubmit, GUID }))
   return GUID

@@ -5,7 +5,7 @@ import type { Family } from '../types'
 import { areaOf } from './regions'
 
 const places: Family = (server) => {
-  // This call needs no credentials: in a deployment it is a public address service, to which the app sends none.
+  // This call needs no credentials: in a deployment a public address service handles it, and the app sends none there.
   server.on('GET', '/api/address', (c) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)

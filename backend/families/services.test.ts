@@ -72,7 +72,7 @@ it('a saved survey updates the list of hazard points, and a survey that is sent 
   expect((await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${row.SJLYID}`, changed)).type).toBe(1)
   expect(await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)).toMatchObject(changed)
   expect((await list({ txt_Key: '改名滑坡' })).rows[0]).toMatchObject({ UNIFIEDCODE: row.UNIFIEDCODE, MODIFYTYPE: 'U' })
-  // The change is also copied to the second record of the hazard point, which maps show.
+  // The server also copies the change to the hazard point's own survey record.
   const own = (code: string) => hazard(`TBL_LANDSLIPApi/GetFormJson?keyValue=${code}`)
   expect(await own(row.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '改名滑坡', SJLY: '4' })
 

@@ -1,4 +1,6 @@
-/* Don't use this on the same page as `area0.ts`, which registers another component with the name `area-select`. */
+/*
+ * Don't load this script on the same page as `area0.ts`, which registers another component with the name `area-select`.
+ */
 import { componentPlugin } from '..'
 import AreaRange from '../regions/AreaRange.vue'
 import AreaWheels from '../regions/AreaWheels.vue'

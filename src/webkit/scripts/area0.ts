@@ -1,4 +1,6 @@
-/* Don't use this on the same page as `area.ts`, which registers another component with the name `area-select`. */
+/*
+ * Don't load this script on the same page as `area.ts`, which registers another component with the name `area-select`.
+ */
 import { componentPlugin } from '..'
 import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
 import AreaSelect from '../regions/AreaSelect.vue'
