@@ -69,7 +69,7 @@ mapSettings.domain = server.origin
 apiRequest.initRequest()
 afterAll(() => server.close())
 
-// ---- Both ways
+// ---- Save an edit online, or on the phone with a later upload
 type Tables = { [table: string]: Row[] }
 const onServer = (): Tables => structuredClone(Object.fromEntries(server.store['tables']))
 const seed = onServer()
@@ -95,7 +95,7 @@ interface Edit {
   /** The online save creates no local copy, so the phone's tables are not compared. */
   hasNoLocalCopy?: boolean
 }
-/** Names of the local tables whose rows were uploaded in this test. */
+/** Names of the local tables from which an edit of this file has uploaded a row. */
 const compared = new Set<string>()
 async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()
@@ -120,7 +120,7 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
   return end
 }
 
-/** Fields that only the phone sets: who created or changed a record, when and how. */
+/** Fields that only the phone sets: who created or changed a record, when and how. They are not compared. */
 const PHONE_FIELDS = /^((CREATOR|UPDATE)(USERID|TIME)|UPDATEUSER|MODIFYTYPE|DATASTATUS)$/
 /**
  * Generated keys and times, which are different in each run. They are not compared. The keys of the seed have another
@@ -145,7 +145,10 @@ function differences(online: Tables, phone: Tables): string[] {
 const says = { toast() {}, dialog: async () => 'cancel', loading: () => () => {} } as unknown as Messages
 const photo = { name: '后缘.png', ext: 'png', fileKey: 'photo' }
 
-/** Fills in a form and saves it. If the form has a place for photos, adds one that is already on the media server. */
+/**
+ * Fills in a form and saves it. If the form has a place for photos, also adds a photo that is already on the media
+ * server.
+ */
 async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createForm>): Promise<void> {
   server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
   const form = createForm(table, store)
@@ -200,7 +203,9 @@ for (const before of ['0', ...answers])
       }
 
 const forms = await Promise.all(hazardKinds.map(loadSurveyFormTable))
-/** A point that is not under approval. */
+/**
+ * Returns a point of the form's kind whose approval is neither running nor finished, so that the point can be edited.
+ */
 const pointOf = ({ kind }: SurveyTable) =>
   seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
 function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
@@ -223,7 +228,7 @@ for (const form of forms) {
   edits[`a survey whose choices are cleared: ${form.kind.name}`] = survey(form, empty)
 }
 const landslip = forms[0]!
-edits['a photo of a survey whose save names several records'] = {
+edits['a photo of a survey, if the response to the save contains the keys of several records'] = {
   ...survey(landslip, {}),
   prepareServer() {
     const save = hazardFormApi.SaveDCXMDataFormDC
@@ -242,7 +247,7 @@ edits['the result of a check'] = {
     fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
 }
 
-/** Draws a range on the first layer of the landslip. */
+/** Draws a range for a landslip on the first layer, and saves it. */
 async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(landslip).UNIFIEDCODE): Promise<void> {
   const { DISASTERNAME, DISASTERTYPE } = pointOf(landslip)
   const rowData = { UNIFIEDCODE, DISASTERNAME, DISASTERTYPE }
@@ -275,16 +280,19 @@ edits['a range with an added shape, after the code of its point has changed'] = 
     await survey(landslip, { UNIFIEDCODE: 'new' }).edit(online)
     if (online) await movePendingRanges()
     await draw(online, '[1,2]', 'new')
-    // Delay the server calls that move the range to the new code. The upload must not send the range before they have
-    // ended.
+    // Delay the server calls that move the range to the new code. The upload must not send the range before these calls
+    // have ended.
     if (!online) server.fail('sjlyid=new', { times: 1, delay: 300 })
     if (!online) server.fail('SaveFormSH', { times: 1, delay: 900 })
   },
 }
 
-test.each(Object.entries(edits))('a save online and a later upload have the same result: %s', async (_, edit) => {
-  expect(differences(await resultOf(edit, true), await resultOf(edit, false))).toEqual([])
-})
+test.each(Object.entries(edits))(
+  'an edit has the same result whether it is saved online or uploaded later: %s',
+  async (_, edit) => {
+    expect(differences(await resultOf(edit, true), await resultOf(edit, false))).toEqual([])
+  },
+)
 
 test('the edits in this file cover every table that is uploaded from the phone', () => {
   const tables = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })

@@ -38,8 +38,8 @@ const metadataOf = (what: string) => `(select json from local_extra where tbl = 
 const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
 
 /**
- * Returns a function that finds the author of a row: `undefined` if the current user wrote it, or if the author is
- * unknown.
+ * Returns a function that finds the author of a row. That function returns `undefined` if the current user wrote the
+ * row, or if the author is unknown.
  */
 async function makeAuthorLookup() {
   // The table `user` may be missing: it exists only after a user with offline access has signed in.
@@ -84,7 +84,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   return items
 }
 
-/** Returns the number of rows that wait for an upload. */
+/** Returns the number of rows with a pending upload; 0 if the phone database can't be read. */
 export async function countUploadItems(): Promise<number> {
   await ensureMediaTable()
   const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`

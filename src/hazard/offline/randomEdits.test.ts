@@ -266,7 +266,7 @@ interface RecordType {
   set: string
   key: string
   fields: string[]
-  /** Column and value that identify the record on the phone, even before it has a key from the server. */
+  /** Column and value that identify the record on the phone, even before the server has given the record a key. */
   of: [column: string, value: string]
   store(online: boolean, isNew: boolean): FormStore
   copyToPhone?(record: Row): Promise<boolean>
@@ -334,7 +334,7 @@ const step = fc.oneof(
 
 /** Values of one field that the test expects on the phone or on the server. */
 interface FieldState {
-  /** Value on the server when nothing was pending. */
+  /** Value that the server had when nothing was pending the last time. */
   base: string
   /** Value that was saved on the phone and is pending. */
   pendingValue?: string
@@ -668,7 +668,7 @@ const Files = {
   },
 }
 
-/** Number of photos that were taken in all cases. It gives each photo another name. */
+/** Number of photos in all cases so far. The name of each photo contains this number, so that no name is used twice. */
 let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
@@ -754,7 +754,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    // Don't expect this after the user has deleted a photo: the next save repeats the deletion on the server, and may
+    // Skip this check after the user has deleted a photo: the next save repeats the deletion on the server, and may
     // show a question about it.
     if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
   }
@@ -843,7 +843,9 @@ beforeAll(async () => {
   await countUploadItems()
 })
 
-/** Each case: whether the server creates its own keys, whether it has the record at the start, and the steps. */
+/**
+ * Each case: whether the server creates its own keys, whether the server has the record at the start, and the steps.
+ */
 const known: [boolean, boolean, Step[]][] = [
   // A form that was opened before an upload must not undo the change of a colleague.
   [

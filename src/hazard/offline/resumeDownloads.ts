@@ -8,8 +8,8 @@ const DOWNLOADS = 'pages/application/downLoad/downLoad'
 let isOffered = false
 
 /**
- * Offers to continue a download that was interrupted because the app was closed. Otherwise the user would notice only
- * offline that data is missing.
+ * Offers to continue a download that was interrupted because the app was closed. Without this offer, the user would not
+ * notice the missing data before working offline.
  */
 export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
   const [interrupted] = await findUnfinishedInput<{ rest?: DownloadItem[] }>(DOWNLOADS)

@@ -1,6 +1,6 @@
 /*
  * Saves a form on the phone, where the upload finds it. Also stores the changes that were sent online and got no
- * response. Otherwise the upload would take them for changes of a colleague and report a conflict.
+ * response. Otherwise the upload would take these changes for changes of a colleague, and report a conflict.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'

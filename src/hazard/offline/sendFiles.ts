@@ -9,7 +9,10 @@ import { runStatementsOrThrow, readRowsOrThrow } from './rowMetadata'
 import { shrinkUploadedPhotos } from './shrinkPhotos'
 import { FilesNotUploadedError, noResponseError } from './uploadTable'
 
-/** Returns a function that finds the key of the media server's group for a category of files on the phone. */
+/**
+ * The media server keeps files in groups. Returns a function that finds the key of the group for a category of local
+ * files.
+ */
 async function readNodes(): Promise<(category: string) => string> {
   const query = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
   const nodes = (await constructionentry.getMediaNodelist(credentials(), query))?.fileNodeDTOs
@@ -18,9 +21,9 @@ async function readNodes(): Promise<(category: string) => string> {
 }
 
 /**
- * Uploads the pending files of a row and assigns them to each of its records on the server. If a file is missing or
- * refused, the others are still uploaded, and the error at the end lists it. If a request gets no response, the upload
- * stops immediately.
+ * Uploads the pending files of a row and assigns them to the records of the row on the server. `owners`: keys of these
+ * records. If a file is missing or refused, the other files are still uploaded, and an error at the end lists the
+ * failed files. If a request gets no response, the upload stops immediately.
  */
 export async function uploadPendingFiles(guid: string, owners: string[]): Promise<void> {
   const pending = await readRowsOrThrow('select * from mediaTable where unifiedcode = ? and sent is null order by id', [

@@ -22,7 +22,7 @@ const saveReply = (key: unknown) => (server.lost ? undefined : reply({ type: 1, 
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
-/** The phone can't read any files right now. */
+/** `isLocked`: the phone can't read any files. */
 const phone = vi.hoisted(() => ({ isLocked: false }))
 vi.mock('@/platform/files', () => ({
   files: {
@@ -363,7 +363,7 @@ it('if the phone has a task without a pending patrol, a patrol that is saved onl
   const task = (GUID: string) => insertStatement('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
   await database.batch([task('t1'), task('t2')])
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
-  // This patrol has the same key as the one that is saved online below, but was changed on the phone later.
+  // This patrol has the same key as a patrol that is saved online below, but has a pending change on the phone.
   await localRecords.save(PATROLS, { GUID: 'on t4', TASKGUID: 't4', XCINFO: '裂缝加宽' })
   for (const TASKGUID of ['t1', 't2', 't3', 't4'])
     await updateLocalPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
@@ -421,7 +421,8 @@ it('a range whose upload got no response is stored on the server only once', asy
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 
-  // The user can keep the shapes that both users have added. A shape that one of them has deleted is not restored.
+  // The user can keep the shapes that both users have added. A shape that one of the two users has deleted is not
+  // restored.
   server.ranges[0]!.BOUNDARY = '[1,2,7]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8]', ISUPLOAD = '3'` })
   await upload(choose('both'))
@@ -444,7 +445,7 @@ it('if the code of a point has changed, the upload of its range changes the exis
   expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
-it('`findPendingSurvey` finds a survey that exists only on the phone, and its author', async () => {
+it('`findPendingSurvey` finds a survey that exists only on the phone or that a colleague has changed there', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   const table = 'tbl_landslip_history'
   expect(await findPendingSurvey(point)).toBeUndefined()
@@ -512,7 +513,7 @@ it('if the save of a new survey returns no key, the survey stays pending until a
   expect(made).toHaveLength(1)
 })
 
-it('if a form was opened before the upload, photos that are added to it get the new key of the record', async () => {
+it('if an upload changes the key of a record, photos that are added later under the old key get the new key', async () => {
   server.patrol = { GUID: 'colleague', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()

@@ -57,8 +57,8 @@ export default {
         patrolDraftKey(row.local.TASKGUID, row.local.GUID),
         '巡排查',
       )
-    // Suggest deleting the patrol only after it was approved. While the approval is running, it may still refuse the
-    // patrol, which can then be uploaded.
+    // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
+    // refuses that patrol, the local patrol can still be uploaded.
     return readOnlyBecause === APPROVED_MESSAGE
       ? readOnlyBecause + deletionHint('的“巡排查”')
       : readOnlyBecause || undefined
@@ -72,7 +72,7 @@ export default {
 
   async save(key, merged, { addNotice }, serverVersion) {
     // The declaration belongs to the patrol's answer to the question whether the hazard point has changed.
-    // `preparePatrolToSend` removes it if that answer is different now.
+    // `preparePatrolToSend` removes the declaration if that answer is different now.
     const record = await preparePatrolToSend(merged, () => '', serverVersion)
     if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)

@@ -64,8 +64,8 @@ export default {
   }),
 
   async find({ local, baseVersion, wasOnServer }) {
-    // The server may still have to move ranges to new point codes. Finish that first: a later move would overwrite the
-    // range that is uploaded now.
+    // The server may still have to move ranges to new point codes. Finish these moves first: a later move would
+    // overwrite the range that is uploaded now.
     await movePendingRanges()
     const { keyName } = await sourceOf(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''

@@ -37,8 +37,8 @@ const LISTED = 'tbl_hazardbasicinfo_history'
 const NEW = '3'
 
 /**
- * Returns the next free code on the server. If a point on this phone already has that code, returns the next code after
- * all codes on the phone.
+ * Returns the next free code on the server. If a point on this phone already has that code, returns the code after the
+ * highest code on the phone.
  */
 async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
@@ -104,7 +104,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       sjly = NEW
       key = existing.key
     }
-    // Read the survey of a quick report or a patrol by the key of that report or patrol. Only the save uses the
+    // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
     // survey's own key.
     const sjlyid = recordFamilyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
     const onServer = await readSurveyFromServer(kind, {
