@@ -157,9 +157,9 @@ export interface Session {
 export interface Dictionary {
   /** Entries in the order of the dictionary. */
   options(code: string): Option[]
-  /** '' if the key is unknown. 1 and '1' are the same key. */
+  /** Returns the name of a key; '' if the key is unknown. 1 and '1' are the same key. */
   name(code: string, key: unknown): string
-  /** 'A,C' -> '甲,丙' */
+  /** Returns the names of several keys: 'A,C' gives '甲,丙'. */
   names(code: string, keys: unknown): string
 }
 

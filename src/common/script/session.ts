@@ -25,8 +25,8 @@ const SIGN_OUT_TIMEOUT_MS = 10_000
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
 /**
- * Storage key of the refresh token that some servers send. A sign-out deletes it, because it could open another
- * session.
+ * Storage key of the refresh token that some servers send. A sign-out deletes this token, because anyone could open a
+ * new session with it.
  */
 const REFRESH_TOKEN = 'refresh_token'
 /** Storage keys in which pages keep the QR codes of the user's last payments. A sign-out deletes them. */
@@ -168,8 +168,8 @@ const storedHazardFields = (user_id: unknown) =>
   import('./localUser').then((localUser) => localUser.readStoredHazardFields(user_id))
 
 /**
- * Chooses the online mode if the server responds, otherwise the offline mode. Hazard pages read and save their data
- * accordingly.
+ * Chooses the online mode if the server sends the settings in time, otherwise the offline mode. In the offline mode,
+ * hazard pages work with the data on the phone.
  */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
@@ -382,7 +382,7 @@ function markSignOutStarted(): void {
 function closeSession(): void {
   // Clear the unfinished input before the user id, which is part of its keys.
   void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])
-  // Clear these values before `setMode` stores the mode: on a full phone there is no room otherwise.
+  // Clear these values before `setMode` stores the mode. If the phone's storage is full, this makes room for the mode.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
   markPageOwner()

@@ -23,7 +23,7 @@ export function showNetworkError(page: Page): void {
  */
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
-  /** `undefined`: another action is still running. */
+  /** Runs `action` and resolves with its result. If another action is still running, resolves with `undefined`. */
   submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
   /**
    * Like `submit`, but for actions that only read data. `doing`: text of the loading indicator and of the message for a

@@ -1,4 +1,4 @@
-/* Clears unfinished input at sign-out: it holds names and numbers that the next user must not see. */
+/* Clears unfinished input at sign-out, because it contains names and numbers that the next user must not see. */
 import { kept } from '@/platform/kept'
 
 /** Prefix of the keys under which `keepInput` stores what was typed into a page. */
@@ -14,15 +14,17 @@ export const clearRegistration = () => kept.remove(REGISTRATION_KEY)
 export const clearUnfinishedInput = (ids: string[]) =>
   Promise.all([clearRegistration(), ...ids.map((id) => kept.clear(`${INPUT_KEY_PREFIX}${id}:`))])
 
-/* When the user signs out in one window, their unfinished input is cleared, but another window may still show it.
-   The other window then reloads immediately, and passes its input on in `sessionStorage`. It can't use `kept`, which
-   is being cleared. */
+/*
+ * When the user signs out in one window, `kept` is cleared and all other windows reload. A window with unfinished input
+ * stores this input in `sessionStorage` before it reloads, and moves it to `kept` afterwards. The user finds the input
+ * again after their next sign-in.
+ */
 const WINDOW_PREFIX = 'typedHere:'
 export function keepForReload(key: string, input: unknown): void {
   try {
     sessionStorage.setItem(WINDOW_PREFIX + key, JSON.stringify(input))
   } catch {
-    // Storage is full: the input is lost with the page.
+    // Storage is full. The input is lost when the window reloads.
   }
 }
 /** Moves the input that `keepForReload` has stored back to `kept`. */

@@ -143,7 +143,7 @@ export class userLogin {
     reply: toReplyWithData(result),
   })
 
-  /** Requests an SMS code for `loginPhone`. The server sends it to this phone number. */
+  /** Requests an SMS code for `loginPhone`. The server sends the code to the phone number `phone`. */
   static getCode = endpoint<[credentials: Credentials, query: { phone: string }], ApiResult | undefined>({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
@@ -152,7 +152,7 @@ export class userLogin {
     reply: responseBody,
   })
 
-  /** Sends an SMS code to the account's phone. */
+  /** Requests an SMS code for `loginInner`. The server sends the code to the phone number of the account. */
   static SMSCodeAccount = endpoint<
     [credentials: Credentials, query: { account: string; password: string; roleId: string }],
     ApiResult | undefined

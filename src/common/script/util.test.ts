@@ -48,7 +48,7 @@ describe('dates are local', () => {
   beforeEach(() => vi.useFakeTimers({ now: new Date(2024, 1, 5, 8, 9, 10) }))
   afterEach(() => vi.useRealTimers())
 
-  it('each date function returns the current time in its own format', () => {
+  it('the date functions return the current date, time and month, each in its own format', () => {
     expect(util.getDateStr()).toBe('2024-02-05 08:09:10')
     expect(util.getChineseStr(true)).toBe('2024年02月05日')
     expect(util.getChineseStr()).toBe('08:09')

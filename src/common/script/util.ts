@@ -106,7 +106,7 @@ export const util = {
     return record as T
   },
 
-  /** Converts GCJ-02 to WGS-84 in one step, within a few metres. Returns [longitude, latitude]. */
+  /** Converts a GCJ-02 position to WGS-84. Returns [longitude, latitude], which may be wrong by a few metres. */
   gcj02towgs84({ longitude, latitude }: { longitude: number; latitude: number }): [number, number] {
     const [east, north] = gcjOffset(longitude, latitude)
     return [longitude - east, latitude - north]
@@ -119,8 +119,8 @@ export const util = {
   },
 
   /**
-   * Whether a password is too weak. The first character never counts as a special character, but each later capital
-   * letter counts as one. The servers apply the same rule.
+   * Whether a password is too weak: it needs 8 characters, with a letter, a digit and a special character. Like the
+   * servers, this never counts the first character as special, but counts each later capital letter as special.
    */
   checkPassword(password?: string | null): boolean {
     if (!password) return true

@@ -44,7 +44,7 @@ export function decideUpdate(isInstalled: string, record: Row | undefined | null
   return NONE
 }
 
-/** Key in `sessionStorage` for the version that was being installed when the app restarted. */
+/** Key in `sessionStorage` for the version that the app last tried to install. */
 const INSTALLING_KEY = 'app-updating'
 
 /**
@@ -85,8 +85,8 @@ export class versionManager {
       },
     }
     if (!decision.update) return callbacks.complete?.()
-    // Stop if this update was already installed but the old version still runs: asking again would repeat this for
-    // ever.
+    // Stop if the app has already tried to install this version and the old version still runs. Otherwise the app would
+    // ask again after every restart.
     if (sessionStorage.getItem(INSTALLING_KEY) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
     const choice = await messages.dialog({
       title: 'Qelvora\n版本更新',

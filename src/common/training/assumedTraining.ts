@@ -1,6 +1,7 @@
 /*
  * URLs and fields of the training back-end. Their names can be different in each deployment: adapt them here, and
- * nowhere else. The stand-in back-end imports the same types.
+ * nowhere else. The stand-in back-end imports the same types. The comment on each path has the form "METHOD parameters
+ * -> result".
  */
 import type { Code } from './trainingRecords'
 

@@ -54,7 +54,7 @@ export const profileApi = {
   getSignupConfirmInfo: trainingCall<Row, string>('GET', '/api/gz/trainSignup/getSignupConfirmInfo', {
     data: (trainTypeId) => ({ trainTypeId }),
   }),
-  /** Sends the key in the URL and in the data: some servers read only one of them. */
+  /** Reads a server setting. The query of the request contains the key twice. */
   getParamValue: trainingCall<string, { paramkey: string }>('GET', '/api/home/getParamValue', {
     address: ({ paramkey }) => [['paramkey', paramkey]],
   }),
