@@ -20,7 +20,10 @@ export interface SaveFacts {
 
 export interface SavePlan {
   toServer: boolean
-  /** Whether the patrol needs a declaration. If it is saved on the phone, the user declares after the upload. */
+  /**
+   * Whether the patrol needs a declaration. If the patrol is saved on the phone, the user fills in the declaration
+   * after the upload.
+   */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
   declarationForm?: typeof CHANGE_TAB_TITLE | typeof WRITE_OFF_TAB_TITLE
@@ -37,7 +40,7 @@ export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, sub
   return {
     toServer,
     declares,
-    // The phone can't store a declaration: the user completes it after the upload.
+    // The phone can't store a declaration. The user completes the declaration after the upload.
     declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB_TITLE : CHANGE_TAB_TITLE) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
     submitsNow: submits && toServer && !endsTask,

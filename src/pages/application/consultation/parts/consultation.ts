@@ -62,7 +62,10 @@ export function newConsultationStore(): FormStore {
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
   let key = ''
-  /** Store of the consultation once it is created. Further saves from the same page update it. */
+  /**
+   * Store of the consultation, set when the server is found to have it already. Further saves then update this
+   * consultation instead of adding a second one.
+   */
   let created: FormStore | undefined
   return {
     draftKey: 'consultation:new',

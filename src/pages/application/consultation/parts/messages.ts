@@ -61,7 +61,7 @@ export function mergeOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
   return [...before, ...page, ...known.slice(before.length).filter(({ ID }) => !inPage.has(ID))]
 }
 
-/** The messages of `more` that are not known yet. */
+/** Returns the messages of `more` that are not known yet. */
 export function unknownMessages(known: ImMessage[], more: ImMessage[]): ImMessage[] {
   const ids = new Set(known.map(({ ID }) => ID))
   return more.filter(({ ID }) => !ids.has(ID))

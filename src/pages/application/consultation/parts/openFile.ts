@@ -4,12 +4,13 @@ import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
 import { webAddressOf } from './messages'
 
-/** The file name that the sender gave, without folders. */
+/** Returns the file name that the sender gave, without folders. */
 export const fileName = ({ payload }: ImMessage): string =>
   safeDisplayName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
 /**
- * Opens the file of a message. It is downloaded once, under the id of the message: two files may have the same name.
+ * Opens the file of a message. Each file is downloaded only once. The phone stores it under the id of the message,
+ * because two files may have the same name.
  */
 export async function openFile(page: Page, message: ImMessage): Promise<void> {
   const name = fileName(message)

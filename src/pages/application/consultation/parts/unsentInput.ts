@@ -36,13 +36,19 @@ interface StoredInput {
 export interface UnsentInput {
   text: Ref<string>
   pictures: PendingPicture[]
-  /** Key for a text that is sent now. A retry of the same text gets the same key. */
+  /**
+   * Returns the key for a text that is sent now. A retry of the same text gets the same key, so that the service stores
+   * the message only once.
+   */
   messageKeyFor(text: string, at: number): string
   /** Notes that the text that was sent got no response. */
   noteNoResponse(): void
   /** Removes text and pictures that have arrived. `messages`: the user's own messages that the service has. */
   noteArrived(messages: ImMessage[]): void
-  /** Notes whether an input method is composing. Until it has finished, the code must not change the input. */
+  /**
+   * Notes whether the keyboard is composing a Chinese word. Until the word is complete, the code must not change the
+   * input.
+   */
   setComposing(now: boolean): void
   /**
    * Time of the oldest message that may have reached the service, although it got no response. `undefined`: there is
@@ -98,7 +104,9 @@ function open(storageKey: string): UnsentInput {
     if (at >= 0) pictures.splice(at, 1)
     void storeNow().then(() => files.remove(picture.path))
   }
-  /** Keys of own messages that the service has. They may be known before the stored input was read. */
+  /**
+   * Keys of the user's own messages that the service has. The service may report them before the stored input was read.
+   */
   const arrivedKeys = new Set<string>()
   let composing = false
   function settle() {

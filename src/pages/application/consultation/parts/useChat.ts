@@ -20,7 +20,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   const list = shallowRef<ImMessage[]>([])
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
-  /** State of loading earlier messages. */
+  /** Whether the service has earlier messages, and the state of loading them. */
   const earlier = ref<'more' | 'loading' | 'failed' | 'end'>('more')
   let nextPage = ''
   let muted = false
@@ -107,8 +107,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   void load()
   void leaveUnlessMember()
   /**
-   * Called when the user leaves the chat. Treats the input method as finished, because not every keyboard reports when
-   * it is.
+   * Called when the user leaves the chat or the app. Treats a Chinese word in the input as complete, because not every
+   * keyboard reports when it is complete.
    */
   function leave() {
     unsent.setComposing(false)

@@ -16,7 +16,7 @@ import { date, longText, customRow, pick, region, readOnlyText, star, text } fro
 import type { FormTable } from '@/record/form/table'
 import { alarmSources } from './codes'
 
-/** Fields that a report copies from a hazard point. */
+/** Returns the fields that a report copies from a hazard point. */
 export const fieldsFromPoint = (point: Row): Row => ({
   DISASTRENAME: point.DISASTERNAME ?? '',
   DISASTERCODE: point.UNIFIEDCODE ?? '',

@@ -7,8 +7,8 @@ const ifPositioned: Settings = {
 }
 
 /**
- * View of a disaster report. Needs the names of the kind and the size, not their codes, because the codes exist in two
- * formats.
+ * View of a disaster report. The record must contain the names of the kind and the size, not their codes, because the
+ * codes exist in two formats.
  */
 export const reportView: ViewTable = {
   none: '没有查到这条灾险情',
