@@ -20,8 +20,8 @@ export interface MapRows {
 }
 
 /**
- * Creates a list. `onRows` is called with the new rows, the index of the first new row in the list, and whether this
- * was only a refresh of the same list.
+ * Creates a list. `onRows` is called with the new rows, the index of the first new row in the list, and whether the
+ * list has kept its old rows during the request.
  */
 export function createMapList<A extends RowsPage>(
   size: number,

@@ -283,7 +283,8 @@ export function useRanges(
    */
   async function joinServer() {
     const serverRanges = await onlineStore(handover, messages).reload(current.value)
-    // If the server already has one of our unconfirmed saves, continue offline: the upload handles this case.
+    // Keep saving on the phone if the server did not respond, or already has an unconfirmed save of this user. The
+    // upload then avoids a second record.
     if (!serverRanges || serverRanges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
     toServer()
     show(serverRanges)
@@ -405,7 +406,6 @@ export function useRanges(
     isUnsaved,
     keep,
     leaveUnsaved,
-    /** Discards the draft. */
     drop: draft.drop,
   }
 }

@@ -17,7 +17,7 @@ describe('position of the bottom sheet after a drag', () => {
   ])('%s', (_, top, moved, rest) => expect(stopAfterDrag(top, moved, stops)).toEqual(rest))
 })
 
-it('if a drag goes above the highest or below the lowest position of the bottom sheet, the sheet stays', () => {
+it('if a drag goes above the highest or below the lowest position of the bottom sheet, the sheet does not follow', () => {
   expect([
     topWhileDragging(420, 300, stops),
     topWhileDragging(420, 79, stops),

@@ -20,7 +20,7 @@ export const stopsOf = (windowHeight: number, h1 = 80): Stops => ({
 
 export interface SheetStop {
   top: number
-  /** Whether the header is visible. Missing: it stays as it is. */
+  /** Whether the header of the sheet is visible. Missing: the header stays as it is. */
   expanded?: boolean
 }
 
