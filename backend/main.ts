@@ -28,7 +28,7 @@ const PORT_ERRORS: Record<string, string> = {
 }
 
 async function open(options: Options) {
-  // If the port can't be used, try the next 20 ports. But if the user has set PORT, report the error at once.
+  // If the port can't be used, try the next 20 ports. But if PORT is set, report the error at once.
   for (let port = firstPort; ; port++)
     try {
       return await createServer({ ...options, port, host })

@@ -91,7 +91,8 @@ const workflow: Family = (server) => {
     const before = store.find(EARLIER_SURVEYS_TABLE, 'GUID', survey.GUID)
     // Stop if the code was given to another point during the approval, or if the changed point was deleted.
     if (!listed !== !before) return
-    // Copy the declaration only once, so that it doesn't overwrite later changes of the point.
+    // Delete the copy of the earlier survey. Then the check above stops a second call, which would overwrite later
+    // changes of the point.
     store.drop(EARLIER_SURVEYS_TABLE, 'GUID', survey.GUID)
 
     const declared = before ? changedFields(survey, before) : { ...survey, COUNTY: item.COUNTY }
@@ -121,7 +122,7 @@ const workflow: Family = (server) => {
     if (point) Object.assign(point, { AUDITSTATUS: status, ...(agreed && { ISXH: status === WRITTEN_OFF ? 1 : 0 }) })
     if (isRefused(item)) reopen(item.BUSINESSID)
   }
-  /** Reopens the patrol of a refused declaration, so that it can be corrected and submitted again. */
+  /** Reopens the patrol of a refused declaration, so that the user can correct the patrol and submit it again. */
   function reopen(declaration: string) {
     for (const task of store.rows('TASK_ASSIGNMENT')) if (task.DECLAREGUID === declaration) task.STATUS = '待巡查'
     for (const record of store.rows('XC_RECORD')) if (record.DECLAREGUID === declaration) record.ISSUBMIT = '0'
@@ -211,7 +212,10 @@ const workflow: Family = (server) => {
     const found = sortRows(filterRows(rows, query), c.query('sidx'), c.query('sord') || 'desc')
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
   }
-  /** Declarations on which this user has to decide or has decided, with the user's comment. */
+  /**
+   * Returns the declarations on which this user has to decide or has decided, with the user's comment. `decided` `true`
+   * returns only the decided ones, and `false` only the open ones.
+   */
   const reviewsOf = (who: Account, decided?: boolean): Rec[] =>
     store
       .rows('AUDITINFO')
@@ -237,7 +241,7 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
     requireHazard(c)
     const { UNIFIEDCODE, NAME = '' } = queryOf(c)
-    // A new point is not in the list yet, so its place is read from the declaration.
+    // A new point is not in the list yet, so read its place from the approval of its declaration.
     const place =
       store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ??
       store.rows('AUDITINFO').findLast((item) => item.UNIFIEDCODE === UNIFIEDCODE) ??

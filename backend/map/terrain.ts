@@ -71,7 +71,10 @@ export function createLandHeightCalculator(): (longitude: number, latitude: numb
 const landAt = createLandHeightCalculator()
 
 const noise = createNoise2D(() => 0.37)
-/** Height of ridges and valleys at a position, between -1 and 1. `finest`: width of the smallest ridges, in degrees. */
+/**
+ * Height of ridges and valleys at a position, roughly between -1 and 1. `finest`: width of the smallest ridges, in
+ * degrees.
+ */
 export function ridgeHeight(longitude: number, latitude: number, finest: number): number {
   let [sum, size, width] = [0, 0.6, 0.9]
   for (let n = 0; width > finest; n++) {
@@ -91,7 +94,7 @@ export function bendPoint(a: Position, b: Position, bends: number): Position {
 }
 /**
  * Adds bends to a line: in and near the area the line is split until its parts are shorter than `finest`. Outside the
- * area it stays straight.
+ * area the line stays straight.
  */
 export function withBends(course: Position[], area: Area, finest: number, bends: number): Position[] {
   const line: Position[] = [course[0]!]

@@ -1,4 +1,4 @@
-/* Declarations that are being approved: at least one from each data source, and enough for a list of several pages. */
+/* Declarations from different data sources, with their approvals. They fill several pages of a list. */
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 
@@ -13,7 +13,7 @@ const county: Step = { SHJB: 3, ACCOUNT: 'diaocha', NAME: '陈志强', SHYJ: '�
 const city: Step = { SHJB: 2, ACCOUNT: 'shiji', NAME: '刘芳', SHYJ: '材料齐全，同意。' }
 const province: Step = { SHJB: 1, ACCOUNT: 'shengji', NAME: '周伟', SHYJ: '同意入库。' }
 
-/** A declaration that is being approved. `level`: the level that has to decide next. */
+/** A declaration with its approval. `level`: the level that has to decide next, or 0 if all levels have approved it. */
 interface Review {
   kind: string
   at?: number

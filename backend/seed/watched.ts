@@ -37,7 +37,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
     MONITORTYPE,
   }))
   store.rows('QCQF_RELATION').push(...cracks)
-  // The first point has weekly patrols for a year, and all other points have four patrols.
+  // The first point has 48 weekly patrols, and every other point has four.
   for (let n = at ? 4 : 48; n > 0; n--) {
     const MONITORTIME = timeText(-n * 7 * day - at * hour)
     store.rows('QCQF_MONITORRECORD').push({
