@@ -118,7 +118,7 @@ it("if the server already has the user's change, the field still counts as chang
   expect(changedFieldNames(again.record, again.knownServerVersion)).toEqual(['A'])
 })
 
-it("if both users have changed a field, an online save stores the user's value", () => {
+it("if the user and a colleague have changed the same field, an online save stores the user's value", () => {
   const baseVersion = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
   const own = { ...baseVersion, LON: 2, A: 2, EXTRA: 'x' }
   const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }

@@ -66,7 +66,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   const draftKeys = () =>
     (names().length ? names() : [store().draftKey, ...(store().earlierDraftKeys ?? [])]) as [string, ...string[]]
   const draftKey = () => draftKeys()[0]
-  /** Resolves when the drafts are restored, with their photos. A save waits for it. */
+  /** Resolves when the drafts are restored, with their photos. A save waits until then. */
   let restoring: Promise<void> | undefined
 
   /** The latest input, and when it was typed. */
@@ -111,7 +111,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
-   * Asks the user whether to restore these drafts, merges them into one, and restores and returns it. `false`: nothing
+   * Merges these drafts into one, asks the user whether to restore this draft, and returns it. `false`: nothing
    * was restored. `undefined`: the user has not answered, and nothing changes.
    */
   async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
@@ -231,7 +231,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     const isFree = ({ saving }: StoredDraft) => !saving
     if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
     onLoaded()
-    // Read the drafts again if the draft key has changed: for some records it depends on the loaded content.
+    // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKey() !== firstKey) offers = await readOffers()
     if (opened.value.isNew) offers = offers.filter(isFree)
     else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.draftsOfNewRecords(), offers))]
@@ -347,7 +347,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      */
     async follow(waiting: Waiting[]) {
       await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')
-      // The new store shows its files in another list: clear the key until the photos are moved.
+      // Clear the key, so that the file list of the new store reads the files only after they are moved.
       mediaKey.value = ''
       await nextTick()
       await movePhotos(waiting)

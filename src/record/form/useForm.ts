@@ -112,7 +112,7 @@ export function useRecordForm(
   }
   /**
    * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
-   * `false`: no response.
+   * `false`: the data could not be read.
    */
   async function readAnew(): Promise<boolean> {
     if (!form.isCopy()) return true
@@ -252,7 +252,7 @@ export function useRecordForm(
     saving: () => saving,
     /**
      * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined` or `false`,
-     * it has failed, and the save is stopped.
+     * the work has failed, and the save is stopped.
      */
     addPendingWork(work: Promise<unknown>) {
       pendingWork.add(work)

@@ -74,7 +74,7 @@ export function showOutcomeElsewhere(
 
 /**
  * Offers to open the current version of a record, because a colleague has saved first or the record has become
- * read-only. `elsewhere`: the query of the colleague's record. With it, the user can't decline.
+ * read-only. `elsewhere`: the query of the colleague's record. If it is set, the user can't decline.
  */
 export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`

@@ -53,7 +53,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   /** Filters the list by a range of days. With `button`, newly chosen days apply only after a tap on that button. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
-  /** Returns the title of the page. It is updated each time rows have loaded. */
+  /** Returns the title of the page. The title is updated each time rows have loaded. */
   title?: (total: number) => string
   pullDown?: boolean
   empty?: string
@@ -71,5 +71,5 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   }
 }
 
-/** Adds an option for "no filter" to a menu or drawer. */
+/** Returns the options of a menu or drawer, with a first option that shows all rows. */
 export const withAllOption = (options: Option[], all = '全选'): Option[] => [{ key: '', value: all }, ...options]
