@@ -101,8 +101,8 @@ export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZer
 const hasPositionOf = (serverVersion: Row, sent: Row) =>
   !!comparablePositionOf(sent) && comparablePositionOf(serverVersion) === comparablePositionOf(sent)
 /**
- * Whether a record on the server is the record that this phone sent. The server may have given it another key, and
- * colleagues may have edited it.
+ * Whether a record on the server is the record that this phone sent. The server may have given the record another key,
+ * and colleagues may have edited the record.
  */
 function isSent(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true

@@ -52,17 +52,23 @@ import {
 } from './uploadTable'
 import { findUploadItems, type UploadItem } from './pendingUploads'
 
-/** Keys of all records that the last save of a row created or changed. The files of the row belong to each of them. */
+/**
+ * Metadata type for the keys of all records that the last save of a row created or changed. Each of these records gets
+ * the files of the row.
+ */
 const SAVED_KEYS = 'sent'
 /**
- * Marks a row whose record is on the server while some of its files are not. Its files are uploaded even if an approval
- * has made the record read-only meanwhile.
+ * Metadata type that marks a row whose record is on the server, but perhaps not all of its files. These files are
+ * uploaded even if an approval has made the record read-only meanwhile.
  */
 const FILES_PENDING = 'half'
-/** Answers that the user has given to some conflicts of a row, while others are still open. */
+/** Metadata type for the user's answers to some conflicts of a row, while other conflicts are still open. */
 const ANSWERS = 'chosen'
 
-/** New key of a record that the server has stored under its own key. A form may still be open under the old key. */
+/**
+ * Metadata type for the new key of a record that the server has stored under its own key. A form that is still open may
+ * add files under the old key.
+ */
 const NEW_KEY = 'moved'
 const moveFilesToNewKey: Statement = {
   sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
@@ -71,7 +77,7 @@ const moveFilesToNewKey: Statement = {
 
 /**
  * Sets the status “uploaded” for downloaded rows without changes, because a download stores them with the status of new
- * rows.
+ * rows. Also moves files from the old key of a record to its new key.
  */
 async function markUnchangedRows(): Promise<void> {
   await ensureMediaTable()
@@ -108,8 +114,9 @@ async function readRow(table: string, guid: string): Promise<Row> {
   return row
 }
 /**
- * Overwrites a row with the record from the server. Changes that the user has made since the row was `read` are kept,
- * and sent with the next upload. `moreStatements` returns statements that run in the same transaction.
+ * Overwrites a local row with `record`. `read`: the row as the upload has read it. Changes that the user has made since
+ * then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the same
+ * transaction.
  */
 const overwriteRow = (
   table: string,
@@ -127,8 +134,8 @@ const overwriteRow = (
 
 // ---- Upload
 /**
- * Whether the server responds at all. If it does, an error concerns only one record, and the upload continues with the
- * next record.
+ * Whether the server responds at all. If the server responds, an error concerns only one record, and the upload
+ * continues with the next record.
  */
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
@@ -145,8 +152,9 @@ export interface UploadState {
 }
 
 /**
- * The upload that was started last. It waits until the previous upload has finished its current row. It also shows the
- * open question of the previous upload, because the user may have closed the page that showed it.
+ * The upload that was started last. This upload waits until the previous upload has finished its current row. This
+ * upload also shows the open question of the previous upload, because the user may have closed the page with that
+ * question.
  */
 let latestUpload: { now: UploadState; ended: Promise<void> }
 
@@ -172,8 +180,8 @@ export function createUpload() {
   }
 
   /**
-   * Merges the phone's changes into the server version, and asks the user about conflicts. `differs`: there is
-   * something to send.
+   * Merges the phone's changes into the server version, and asks the user about conflicts. `refusal`: why the record is
+   * read-only on the server. `differs`: there is something to send.
    */
   async function mergeWithServer(
     from: UploadTable,
@@ -350,7 +358,7 @@ export function createUpload() {
       latestUpload = { now, ended: runAfter(previous?.ended) }
       return latestUpload.ended
     },
-    /** Stops after the current row. */
+    /** Stops the upload after the current row. The user can answer an open question in the next upload. */
     stop() {
       if (now.state === 'running') now.state = 'stopping'
       const { question } = now

@@ -66,7 +66,7 @@ export async function throwIfUnsavedInput(
     throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
 }
 
-/** The record that a row belongs to on the server. */
+/** The server's record for a local row. */
 export interface ServerRecord {
   /**
    * Key of the record on the server; '' if the server does not have it yet. For a check, '' means that the server

@@ -15,8 +15,8 @@ const textOf = (outcome: SubmitResult): string => {
 }
 
 /**
- * Returns the functions that a host page offers to the list of patrols in its frame. Also asks the user what to do with
- * declarations that the server refused.
+ * Returns the functions that a host page offers to the list of patrols in its frame. When the host page opens, also
+ * asks the user what to do with declarations that the server has refused.
  */
 export function usePatrolListHost(): PatrolHost {
   const page = usePage()

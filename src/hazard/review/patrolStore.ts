@@ -57,8 +57,8 @@ const isAnswer = (value: unknown) => patrolResultOptions.some(({ key }) => key =
 
 /**
  * Converts a record to the format of the server, in which `ISYHDCHANGE` is a number. Removes the declaration if the
- * patrol found no change, or if it belongs to an answer that the user has changed since. `baseVersion`: the record as
- * it was opened.
+ * patrol found no change, or if the declaration belongs to an answer that the user has changed since. `baseVersion`:
+ * the record as it was opened.
  */
 export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
@@ -94,8 +94,8 @@ const NOT_READ = '巡排查记录没有取到。'
 /** Fields of a patrol that the user fills in. */
 const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
 /**
- * Whether the server's patrol record of a task is the record that this phone sent. The server may have given it another
- * key.
+ * Whether the server's patrol record of a task is the record that this phone sent. The server may have given the record
+ * another key.
  */
 export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
@@ -126,7 +126,9 @@ async function findBlocker(
   return readOnlyReason ? outdatedOutcome(readOnlyReason) : undefined
 }
 
-/** Returns why the patrol of an open form can't be saved now. Call it before any form of the patrol is sent. */
+/**
+ * Returns why the patrol of an open form can't be saved now. Call this function before any form of the patrol is sent.
+ */
 export const findSaveBlocker = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
   findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSentPatrol(serverVersion, data)))
 

@@ -1,6 +1,6 @@
 /*
- * The tabs of an item under review: the record that it came from, the survey, the range, and the decision if the user
- * has to decide.
+ * The tabs of an item under review: the record from which the item was created, the survey, the range, and the decision
+ * if the user has to decide.
  */
 import type { Tab } from '@/record/tabs/table'
 import { kindByNameOrSlope } from '../kinds'
