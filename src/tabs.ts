@@ -11,7 +11,7 @@ const files = import.meta.glob<Component>(
   { import: 'default' },
 )
 
-/** Routes by tab number: the trainee's page, then the examiner's if it is a different one. */
+/** Routes by tab number: the page of trainees, then the page of examiners if they have a page of their own. */
 const ROUTES = [
   ['pages/main/main', 'pages/mainkpy/mainKpy'],
   ['pages/train/train'],

@@ -71,8 +71,9 @@ export const findUnconfirmedSheets = async () => (await unconfirmed()).filter(({
 
 const inTurn = makeQueue()
 /**
- * Asks the server whether it has the unconfirmed sheets. If the server has a sheet, uploads the photos of this sheet.
- * If a colleague has saved the sheet instead, deletes the photos. `absent`: the sheets that the server doesn't have.
+ * Asks the server for the unconfirmed sheets. If the server has a sheet as this phone sent it, uploads the photos of
+ * the sheet. If the server has the sheet of a colleague instead, deletes the photos. `settled`: whether the server has
+ * at least one of the sheets. `absent`: the sheets that the server doesn't have.
  */
 export const checkSentSheets = (messages: Messages) =>
   inTurn(async () => {

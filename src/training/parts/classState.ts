@@ -22,8 +22,8 @@ export function classStateText({ startTime, endTime, hours }: Times, now = Date.
 }
 
 /**
- * Whether the app highlights the button to clock in: from one hour before the class until its end. After the end, the
- * button still works.
+ * Whether the app highlights the button to clock in: from one hour before the class until its end, or always if the
+ * start time is invalid. The button also works while it is not highlighted.
  */
 export const isClockInHighlighted = (times: Times, now?: number) =>
   !['未开始', '已结束'].includes(classStateText(times, now))
