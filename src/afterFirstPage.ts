@@ -42,7 +42,10 @@ async function resumePendingWork(): Promise<void> {
   await resumeUploads(messages)
 }
 
-/** Reloads this window after a user has signed in or out in another window, because all windows share one session. */
+/**
+ * Reloads this window if a user has signed in or out in another window, and the pages of this window belong to another
+ * user. All windows share one session.
+ */
 function watchOtherWindows(): void {
   const check = () => {
     if (!session.pagesBelongToOther(pages.stack.map(({ route }) => route))) return

@@ -16,8 +16,8 @@ export interface Decision {
 export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardPageCallWithUrlFilter('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
   /**
-   * Saves a decision. `GUID`: key of the item under approval. `type`: its `SJLY`, a code for the type of record that it
-   * was made from.
+   * Saves a decision. `GUID`: key of the item under approval. `type`: the `SJLY` of the item, a code for the type of
+   * record from which the item was made.
    */
   static AuditComit = hazardPostCall<[decision: Decision, item: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',

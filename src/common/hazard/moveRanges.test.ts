@@ -79,7 +79,7 @@ const expectedCodes = (code: string) => [
   [code, undefined],
 ]
 
-test('if a point gets a new code, its drawn ranges get it, too, even if the network fails during any call', async () => {
+test('if a point gets a new code, its drawn ranges get the same code, even if the network fails during any call', async () => {
   for (const arrives of [true, false])
     // Call 0 saves the survey. If that call doesn't reach the server, the point keeps its code, and no range has to
     // change.

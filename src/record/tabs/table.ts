@@ -5,7 +5,7 @@ export interface Tab {
   title: string
   /** Identifies the tab if its title can change. Default: the title. */
   name?: string
-  /** Loads the component when the tab is first opened. */
+  /** Loads the component. Called when the tab is first opened; with `early`, when the page opens. */
   load: () => Promise<Component | { default: Component }>
   props?: Record<string, unknown>
   /** Event listeners for the component, by the name of the event. */

@@ -61,7 +61,7 @@ export interface ViewList extends Settings {
   as: 'table' | 'blocks'
   /** Title of each block. The number of the block is added. */
   label?: string
-  /** Makes the first cell of each record a button. A tap on it emits `pick` with the record. */
+  /** Makes the first cell of each record a button. A tap on this button emits `pick` with the record. */
   opens?: true
 }
 /** Content that the page provides, in the slot with this name. */
@@ -155,7 +155,9 @@ export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
 const holds = (value: unknown) => String(value ?? '') !== ''
-/** `ifAny`: shows the row if at least one of the fields has a value. `ifNone`: shows it if all of them are empty. */
+/**
+ * `ifAny`: shows the row if at least one of the fields has a value. `ifNone`: shows the row if all fields are empty.
+ */
 export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(holds) } })
 export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => !values.some(holds) } })
 
