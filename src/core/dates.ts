@@ -1,7 +1,7 @@
 import dayjs from 'dayjs'
 
 /**
- * Reads a date as users here write it ("2024-02-25", "2024/02/25 09:00:00") in local time. JavaScript's own parser
+ * Reads a date in local time, as Chinese users write it: "2024-02-25" or "2024/02/25 09:00:00". JavaScript's own parser
  * reads some of these as UTC. `undefined`: the text is no date, or the calendar doesn't have this day.
  */
 export function localDate(value: unknown): Date | undefined {
@@ -30,8 +30,8 @@ export function readServerTime(value: unknown): Date | undefined {
 const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
 const WITHOUT_SECONDS = /^[^:]+:\d{1,2}$/
 /**
- * Whether a time from the server equals the time that was sent to it. The two may differ in their format. If the server
- * returns no seconds, seconds are ignored.
+ * Whether a time from the server equals the time that was sent to it. The two times may have different formats. If the
+ * server returns no seconds, the seconds are ignored.
  */
 export function isSameTime(received: unknown, sent: unknown): boolean {
   const [a, b] = [received, sent].map((value) => String(value ?? '').trim()) as [string, string]

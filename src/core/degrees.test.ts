@@ -25,6 +25,7 @@ test('even a very long text is quickly read as a longitude or refused', () => {
   const startedAt = performance.now()
   for (const part of ['1', ' ', '1 ', "'", '°', 'E'])
     for (const end of ['', 'x']) readDegrees('103' + part.repeat(100_000) + end, 180)
-  // This limit is generous for a busy machine. A regular expression that backtracks takes 5 s for each text.
+  // The limit of 3 seconds is long, because the machine may be busy. A regular expression that backtracks needs 5
+  // seconds for each text.
   expect(performance.now() - startedAt).toBeLessThan(3000)
 })

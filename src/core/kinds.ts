@@ -50,10 +50,11 @@ export const kindFacts: readonly KindFacts[] = [
 ]
 
 /**
- * Replaces an old type code by today's code: slopes once had the code 00, and hazard points with this code still exist.
+ * Maps an old type code to the present one. Slopes once had the type code 00, and hazard points with this type code
+ * still exist.
  */
 const OLD_CODES: Record<string, string> = { '00': '07' }
-/** The kind of the hazard point with this code. */
+/** Returns the kind of the hazard point with this code; `undefined` if the code contains no known type code. */
 export function kindByPointCode(UNIFIEDCODE: unknown): KindFacts | undefined {
   const typeCode = String(UNIFIEDCODE ?? '').slice(6, 8)
   return kindFacts.find((k) => k.typeCode === (OLD_CODES[typeCode] ?? typeCode))

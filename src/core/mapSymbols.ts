@@ -26,7 +26,8 @@ export const warnLevelName = (level: unknown): string =>
 export const warnLevelColour = (level: unknown): string => WARN_COLOURS[String(level)] ?? '#9b989c'
 
 /**
- * Whether a case is a danger ("B" or "2") and not a disaster ("A" or "1"). The code depends on who reported the case.
+ * Whether a case is a danger ("B" or "2") and not a disaster ("A" or "1"). Reports of disasters contain a letter, and
+ * reports about watched points a number.
  */
 export const isDangerCase = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'].includes(String(ISZAIQINGORXIANQING))
 
@@ -36,7 +37,7 @@ export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
 export function hazardMarkerIcon(DISASTERTYPE: unknown): string | undefined {
   const name = String(DISASTERTYPE ?? '')
   const kind = kindFacts.find((k) => name.startsWith(k.name))
-  // "滑坡隐患" (a slope that may slide) and "滑坡" (one that has slid) have different icons.
+  // "滑坡隐患" (a slope that may slide) and "滑坡" (a slope that has slid) have different icons.
   return kind && `${kind.mapIcon}16_${name.endsWith('隐患') ? 1 : 2}.png`
 }
 

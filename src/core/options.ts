@@ -6,14 +6,14 @@ export interface Option {
 
 const options = (codes: (n: number) => string) => (names: string) =>
   names.split(' ').map((value, n): Option => ({ key: codes(n), value }))
-/** Options with the codes A, B, C and so on. */
+/** Converts names, separated by spaces, to options with the codes A, B, C and so on. */
 export const letterOptions = options((n) => String.fromCharCode(65 + n))
-/** Options with the codes 0, 1, 2 and so on. */
+/** Converts names to options with the codes 0, 1, 2 and so on. */
 export const optionsFromZero = options(String)
-/** Options with the codes 1, 2, 3 and so on. */
+/** Converts names to options with the codes 1, 2, 3 and so on. */
 export const optionsFromOne = options((n) => String(n + 1))
-/** Options whose name is stored in place of a code. */
+/** Converts names to options without codes: the name itself is stored. */
 export const namedOptions = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
-/** Converts options with codes into options whose name is stored. */
+/** Converts options with codes to options without codes: the name itself is stored. */
 export const storedByName = (options: Pick<Option, 'value'>[]): Option[] =>
   options.map(({ value }) => ({ key: value, value }))

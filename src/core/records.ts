@@ -27,7 +27,7 @@ export interface PatrolRecord {
   TASKGUID: string
   /** The patrol's result, a code of `patrolResultOptions`. The server may send a number. */
   ISYHDCHANGE: string | number
-  /** Key of the declaration that was submitted with the patrol. */
+  /** Key of the declaration that belongs to the patrol. */
   DECLAREGUID?: string
 }
 
@@ -37,7 +37,7 @@ export interface DeclarationRecord {
   UNIFIEDCODE: string
   DISASTERTYPE: string
   DISASTERUNITNAME: string
-  /** "U": change, "D": write-off. */
+  /** What the declaration asks for, a code of `changeTypeOptions`, such as "U" (change) or "D" (write off). */
   STATETYPE: string
   /** Status of the approval. */
   AUDITSTATUS: string
@@ -63,7 +63,7 @@ export interface ReviewItem extends Sourced {
 /** The ranges drawn for a hazard point on one layer. */
 export interface RangeRecord extends Sourced {
   GUID: string
-  /** Key of the range after its approval. Before that, `GUID` identifies it. */
+  /** Key of the range after its approval. Before the approval, `GUID` identifies the range. */
   SPATIALID: string
   /** Code of the hazard point. */
   SUBCODE: string

@@ -15,8 +15,8 @@ export const POINT_WRITTEN_OFF = '3'
 export const needsDeclaration = (answer: unknown): boolean =>
   [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(answer))
 /**
- * Whether saving this patrol completes its task. This is so if the patrol found no change and has no declaration. A
- * patrol of a new point always has a declaration.
+ * Whether saving this patrol completes its task. It does if the patrol found no change and has no declaration. A patrol
+ * that reports a new point always has a declaration.
  */
 export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === POINT_UNCHANGED && !DECLAREGUID

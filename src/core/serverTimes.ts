@@ -6,7 +6,7 @@ const formatTime = (_: string, day: string, time: string) => (time === '00:00:00
 
 /**
  * Changes all times in a response, without copying it: "2024-03-05T08:09:10" becomes "2024-03-05 08:09:10", and a time
- * at midnight becomes the day alone. Only values with a "T" are changed, because users never type one.
+ * at midnight becomes the day alone. Only times with a "T" are changed, because users never type times in this form.
  */
 export function convertTimes<T>(response: T): T {
   if (typeof response === 'string') return response.replace(ISO_TIME, formatTime) as T

@@ -30,7 +30,7 @@ export interface TrackState {
   recording: boolean
   /** Duration of the recording, as "01:02:03". */
   elapsed: string
-  /** Whether the recorder waits for a position: it has none yet, or the last request failed. */
+  /** Whether the recorder waits for a position, because it has none yet or because the last request failed. */
   waiting: boolean
   /** Warning for the user if the last position was inaccurate. */
   accuracyWarning?: string
@@ -90,8 +90,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   let isFindingAddress = false
 
   /**
-   * Stores the track after every point, since the phone may close the app at any time. If the phone is full, the track
-   * continues in memory.
+   * Stores the track after every point, because the phone may close the app at any time. If the phone's storage is
+   * full, the recording continues in memory.
    */
   const store = (t: Track) => void kept.set(prefix + t.id, t)
   const removeStored = (t: Track) => void kept.remove(prefix + t.id)
@@ -113,8 +113,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   }
 
   /**
-   * Looks up the address of a position in the background, because the next positions must not wait for it. Offline this
-   * request gets no response.
+   * Looks up the address of a position in the background, because the next positions must not wait for the address.
+   * Without a network, no address is found.
    */
   async function findAddress(t: Track, at: TrackPoint) {
     if (isFindingAddress) return

@@ -15,9 +15,9 @@ export const clearUnfinishedInput = (ids: string[]) =>
   Promise.all([clearRegistration(), ...ids.map((id) => kept.clear(`${INPUT_KEY_PREFIX}${id}:`))])
 
 /*
- * When the user signs out in one window, `kept` is cleared and all other windows reload. A window with unfinished input
- * stores this input in `sessionStorage` before it reloads, and moves it to `kept` afterwards. The user finds the input
- * again after their next sign-in.
+ * When the user signs out in one window, their input is deleted from `kept`, and all other windows reload. A window
+ * with unfinished input stores this input in `sessionStorage` before it reloads, and moves it to `kept` afterwards. The
+ * user finds the input again after their next sign-in.
  */
 const WINDOW_PREFIX = 'typedHere:'
 export function keepForReload(key: string, input: unknown): void {

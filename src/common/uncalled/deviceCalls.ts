@@ -10,8 +10,8 @@ const LIST_FAILED = '施工录入列表获取失败！'
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 
 /**
- * Returns a function for one call of the device workflow. Its first argument is the token. `path`, `data` and `address`
- * receive its other arguments.
+ * Returns a function that sends one call of the device workflow. The function takes the token and then its own
+ * arguments, which it passes to `path`, `data` and `address`.
  */
 function device<A extends unknown[]>(
   method: 'GET' | 'POST',

@@ -38,7 +38,7 @@ const SURVEY_TABLES: Record<string, string> = {
 
 type Rows = (rows: Row[]) => void
 
-/** Requests one record of a server table. */
+/** Requests one record from the server. */
 const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
@@ -197,8 +197,8 @@ export const localCalls = {
     for (const range of Array.isArray(ranges) ? ranges : []) await localCalls.creat('tbl_spatialinfo', range)
   },
   /**
-   * Stores a downloaded record. If `tableDefinitions` lacks the table, this creates it with the record's fields as its
-   * columns.
+   * Stores a downloaded record. If `tableDefinitions` lacks the table, creates a table with a column for each field of
+   * the record.
    */
   async creat(table: string, record: Row): Promise<void> {
     const template = definitionOf(table)?.DTO
