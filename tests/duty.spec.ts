@@ -5,7 +5,7 @@ import { formOn } from './forms'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
 
-test('when the user chooses people for a new duty log from a list, the form also fills in their phone number', async ({
+test('when the user chooses the people on duty for a new duty log, the app fills in the phone number of one of them', async ({
   page,
   app,
   server,

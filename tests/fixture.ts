@@ -18,9 +18,7 @@ const people = {
 } as const
 
 export interface App {
-  /**
-   * Stores a session in the browser, as a sign-in does. The app uses this session when the test opens the next page.
-   */
+  /** Stores a session in the browser, like a sign-in. The next page that the test opens uses this session. */
   signIn(who: keyof typeof people): Promise<void>
   /**
    * Reloads the app and opens a page, as a link does. Some data can be passed only by the previous page in the app. To

@@ -74,7 +74,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
-  // The form for the download is empty now, so the page can't read the area of the downloaded map from the form.
+  // The form for the download is empty now. The page must find the area of the downloaded map in the stored tiles.
   await button(page, '在线地图').click()
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()

@@ -83,7 +83,7 @@ test('each drawing tool draws its type of shape, and exported shapes can be impo
     return mapCtlExt.getFeatrues()
   }, list)
   const texts = (shapes: DrawFeature[]) => shapes.map((one) => JSON.stringify(one)).sort()
-  // An imported point is drawn as a dot in its own colour, but its data stay the same.
+  // An imported point can have another colour on the map than before, but its data stay the same.
   expect(texts(imported)).toEqual(texts(list))
 
   // The clear button also removes an unfinished shape, and the drawing tool stays active.

@@ -56,7 +56,7 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   await expect.poll(() => shapes(page, BUBBLES)).toBe(0)
   expect(await shapes(page, MARKERS)).toBeGreaterThan(30)
 
-  // A tap on a marker scrolls the list to its row.
+  // A tap on a marker scrolls the list to the row of this marker.
   await page.goBack()
   const [x, y] = await inMap(page, () => {
     const { map } = window as unknown as MapWindow
@@ -96,7 +96,8 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   await zoomTo(page, 9)
   await button(page, '监测预警').click()
   await button(page, '灾险情').click()
-  // The map shows only the disaster reports of the user's own county.
+  // The map shows the 15 disaster reports of the user's own county. The late response with the monitoring points must
+  // not add markers.
   await expect.poll(() => shapes(page, MARKERS)).toBe(15)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(15)

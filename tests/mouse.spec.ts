@@ -37,7 +37,7 @@ test('on a wide screen the app is centred and as narrow as on a phone, and a dat
   }
 })
 
-test('an examiner signs a marking sheet with the mouse', async ({ page, app, server }) => {
+test('an examiner can sign a marking sheet with the mouse', async ({ page, app, server }) => {
   const examiner = server.accounts.find(({ account }) => account === 'kaoping')!
   const { id, idCard } = server.store.rows('examinee').find(({ name }) => name === '何静')!
   server.store.rows('faceCheck').push({ by: examiner.userId, idCard })

@@ -105,7 +105,7 @@ test('reloading the app restores all open pages', async ({ page }) => {
   await waitForAddress(page, 't/c')
   await page.reload()
   await expect(page.getByLabel('c 输入')).toBeVisible()
-  // The page below is loaded too, because the top page returns its result to it and calls its functions.
+  // The page below is loaded too, because the top page may return a result to the page below and call its functions.
   await expect.poll(() => page.evaluate(() => Object.keys(page_c.page.pageBelow()!.api))).toEqual(['hello'])
   expect(await page.evaluate(() => t.pages.stack[1]!.query.text!.length)).toBe(300_000)
   await page.goBack()
@@ -235,7 +235,7 @@ test('the back key closes the app from the sign-in page, even if other pages are
   await expect(page).toHaveURL('about:blank')
 })
 
-test('if the back key would close the app, the first press only shows a message, and the app stays open', async ({
+test('if the browser history has no page before the app, the first press on the back key only shows a message', async ({
   page,
   context,
 }) => {

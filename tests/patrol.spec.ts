@@ -175,7 +175,7 @@ test('if submitting a patrol fails halfway, the retry repeats only the requests 
   ])
 })
 
-test('the patrol form warns of an invalid longitude in the survey, and the next tap on the save button saves it', async ({
+test('if a longitude in the survey is invalid, the patrol form shows a warning, and a second tap saves the patrol', async ({
   page,
   app,
   server,
@@ -187,7 +187,7 @@ test('the patrol form warns of an invalid longitude in the survey, and the next 
   await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
   await form.save.tap()
   await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
-  // Wait: the second tap saves the value only if it comes at least half a second after the warning.
+  // Wait: the second tap saves the patrol only if it comes at least half a second after the warning.
   await page.waitForTimeout(600)
   expect(saves(server)).toEqual([])
   await form.save.tap()
@@ -346,7 +346,7 @@ for (const [late, call] of [
   ['the survey', 'GetDetailInfoByDc'],
   ['the patrol record', 'XC_RECORDApi/GetFormJson'],
 ] as const)
-  test(`if the user fills in the declaration while ${late} is still loading, its values are copied to the survey`, async ({
+  test(`if the declaration is filled in while ${late} is still loading, its values are copied to the survey`, async ({
     page,
     app,
     server,
@@ -514,7 +514,7 @@ test('if a colleague has already saved a patrol for the same task, the user can 
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).WXHS).toBe('12')
 })
 
-test('a declaration that could not be sent to its approval is sent automatically after a restart of the app', async ({
+test('if the server refuses a declaration that the app sent for approval automatically, the user can send it again with a button', async ({
   page,
   app,
   server,
@@ -647,7 +647,7 @@ test('survey input is kept when the user switches the hazard kind and back, even
   }
 })
 
-test('if the save of a new hazard point got no response, the user can continue it later from its draft', async ({
+test('if the save of a new hazard point got no response, the user can continue later from the draft', async ({
   page,
   app,
   server,
@@ -833,7 +833,7 @@ test('a new hazard point that the user wrote off by mistake can be submitted aft
   await submit('U')
 })
 
-test('if the user says nothing about a change of the hazard point, the patrol is saved without a declaration', async ({
+test("if the user doesn't answer whether the hazard point has changed, the patrol is saved without a declaration", async ({
   page,
   app,
   server,
@@ -969,7 +969,7 @@ test('the user can save patrols and on-site checks offline, and upload them late
   await expectText(page, '请先保存，再上传')
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  // The server stores the check, but the response is lost. The next upload detects that.
+  // The server stores the check, but the response is lost. The next upload detects that the check is already stored.
   await page.route(
     /AuditHcGL/,
     async (route) => {
@@ -1318,7 +1318,8 @@ test('if the user opens an offline patrol online before its upload, the app asks
   await expectText(page, '全部上传完成。')
   const records = server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)
   expect(records.map(({ XCINFO }) => XCINFO)).toEqual(['又宽了'])
-  // The patrol is uploaded, but not submitted. The list can't submit it, because its declaration is missing.
+  // The patrol is uploaded, but not submitted. The user can't submit it from the list, because its declaration is
+  // missing.
   await expect(page.getByRole('dialog').getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
   const { DISASTERNAME, PROJECTGUID: projectGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
   await app.open('pages/application/Screen/Screen', { projectGUID })
