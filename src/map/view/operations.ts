@@ -194,7 +194,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       callback?.(position, fix)
     },
 
-    /** Draws a circle around a position. `radius` is in hundredths of a degree. */
+    /** Draws a circle around a position. `radius` is in kilometres; one degree counts as 100 km. */
     drawCircle(radius: number, longitude: number | string, latitude: number | string) {
       clearCircle()
       const circle = new Feature(new Circle(toNumbers([longitude, latitude]), Number(radius) / 100))

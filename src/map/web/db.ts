@@ -52,8 +52,8 @@ export function $db(database: Database) {
     },
 
     /**
-     * Updates the row with the same `key`. Columns that `record` lacks stay unchanged; a field that is `undefined`
-     * becomes NULL.
+     * Updates the row that has the same value as `record` in the column `key`. Columns that `record` lacks stay
+     * unchanged; a field that is `undefined` becomes NULL.
      */
     update(table: string, record: Row, key: string): Promise<SqlResult> {
       const columns = Object.keys(record).filter((column) => column !== key)

@@ -24,8 +24,8 @@ function unpack(value: unknown): [degrees: number, minutes: number, seconds: num
 const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
 
 /**
- * Converts an angle to the notation `target` and returns it as text. `undefined`: the value has none of the three
- * notations.
+ * Converts an angle to the notation `target`. A value that already has this notation stays unchanged. `undefined`: the
+ * value has none of the three notations.
  */
 export function zbTransform(value: unknown, target?: Notation): unknown {
   if (!value) return ''

@@ -13,16 +13,17 @@ export interface MapSettings {
   /** Main server of the web pages. `domain` is for example "https://example.com", `port` ":8080". */
   domain: string
   port: string
-  /**
-   * Port of the hazard service. `port47` is the port of the region service, `domainSSO` its host if it is not `domain`.
-   */
+  /** Port of the hazard service. */
   port3: string
+  /** Port of the region service. */
   port47: string
+  /** Host of the region service; '' if this host is `domain`. */
   domainSSO: string
   /** URL of the media server, which stores photos, videos and other attached files. */
   mediaUrl: string
-  /** GIS tile server. `tileServer2` is another tile server, for some geological overlays. */
+  /** GIS tile server. */
   tileServer: string
+  /** Another tile server, for some geological overlays. */
   tileServer2: string
   publicTileServer: string
   /**
