@@ -25,7 +25,7 @@ export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p
 /** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
 export const keepPhone = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
-/** Filters an account, which is a name or a mobile number. */
+/** Filters the name of an account. If this is a mobile number, keeps only its digits, without the country code. */
 export const keepAccount = (text: string): string =>
   !/\p{L}/u.test(text) && /^1\d{10}$/.test(keepPhone(text)) ? keepPhone(text) : text
 

@@ -103,7 +103,7 @@ test('if several saves could not upload their photos, the app uploads all of the
   expect([...phone.files!]).toEqual([])
 })
 
-test('if the user postpones the photos of one record, the app tries those of the other records without asking again', async () => {
+test('if the user postpones the photos of one record, the app tries the photos of the other records without asking again', async () => {
   const owners = ['a', 'b', 'c']
   for (const owner of owners) await save(owner, owner)
   for (const starts of [1, 2]) {
@@ -122,7 +122,7 @@ test('if the user postpones the photos of one record, the app tries those of the
   expect([network.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
 })
 
-test('a pending photo that belongs to two records is added to both', async () => {
+test('a pending photo that belongs to two records is added to both records', async () => {
   await save('1', 'a', 'b')
   network.isGood = true
   network.asked = 0

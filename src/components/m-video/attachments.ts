@@ -25,7 +25,10 @@ export interface Attachment {
   ext: string
   /** Key of the file's binding to its record; '' until the server has returned it. */
   bussinessGuid: string
-  /** 'old': loaded with the record. 'new': uploaded here, and not yet converted by the server. */
+  /**
+   * 'old': loaded with the record. 'new': uploaded here, and not yet converted by the server. '': not uploaded yet, or
+   * already converted.
+   */
   imgBS: 'old' | 'new' | ''
   /** Key of the file's group on the server; '' until the groups are loaded. */
   node: string
@@ -137,7 +140,7 @@ async function mergeLists([first = '', ...others]: string[]): Promise<PendingAtt
 }
 /**
  * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
- * one record, the app still tries those of the other records, but does not ask the user again.
+ * one record, the app still tries the files of the other records, but does not ask the user again.
  */
 export async function resumeUploads(messages: Messages): Promise<void> {
   const prefix = storageKey('')
@@ -333,7 +336,7 @@ export function useAttachments(
   /**
    * Binds the added files to a saved record, or only the files that `only` accepts. Also repeats the user's deletions.
    * The phone stores the list of files under `key` until the server has confirmed everything. `canAsk`: whether the
-   * user is asked to retry after a failure.
+   * user is asked to retry after a failure. Returns `false` if a file or a deletion is still pending.
    */
   async function bind(
     owner: string,

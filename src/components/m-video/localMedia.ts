@@ -55,7 +55,7 @@ export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => pat
 
 /**
  * Assigns files to a record. `rows` are already in the table. `waited` are files that were added online; each of them
- * gets a new row.
+ * gets a new row, unless `rows` already has the file.
  */
 export async function assignFiles(rows: Row[], waited: PendingAttachment[], owner: string): Promise<void> {
   if (!rows.length && !waited.length) return
@@ -118,7 +118,7 @@ export async function deleteMediaOfRecord(owner: string): Promise<void> {
 export const deletePendingAttachments = (waited: PendingAttachment[]) =>
   Promise.all(waited.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
 
-/** Moves the files to a record's new key. */
+/** Assigns the files of a record to the record's new key. */
 export async function moveLocalMedia(from: string, to: string): Promise<void> {
   await database.run({ sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [to, from] })
 }

@@ -16,7 +16,7 @@ export const credentials = (): Credentials => ({
 
 /**
  * Uploads a file. `key`: the server's key of the file; `undefined` if the upload failed. `refused`: the server
- * responded, but didn't accept the file.
+ * responded and doesn't accept the file. An expired sign-in (status 401) or a gateway error doesn't count as refused.
  */
 export async function uploadFile(
   file: LocalFile,
