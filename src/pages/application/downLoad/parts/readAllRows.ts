@@ -1,11 +1,12 @@
 /* Reads all rows of a paged list. */
 import type { Listed } from '@/common/types'
 
-/** Large pages: a province has thousands of rows. */
+/** Number of rows in a page. Large pages need fewer requests: a province has thousands of rows. */
 const PAGE_SIZE = 200
 
 /**
- * Calls `load` for each page, with the number of rows read so far. Returns `undefined` if `load` does so for a page.
+ * Returns the rows of all pages. `load` reads one page, and gets the number of rows that were read before it.
+ * `undefined`: `load` has returned `undefined` for a page.
  */
 export async function readAllRows<T>(
   load: (page: number, size: number, loaded: number) => Promise<Listed<T> | undefined>,

@@ -40,7 +40,7 @@ export const answerForm: FormTable = {
   saving,
 }
 
-/** Store for a new question or answer of the message board. The phone generates its key. */
+/** Store for a new question or answer of the message board. The phone generates the key of the new record. */
 const store = (
   draftKey: string,
   blank: () => Row,

@@ -106,7 +106,7 @@ test('after the server has refused a new crack, the retry does not search for it
   server.next = 'refused'
   server.cracks.push(crack('theirs', 'LF2'))
   expect(await form.save()).toMatchObject({ ok: false, message: '裂缝编号重复' })
-  // The form has loaded the colleague's crack.
+  // After the refusal, the form has also loaded the colleague's crack.
   expect(form.record.cracks).toHaveLength(3)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])

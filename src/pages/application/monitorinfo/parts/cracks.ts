@@ -35,17 +35,17 @@ export const codeField = ({ id }: CrackRow) => `code.${id}`
 export const positionField = ({ id }: CrackRow) => `place.${id}`
 export const widthField = ({ id }: CrackRow) => `width.${id}`
 const KEY = 'key.'
-/** Key of the crack on the server. `undefined`: it is not stored yet. */
+/** Returns the key of the crack on the server. `undefined`: the server does not have the crack yet. */
 export const serverKeyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
   MONITORGUID ?? record[KEY + id]
 
-/** All cracks of the point. `undefined`: they could not be read. */
+/** Reads all cracks of the point. `undefined`: the cracks could not be read. */
 async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
   const { found, refused } = await readRecordSentAsJsonText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
-/** Whether the server has a width of the crack. `undefined`: the widths could not be read. */
+/** Returns whether the server has a width of the crack. `undefined`: the widths could not be read. */
 async function isMeasured(crack: Crack): Promise<boolean | undefined> {
   const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: crack.GUID })
   return success && data.Success ? !!data.Result?.length : undefined
@@ -82,8 +82,8 @@ async function findArrived(
 }
 
 /**
- * Form fields for the cracks of a point: those that the server has now, and those that the user added in `record`.
- * `undefined`: the cracks could not be read.
+ * Returns the form fields for the cracks of a point: the cracks that the server has now, and those that the user has
+ * added in `record`. `undefined`: the cracks could not be read.
  */
 export async function loadCrackFields(
   UNIFIEDCODE: string,
@@ -93,7 +93,7 @@ export async function loadCrackFields(
   const found = UNIFIEDCODE ? await readCracks(UNIFIEDCODE) : []
   const arrived = found && (await findArrived(found, record, unconfirmed))
   if (!arrived) return undefined
-  // Cracks that this form registered, including those that the user removed from the form again.
+  // Keys of the cracks that this form has registered, even if the user has removed a crack from the form again.
   const registeredKeys = [
     ...arrived,
     ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : [])),
@@ -114,7 +114,10 @@ export async function loadCrackFields(
     ),
   }
 }
-/** Message about cracks that are in the form, but that a colleague has deleted on the server. '': there are none. */
+/**
+ * Returns a message about cracks that are in the form, but that a colleague has deleted on the server. '': there are
+ * none.
+ */
 export function deletedCracksMessage(record: Row, { cracks }: Row): string {
   const deleted = ((record.cracks ?? []) as CrackRow[]).filter(
     ({ id }) => !cracks.some((one: CrackRow) => one.id === id),

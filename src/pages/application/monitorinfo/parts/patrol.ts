@@ -41,7 +41,7 @@ export const saveMessages: SaveMessages = {
 }
 
 /**
- * Error message if the user is too far from the point, or can't be located. Only the longitude is compared.
+ * Returns an error message if the user is too far from the point, or can't be located. Only the longitude is compared.
  * `undefined`: the user is close enough, or there is no limit.
  */
 async function tooFar(longitude: unknown): Promise<string | undefined> {

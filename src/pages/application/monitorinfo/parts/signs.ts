@@ -46,7 +46,7 @@ export const flowSigns = {
   ],
 } satisfies Record<string, Signs>
 
-/** All fields with "B": no sign was seen. */
+/** Returns the fields of all signs with the value "B", which means that no sign was seen. */
 export const fieldsForNoSigns = (signs: Record<string, Signs>): Record<string, string> =>
   Object.fromEntries(
     Object.values(signs)

@@ -29,7 +29,7 @@ export const noticeForm: FormTable = {
 }
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-/** The typed text as one HTML paragraph, with special characters escaped. */
+/** Returns the typed text as one HTML paragraph, with special characters escaped. */
 export const toParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
 export const noticeStore: FormStore = {

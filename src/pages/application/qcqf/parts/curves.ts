@@ -13,7 +13,10 @@ export interface Crack extends Row {
 const COLOURS = ['#1890FF', '#FF7E01', '#1DBFA5', '#8E5BD9', '#D93A3A', '#B58900', '#5470C6', '#3BA272']
 const colourOf = (n: number) => COLOURS[n] ?? `hsl(${Math.round(n * 137.5) % 360}, 65%, 40%)`
 
-/** A unique name for each crack: its code, with the position or a number added where the names would be the same. */
+/**
+ * Returns a unique name for each crack: its code, with the position or a number added where the names would be the
+ * same.
+ */
 export function crackNames(cracks: Crack[]): string[] {
   const distinguish = (names: string[], more: (crack: Crack, before: number) => unknown) =>
     names.map((name, n) => {
@@ -29,8 +32,8 @@ export function crackNames(cracks: Crack[]): string[] {
 }
 
 /**
- * One curve for each crack, over all times at which any crack was measured. The curve of a crack has a gap at the times
- * at which this crack was not measured.
+ * Returns a curve for each crack, over all times at which any crack was measured. The curve of a crack has a gap at the
+ * times at which this crack was not measured.
  */
 export function crackCurves(cracks: Crack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
@@ -47,7 +50,7 @@ export function crackCurves(cracks: Crack[]): Curve {
   return { categories, series, limits: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
-/** Curve of the last eight readings of a device. */
+/** Returns the curve of the last eight readings of a device, the newest first. */
 export function deviceCurve(rows: Row[]): Curve {
   const latest = [...rows].reverse().slice(0, 8)
   const series = [

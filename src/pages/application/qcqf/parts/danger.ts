@@ -95,8 +95,8 @@ const FIELDS = [
 ]
 
 /**
- * Fields that the report copies from its point. They are loaded after the form was opened, so that the user can report
- * a danger at once.
+ * Reads the fields that the report copies from its point. The form opens before they are loaded, so that the user can
+ * report a danger at once.
  */
 async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)

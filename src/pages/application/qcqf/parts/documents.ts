@@ -36,13 +36,13 @@ const day = { placeholder: '选择时间' }
 const level = (label: string, field: string, list: string) =>
   pick(label, `basic.${field}`, dict(list), { disabled: true, placeholder: '' })
 
-/** Fields that the work card copies from its point. */
+/** Returns the fields that the work card copies from its point. */
 const workFieldsOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
   PROVINCE: PROVINCE ?? '',
   OUTDOORCODE: OUTDOORCODE ?? '',
   LOCATION: LOCATION ?? '',
 })
-/** Fields that change when the user chooses a point. The fields of the previous point are cleared. */
+/** Returns the fields that change when the user chooses a point. The fields of the previous point are cleared. */
 const fieldsOfPoint = (point: Row, { record }: FormState): Row => ({
   ...Object.fromEntries(Object.keys(extractRecord(record, 'basic')).map((field) => [`basic.${field}`, ''])),
   ...combineRecords({ basic: point, work: workFieldsOf(point) }),
@@ -184,7 +184,7 @@ export const documentsForm: FormTable = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
-/** A new plan or work card. All fields are empty texts. The fields `less` are left out. */
+/** Returns a new plan or work card, in which all fields are empty texts. It does not have the fields `less`. */
 const blank = (name: string, ...less: string[]): Row => {
   const all = Object.fromEntries(allRows(documentsForm).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
   const record: Row = { ...extractRecord(all, name), UNIFIEDCODE: '', GUID: '' }
@@ -228,7 +228,7 @@ const inForm = ({ basic, plan, work }: PointDocuments): Row => {
   return combineRecords({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
-/** Whether the user fills in the field. All other fields are set when the user chooses a point. */
+/** Returns whether the user fills in the field. All other fields are set when the user chooses a point. */
 export const isUserField = (field: string): boolean =>
   /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
 const ofPoint = combineRecords({ work: workFieldsOf({}) })

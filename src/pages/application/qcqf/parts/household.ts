@@ -122,7 +122,7 @@ const blank = () =>
       .map((field) => [field, '']),
   )
 
-/** The card from the page's query, and the fields that it copies from the documents in that query. */
+/** Returns the card from the page's query, and the fields that it copies from the documents in that query. */
 export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
   const given = parseRecord(data) ?? {}
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
@@ -136,7 +136,7 @@ export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { ca
  */
 const BEFORE = 'cardsBefore'
 const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
-/** The fields that the user filled in: they distinguish a card from those of other households. */
+/** Returns the fields that the user filled in. They distinguish a card from those of other households. */
 const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
 const inForm = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
@@ -149,7 +149,7 @@ export function householdStore(query: Query): FormStore {
   let latest: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseRecord(query.unsaved)
-  /** All cards of the point. `undefined`: they could not be read. */
+  /** Reads all cards of the point. `undefined`: the cards could not be read. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
     const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
     return reply?.Success ? (reply.Result ?? []) : undefined

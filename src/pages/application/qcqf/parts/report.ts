@@ -19,10 +19,10 @@ export const saveMessages: SaveMessages = {
 }
 export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
 
-/** The fields that name the reporter: the signed-in user. */
+/** Returns the fields that name the reporter, who is the signed-in user. */
 export const reporterFields = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
 
-/** Sets the time of a report to that of the save, unless the report is about an earlier day. */
+/** Returns the report with the time of the save, unless the report is about an earlier day. */
 const timed = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
@@ -35,13 +35,13 @@ interface Report {
   draftKey: string
   moduleId: string
   blank: () => Row
-  /** `position`: `undefined` if the phone has not found it before the save. */
+  /** `position` is `undefined` if the phone has not found its position before the save. */
   send: (record: Row, position: PositionFix | undefined) => Promise<HazardResponse<SaveResult>>
   find: FindSent<Row>
   /** Fields that load after the form has opened. A save does not wait for them. */
   late?: () => Promise<Row | undefined>
 }
-/** Store for a new report. The phone generates its key. */
+/** Store for a new report. The phone generates the key of the report. */
 export function newReportStore({ draftKey, moduleId, blank, send, find, late }: Report): FormStore {
   const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {

@@ -73,7 +73,7 @@ export function withKindName(spot: Row): Row {
     : { ...spot, MONITORPOINTCODE: '' }
 }
 
-/** The monitoring spots of a point. `undefined`: they could not be read. */
+/** Reads the monitoring spots of a point. `undefined`: the spots could not be read. */
 export async function readSpots(UNIFIEDCODE: string): Promise<Row[] | undefined> {
   const reply = await qcqfApi.getqcqfCollection(hazardToken(), UNIFIEDCODE)
   return reply?.Success ? (reply.Result ?? []).map(withKindName) : undefined
