@@ -16,7 +16,7 @@ export class Store {
     return rows
   }
 
-  /** Records of all tables. */
+  /** Returns the records of all tables in one list. */
   everything(): Rec[] {
     return [...this.tables.values()].flat()
   }

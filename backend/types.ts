@@ -81,7 +81,7 @@ export type Family = (server: Server) => void
 export interface Account {
   userId: string
   account: string
-  /** Salted hash of the password digest that the client sends. backend/passwords.ts creates it and compares with it. */
+  /** Salted hash of the password digest that the client sends. backend/passwords.ts creates and checks the hash. */
   password: string
   name: string
   phone: string

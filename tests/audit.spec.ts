@@ -165,7 +165,7 @@ test("if the response to an approver's decision is lost, a retry does not save t
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
-test('if the start date and the end date of a filter are today, the filter covers the whole day', async ({
+test('a date filter covers its start date and its end date completely, even if both are the same day', async ({
   page,
   app,
   server,
@@ -204,7 +204,7 @@ test('if the response to a saved decision was lost, the approver cannot replace 
   expect(server.calls('AuditComit')).toHaveLength(1)
 })
 
-test('when an approver returns to a tab, it shows corrections by colleagues and keeps its scroll position', async ({
+test('when an approver returns to a tab, the tab shows corrections by colleagues and keeps its scroll position', async ({
   page,
   app,
   server,

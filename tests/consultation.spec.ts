@@ -238,7 +238,7 @@ test('a message whose response was lost is sent only once, even if the app resta
   await page.routeWebSocket(/\/im$/, (socket) => {
     if (isDisconnected) return void socket.close({ code: 4000 })
     const serverSocket = socket.connectToServer()
-    // The service receives everything, but its responses are lost.
+    // While `isDisconnected` is set, the service still receives everything, but its responses are lost.
     serverSocket.onMessage((message) => isDisconnected || socket.send(message))
     sockets.push(socket)
   })

@@ -122,7 +122,7 @@ test('when a class ends, the button for clocking in is no longer highlighted for
   await expectPlain([false])
   await page.clock.fastForward('01:00:00')
   await expectPlain([true])
-  // A user who is late can still clock in.
+  // A user who is late can still open the page for clocking in.
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
   await openBooked()

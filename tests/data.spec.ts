@@ -98,7 +98,7 @@ test('the phone database can store ten thousand rows in one call, and read them 
   expect(seen).toEqual([10000, '人4999'])
 })
 
-test('if the app is already open in another window, a new window asks the user before it deactivates the other one', async ({
+test('if the app is already open in another window, a new window asks the user before it deactivates the first window', async ({
   page: first,
   context,
 }) => {

@@ -42,7 +42,8 @@ test('a household card also shows data from the prevention plan and the work car
   await expect(value('救护单位')).toHaveText('镇卫生院')
 
   // A household card that is opened from its list can't load the prevention plan and the work card, so the rows from
-  // these documents stay empty. The household record has copies of their phone numbers, but these may be outdated.
+  // these documents stay empty. The household record has copies of the phone numbers in these documents, but the page
+  // doesn't show them, because they may be outdated.
   await app.open('pages/application/disasterreport/disasterdetailtabs/bzmblist', { DISASTERCODE: code })
   await page.getByText('张世明').click()
   await expect(value('撤离路线')).not.toHaveText('')

@@ -213,8 +213,8 @@ const workflow: Family = (server) => {
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
   }
   /**
-   * Returns the declarations on which this user has to decide or has decided, with the user's comment. `decided` `true`
-   * returns only the decided ones, and `false` only the open ones.
+   * Returns the declarations on which this user has to decide or has decided, with the user's comment. If `decided` is
+   * `true`, leaves out the open declarations. If it is `false`, leaves out the decided ones.
    */
   const reviewsOf = (who: Account, decided?: boolean): Rec[] =>
     store

@@ -41,7 +41,7 @@ const photos: Measure = async ({ server, open, report }) => {
   // has not released.
   const openPhone = async () => {
     const { page, context } = await open()
-    // The window is high enough for all photos.
+    // Make the window high enough for all photos, so that the browser draws all of them.
     await page.setViewportSize({ width: 360, height: 1600 })
     const session = await openSession(server.origin, 'diaocha', demoPassword, '')
     await page.addInitScript((session) => {
