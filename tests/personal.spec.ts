@@ -101,7 +101,7 @@ test('the app asks the user before the back key discards unsaved profile data or
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()
   await page.getByRole('button', { name: '离开', exact: true }).click()
-  // The user leaves an unchanged form without a question.
+  // The user leaves an unchanged form, and the app doesn't ask.
   await button(page, '个人信息').click()
   await field(page, '详细地址').click()
   await page.goBack()

@@ -83,8 +83,8 @@ for (const [width, height] of [
         return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
     /**
-     * Checks at many positions whether a tap would reach the map. The hint text is treated as an element that covers
-     * the map.
+     * Checks whether a tap reaches the map at half of all positions (`half`), and near the hazard point (`around`). The
+     * hint text counts as an element that covers the map.
      */
     const free = async () => {
       const at = (await point()) as [number, number]
@@ -380,7 +380,7 @@ test('offline, the map shows the ranges that the user opened online before, and 
   await expect(page.getByText('保存成功！')).toBeVisible()
   await choose('威胁范围')
   await expect(button(page, '保存')).toBeEnabled()
-  // A message about the failed layer may appear before or after the question about the network.
+  // Confirm the message about the failed layer. It may appear before or after the question about the network.
   const confirm = page.getByRole('button', { name: '确定' })
   await page.addLocatorHandler(confirm, () => confirm.click())
   // The network fails when the user opens a layer, not only during a save.
@@ -489,7 +489,7 @@ test('the user can restore shapes right after clearing the map, but not after sw
   const restore = view(page).getByRole('button', { name: '已清除 2 个图形，恢复' })
   await button(page, '清除全部').click()
   expect(await drawn(frame)).toBe(0)
-  // A second tap on the button must not replace the cleared shapes by an empty list.
+  // After a second tap on the button, the user must still be able to restore the shapes.
   await button(page, '清除全部').click()
   await restore.click()
   await expect(restore).toBeHidden()

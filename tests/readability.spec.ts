@@ -186,7 +186,7 @@ test('the names in the menu bar are not cut off if the user has doubled the text
   await expect.poll(cut).toBe(0)
 })
 
-/** Enlarges text as the phone does: icons and line heights grow too, but sizes in pixels stay. */
+/** Enlarges text as the phone does: icons and line heights grow too, but widths and heights in pixels stay. */
 const enlarge = (page: Page) => page.addStyleTag({ content: 'body * { -webkit-text-size-adjust: 200% !important }' })
 /**
  * Finds texts that are cut off, outside the screen, covered by another text, or so narrow that a line has only one

@@ -380,8 +380,8 @@ test('if the response to the result of an on-site check was lost, a retry report
   await waitForMessage(page)
   await tap(page, '提交')
   await expectText(page, '提交成功！')
-  // The page stays open, because there is no page to return to. It must keep the result, and not become empty for
-  // another one: a check has only one result.
+  // The page stays open, because there is no page to return to. The form must keep the result and not become empty,
+  // because a check has only one result.
   await expect(page.locator('textarea')).toHaveValue('属实')
 })
 
@@ -616,7 +616,7 @@ test('if a longitude is invalid, the form of a monitoring point shows a warning,
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
   await expectText(page, /“1036.5”不是经度/)
-  // Wait: the second tap saves the value only if it comes at least half a second after the warning.
+  // Wait: the second tap saves the point only if it comes at least half a second after the warning.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
   await tap(page, '提交')

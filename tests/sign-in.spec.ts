@@ -320,7 +320,7 @@ test('the offline sign-in fills in the stored password only for the account to w
   await page.evaluate(() => localStorage.setItem('app:access_token', '""'))
   for (const part of ['/api/', '/oauth/']) server.fail(part, { status: 502 })
 
-  // The phone closes the app again and again, and the user has to sign in each time.
+  // The phone closes the app twice, and the user has to sign in each time.
   for (let time = 0; time < 2; time++) {
     await app.open('pages/login/login')
     await offline.click()

@@ -14,7 +14,7 @@ declare const host: {
   emit: Bus['emit']
 }
 
-/** Opens a page above the current one, as a list does. */
+/** Opens a page above the current page, as a list does. */
 async function open(page: Page, route: string, query: Row = {}) {
   if (!page.url().includes('/tests/harness/')) {
     await page.goto('/tests/harness/survey.html')
@@ -575,7 +575,7 @@ test('the app offers to restore unsaved input after a restart, but not after the
   await open(page, FORM, ofList(record))
   await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
   await expect(page.getByText('是否恢复')).toHaveCount(0)
-  // The user leaves an unchanged form without a question.
+  // The user leaves an unchanged form, and the app doesn't ask.
   await page.goBack()
   await expect(form(page)).toHaveCount(0)
 })
