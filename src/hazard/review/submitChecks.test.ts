@@ -51,8 +51,9 @@ test.each([
   ],
 ])('%s', async (_, record, draft, blocks) => {
   await kept.set(`draft:1:${draft}`, { fields: { A: 'b' } })
-  // The first entry is the progress of a new point's patrol, and says that its record has the key 'x'. So the drafts of
-  // that new point belong to this patrol. The second entry belongs to another patrol and must have no effect.
+  // The first entry is the progress of a patrol that reports a new point. The record of that patrol has the key 'x',
+  // like the record in these tests, so the drafts of the new point belong to this record. The second entry belongs to
+  // another patrol and must have no effect.
   await kept.set(`filed:1:${NEW}`, { XC_RECORDGUID: 'x' })
   await kept.set('filed:1:other', { XC_RECORDGUID: 'z' })
   expect(Boolean(await whyNotSubmittable(record))).toBe(blocks)

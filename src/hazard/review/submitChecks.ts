@@ -14,8 +14,8 @@ export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没
 const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /**
- * Storage key for the progress of a patrol: the parts of it that the server already has. `name`: draft key of the
- * patrol (`patrolDraftKey`).
+ * Storage key for the progress of a patrol: the parts of the patrol that the server already has. `name`: draft key of
+ * the patrol (`patrolDraftKey`).
  */
 export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
 /**
@@ -28,9 +28,10 @@ interface NewPointDrafts {
   drafts: PageDraft[]
 }
 /**
- * Finds the drafts of the new point that this patrol reports, if the save of the point got no response. The server may
- * have given the patrol another key. Then a draft is found by `point`, the declaration of the patrol. Both the code and
- * the name must match: if a new point never reached the server, another new point can get the same code.
+ * Finds the drafts of the new point that this patrol reports, by the key of the patrol. If a save got no response, the
+ * server may have given the patrol another key. Then the drafts are found by `point`, the declaration of the patrol.
+ * Both the code and the name must match: if a new point never reached the server, another new point can get the same
+ * code.
  */
 export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
   const isSent = ({ data }: UnconfirmedRequest) =>
@@ -56,7 +57,10 @@ function neededForms(patrol: Row): string[] {
   return completesTask(patrol) ? [record] : [record, change, survey]
 }
 
-/** Returns why the patrol can't be submitted yet; `undefined`: it can. `declared`: the declaration of the patrol. */
+/**
+ * Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declared`: the declaration of the
+ * patrol.
+ */
 export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
   const forms = neededForms(record).map((name) => `${name}:`)
   const newPoints = await findNewPointDrafts(record, declared)

@@ -1,7 +1,7 @@
 /*
  * The survey form of a patrol while the phone is offline. The survey belongs to the patrol's declaration (the request
  * to change the hazard point), and a declaration can only be saved online. Until then, the phone stores the user's
- * input as a draft for the declaration. It stores the photos under a separate key, which the draft contains.
+ * input as a draft for the declaration. The phone stores the photos under a separate key, which the draft contains.
  *
  * The form shows the phone's copy of the point together with the draft. The copy itself stays unchanged, unless the
  * phone has no room for the draft.
@@ -71,7 +71,8 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       // draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
         await form.discardDraftsOf(declarationStore())
-      // Update the draft for the declaration. If it contained only photos, which are discarded now, it is deleted.
+      // Update the draft for the declaration. If that draft contained only the photos that are discarded now, the draft
+      // is deleted.
       await saveDraft()
     },
   }

@@ -64,8 +64,8 @@ test.each([
   ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
-  // A longer name that only begins with the name of the new town does not count. A name after the previous town does
-  // not count, either.
+  // The address contains the name of the new town only within a longer name, or after the previous town. Then the new
+  // name still replaces the name of the previous town.
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],

@@ -24,14 +24,17 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
     isSameCode(countyCodeOf(own), countyCodeOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
-/** Sets the town. In the address, its name replaces that of the previous town, or is added at the end. */
+/**
+ * Returns the changed fields for a new town. In the address, the new name replaces the name of the previous town. If
+ * the address does not contain the previous town, the new name is added at the end.
+ */
 export function withTown(record: Row, { key, value }: Option): Row {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
   // Search only after the name of the county, which can contain the name of the town.
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0
   const townAt = oldTown ? address.indexOf(oldTown, start) : -1
   const newTownAt = address.indexOf(value, start)
-  // The address may already contain the new name, at the position of the previous town or before it.
+  // The address may already contain the new name, at the position of the previous town or before that position.
   const hasNewTown =
     newTownAt >= 0 && (townAt < 0 || newTownAt < townAt || (newTownAt === townAt && value.startsWith(oldTown)))
   const rest = townAt < 0 ? [address, ''] : [address.slice(0, townAt), address.slice(townAt + oldTown.length)]
@@ -40,7 +43,7 @@ export function withTown(record: Row, { key, value }: Option): Row {
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
-/** Sets a new unified code, and the region that the code belongs to. */
+/** Returns the changed fields for a new unified code: the code, its region and the address. */
 export function withUnifiedCode(record: Row, code: Row): Row {
   const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
   const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), names[2]!]

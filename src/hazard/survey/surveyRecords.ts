@@ -15,7 +15,7 @@ export interface HostSettings {
 export interface SurveyRecords {
   /** The record to read. `undefined`: a new record. */
   source?: RecordSource
-  /** The record to save to. It can differ from the one that was read. */
+  /** The record to save. This can be another record than `source`. */
   target: RecordSource
   /** Values for a new record, which the previous page passes in the query. */
   preset: Row
@@ -25,8 +25,8 @@ const withoutUndefined = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
 
 /**
- * Returns the records for a form that is a page of its own: it edits a record from a list, or creates a point. A new
- * point belongs to a project unless `projectType` is ''.
+ * Returns which record a survey form reads and which record it saves, if the form is a separate page. New points, and
+ * records that are edited online, are saved in a survey project unless `projectType` is ''.
  */
 export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
@@ -41,7 +41,7 @@ export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords
 }
 
 /**
- * Returns which record an embedded survey form reads, and which one it saves to. In a patrol, the form does not change
+ * Returns which record an embedded survey form reads, and which record it saves. In a patrol, the form does not change
  * the record of the point: it saves a separate record, which needs approval.
  */
 export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveyRecords {
@@ -58,13 +58,13 @@ export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean):
 
 /**
  * Returns the draft keys of a survey, which are the same online and offline. A key consists of the point's code and the
- * source of the record, because a point has one record for each source. The second key is the one that the record had
- * before its upload.
+ * source of the record, because a point has one record for each source. If the record was created on the phone, its
+ * draft may still have the second key, from the time before the upload.
  */
 export function surveyDraftKeys(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
   const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
-  // A record that was created on the phone has no source key until it is uploaded.
+  // Before its upload, a record that was created on the phone has no key in its source.
   const withoutSource = id ? [`${code}:${source}:`] : []
   return [`${code}:${source}:${id}`, ...withoutSource]
 }

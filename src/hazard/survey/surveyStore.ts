@@ -35,7 +35,7 @@ import type { SurveyTable } from './table'
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-/** An empty record with all columns of the local table and all fields of the form. */
+/** Returns an empty record with all columns of the local table and all fields of the form. */
 function emptyRecord(form: SurveyTable): Row {
   const columns = [...Object.keys(definitionOf(form.kind.localTable)?.DTO ?? {}), ...allRows(form).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
@@ -63,8 +63,8 @@ export function surveyStore(
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
     if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
-      // Look up the survey that the server has created for a new declaration: the response does not always contain its
-      // key.
+      // Look up the survey that the server has created for a new declaration: the response to the save of a declaration
+      // does not always contain the key of this survey.
       const surveyOfDeclaration = await readSurveyFromServer(kind, { sjly: '2', sjlyid: DECLAREID })
       if (!surveyOfDeclaration) return notSentOutcome
       if (surveyOfDeclaration.refused) return refusedOutcome(surveyOfDeclaration.refused)
@@ -79,7 +79,7 @@ export function surveyStore(
     // Don't move the ranges to a new code that comes from a quick report or a patrol: that code still needs approval.
     const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(baseVersion ?? {}, record)
     if (moveRanges.length) void database.batch(moveRanges)
-    // Runs in the background: the user need not wait for it.
+    // Update the local copy in the background, so that the user doesn't wait for it.
     void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
     baseVersion = { ...baseVersion, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
     return { ...outcome, record: named }
@@ -122,7 +122,7 @@ export function surveyStore(
    */
   const offlineDraftKey = host().patrol && `${recordFamilyOf('')}:${draftName}`
   const earlierDraftKeys: string[] = []
-  // A new point that was begun offline has no project yet, so its draft has a key without one.
+  // A new point that was begun offline has no project yet, so the key of its draft contains no project.
   if (project && draftName === `new ${project}`) earlierDraftKeys.push(`${family}:new `)
   if (online && family === 'history' && offlineDraftKey) earlierDraftKeys.push(offlineDraftKey)
   return {
@@ -135,7 +135,7 @@ export function surveyStore(
     },
     /**
      * Reads the record again before a save, so that the changes of colleagues can be merged. Returns no record if the
-     * form has read one record and saves to another, because then there is nothing to merge.
+     * form saves another record than it has read, because then there is nothing to merge.
      */
     async reread({ record = {} }) {
       const key = baseVersion && keyOfRecordToChange(family, target, baseVersion, host())

@@ -12,10 +12,11 @@ import UnifiedCodeRow from './rows/UnifiedCodeRow.vue'
 
 export interface SurveyTable extends FormTable {
   kind: HazardKind
-  /** Messages from other forms on the same page, each with the field that it fills. */
+  /** Messages from other forms on the same page, each with the field that the message fills. */
   messageFields?: { [message: string]: string }
   /**
-   * 'other': if an existing record has no reason why the point was added, the form shows the text field for typing one.
+   * 'other': if an existing record has no reason why the point was added, the form shows the text field in which the
+   * user can type a reason.
    */
   emptyReason?: 'other'
   /** Initial values of a new record. */

@@ -123,7 +123,8 @@ export const groundRows: ViewItem[] = [
 ]
 
 /**
- * The suggested monitoring in older records. Newer records have it in another field, which depends on the hazard kind.
+ * The suggested monitoring in older records. Newer records have the suggested monitoring in another field, which
+ * depends on the hazard kind.
  */
 export const olderMonitoringField: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 

@@ -15,8 +15,8 @@ export type ReadFrom = { from: 'server'; source: RecordSource } | { from: 'phone
 const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE })
 
 /**
- * Decides where a view reads its record if the view is a separate page. The page with the offline data (离线数据) opens
- * it with `loginStatus`, to show the local copy even when the app is online.
+ * Decides where a view reads its record if the view is a separate page. The page with the offline data (离线数据) opens the
+ * view with `loginStatus`, to show the local copy even when the app is online.
  */
 export function readSourceForPage({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
   if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
