@@ -143,7 +143,8 @@ test('a trainee can register for a class, and withdraw the registration', async 
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
 
-  // The network fails during the registration. The form keeps its input, and the next tap sends it.
+  // The network fails during the registration. The form keeps its input, and the next tap on the button sends this
+  // input.
   server.fail('submitTrainSignup', { status: 502, text: '<html>', times: 1 })
   await signUp.click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
@@ -232,7 +233,7 @@ for (const [subject, route] of [
     responses.forEach((answer) => answer())
   })
 
-test('if the details of a class fail to load, a trainee can still register, but not without the invitation code', async ({
+test('if the details of a class fail to load, the app accepts an invitation code only after the server has asked for it', async ({
   page,
   app,
   server,

@@ -59,7 +59,7 @@ test('if an installed update still has the old version number, the app does not 
   await start(page, host.server.origin)
   await waitForInstall(page)
 
-  // The new build differs from the old one only by a mark in `index.html`.
+  // The new build differs from the old build only by a mark in `index.html`.
   host.change('index.html', '<title>', '<meta name="build" content="second" /><title>')
   await host.deploy('second', 'index.html')
   host.server.store.put('version', 'id', { id: 1, VersionCode: '99.0.0' })

@@ -236,7 +236,7 @@ test('a general inspection (宏观巡查) of a watched point and its photo are s
 
   await app.open(`${WATCHED}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
   await expect(page.getByRole('checkbox', { name: '井塘漏水' })).toBeChecked()
-  // The photo had already arrived, although its response was lost. The app must not store it twice.
+  // The photo had already arrived, although its response was lost. The retry must not store the photo twice.
   await expect.poll(() => keptValues(page, 'outbox:')).toEqual([])
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   await expect(top(page).locator('.report-files img')).toBeVisible()

@@ -21,7 +21,7 @@ const sources = [
 function* files(path) {
   if (!existsSync(path)) return
   if (statSync(path).isFile()) yield path
-  // Leave out the shipped database, which the build itself generates.
+  // Leave out the initial phone database, which the build itself generates.
   else for (const name of readdirSync(path).sort()) if (!name.endsWith('.db')) yield* files(join(path, name))
 }
 

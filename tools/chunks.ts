@@ -44,9 +44,8 @@ function assignFiles(at: (path: string) => string, frames: string[], info: Info)
   const map = withImports([view('mapSelect'), view('mapDraw')], info)
 
   /**
-   * Modules whose loading is started separately: local web pages, and modules that are imported dynamically. The value
-   * is the name of the file for all modules that only this module needs. '' leaves these modules in the file that uses
-   * them.
+   * Modules that are loaded separately: local web pages and dynamic imports. The value names the file for all modules
+   * that only this module needs. '' leaves these modules in the file that uses them.
    */
   const roots = new Map(frames.map((page) => [page, '']))
   const all = withImports([at('index.html'), ...frames], info)
