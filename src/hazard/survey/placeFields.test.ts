@@ -68,6 +68,7 @@ test.each([
   // name still replaces the name of the previous town.
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
+  // The name of the county also contains the name of the previous town, and must stay unchanged.
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
 ])(
   'if the user changes the town, the address contains the new town (before: address %j, town %j)',
