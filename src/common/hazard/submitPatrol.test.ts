@@ -212,7 +212,7 @@ test.each([
 test.each([
   ['if a patrol found no change but its declaration reports a new point, the declaration is sent', {}, null, 1],
   [
-    'if a patrol of a known point found no change, its declaration is not sent, even if the name is different',
+    'if a patrol of a known point found no change, its declaration is not sent, even if it has another name for the point',
     {},
     { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
     0,

@@ -15,7 +15,10 @@ let currentSession: { userID: string; client: ImClient; ready: Promise<boolean> 
  */
 export const connectionState = ref<'there' | 'lost' | 'ended'>('there')
 
-/** Ends the session with the messaging service. Called when the user's own session ends, and before a new start. */
+/**
+ * Ends the session with the messaging service. Called when the user's own session ends, and before a new messaging
+ * session starts.
+ */
 export function end(): void {
   currentSession?.client.logout()
   currentSession = undefined

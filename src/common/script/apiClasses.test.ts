@@ -116,7 +116,7 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'POST http://back//api/ProjectApp/DeleteSonsor/s/1',
   ],
   [
-    'the list of processed records uses the category of its first filter',
+    'if both filters contain a category, the list of processed records uses the category of the first filter',
     () => user.getProcessedList(1, 10, 't', '', filter, { CATEGORY: '核查,巡排查' }),
     'POST http://back//api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     { page: 1, rows: 10, sidx: 'TIME', sord: 'desc', queryJson: '{"ISCL":"1","CATEGORY":"核查"}' },
@@ -143,7 +143,7 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'GET http://back//api/worktype/getPageList?category=1',
   ],
   [
-    'a clock-in for a theory class sends the class as `id`',
+    'a clock-in for a theory class sends the key of the class as `id`',
     () => mainHome.clockInTheoryTrain({ token: 't' }, { clockInAddress: 'A&B #1', operReserveId: '7' }),
     'POST http://back//api/ydxy/train/clockInTheoryTrain?clockInAddress=A&B #1&id=7',
     {},

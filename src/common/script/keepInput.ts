@@ -94,8 +94,8 @@ export function keepInput(
   // If the user signs out in another window, the stored input is cleared and this window reloads. Pass the input on to
   // the reloaded page.
   page.bus.on('changedHands', () => void (isReady && keepForReload(key, values())))
-  // When the user signs in again, the open pages close. Keep their input for the next page with the same route.
-  // `isSigningIn` is still `true` in `onUnload`, because this watch runs later.
+  // When the user signs in again, the open pages close. Keep their input for the next page with the same route. When
+  // they close, `isSigningIn` is still `true`, because the watch below updates it later.
   let isSigningIn = false
   watch(isSignInOpen, (isOpen) => (isSigningIn = isOpen), { immediate: true })
   // The input also stays when a link from another app has closed the page (`byAddress`).

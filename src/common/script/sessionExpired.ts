@@ -17,7 +17,10 @@ export const signedInUserId = () => String(storage.get('user_id') || session.use
  */
 export const isSessionExpired = () => session.mode === 'online' && !session.isOpen()
 
-/** Whether a sign-in or registration page is open. Signing in closes the pages below it. */
+/**
+ * Whether a sign-in or registration page is open. Signing in closes the pages below this page, unless their session is
+ * still valid.
+ */
 export const isSignInOpen = () => openPages().some(({ route }) => isPublicRoute(route))
 /** Resolves when no sign-in or registration page is open any more. */
 export const afterSignIn = (): Promise<void> =>

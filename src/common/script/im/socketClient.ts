@@ -175,8 +175,8 @@ export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, 
   }
 
   /**
-   * Checks whether the connection still works, unless the app is in the background. If it is lost, this reconnects
-   * immediately.
+   * Checks whether the connection still works, unless the app is in the background. If the connection is lost,
+   * reconnects immediately.
    */
   function checkConnection() {
     if (ended || !identity || signingIn || document.hidden) return
