@@ -1,8 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
-/* Users can leave a page while a request is running. A late response must affect only the page that sent the request.
- */
+/* A late response must affect only the page that sent the request. The user may have left this page meanwhile. */
 const top = (page: Page) => page.locator('.page:not([inert])')
 const card = (page: Page, ...texts: string[]) =>
   texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()

@@ -296,7 +296,10 @@ test('the hub page shows three entries in each row, even if the user has doubled
 
 // ---- touch areas
 
-/** Finds buttons and fields with a touch area of less than 44 px in width or height, even if they look larger. */
+/**
+ * Finds buttons and fields with a touch area of less than 44 px in width or height (tolerance: 1 px), even if they look
+ * larger.
+ */
 const tooSmall = (area: Locator) =>
   area.evaluate((ground) => {
     const found: string[] = []
