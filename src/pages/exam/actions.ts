@@ -8,7 +8,7 @@ export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'pay
 /** Whether the examination has a practical part. */
 export const hasPracticalPart = (e: Examine) => isOneOf(e.examSubject, 1, 2)
 
-/** The actions that are possible now, in the order of their buttons. */
+/** Returns the actions that are possible now, in the order of their buttons. */
 export function possibleActions(e: Examine): Action[] {
   const entrusted = isOneOf(e.entrustPay, 1)
   const due = isOneOf(e.auditstatus, 4)
@@ -22,7 +22,7 @@ export function possibleActions(e: Examine): Action[] {
   ]
 }
 
-/** The action that the trainee needs next. `undefined`: they can only wait. */
+/** Returns the action that the trainee needs next. `undefined`: the trainee can only wait. */
 export function nextAction(e: Examine): Action | undefined {
   const actions = possibleActions(e)
   // The admission card is no longer needed once there are marks.
@@ -32,7 +32,10 @@ export function nextAction(e: Examine): Action | undefined {
   )
 }
 
-/** Payment ends one hour before the theory examination. If the time can't be read, payment stays possible. */
+/**
+ * Returns whether it is too late to pay: payment ends one hour before the theory examination. If the time of the
+ * examination can't be read, payment stays possible.
+ */
 export function isTooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
   const start = readServerTime(examTheoryTime)
   return start !== undefined && now > start.getTime() - 3_600_000

@@ -2,7 +2,7 @@ import { examiner } from '@/common/script/examiner'
 import { readPageOfList } from '@/training/parts/listCalls'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
-/** Notices for examiners. The call uses the app's own token instead of the user's. */
+/** Reads the notices for examiners. The call uses the app's own token instead of the user's. */
 export async function readExaminerNotices(current: number, size: number) {
   await settingsReady()
   return readPageOfList(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))

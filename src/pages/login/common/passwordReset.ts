@@ -6,7 +6,10 @@ export function usePasswordReset() {
   const page = usePage()
   return {
     showToast: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),
-    /** Shows the account's name, deletes the remembered old password, and opens the sign-in page. */
+    /**
+     * Signs the user out, deletes the remembered account and password, shows the account's name, and opens the sign-in
+     * page.
+     */
     async passwordChanged(account: string): Promise<void> {
       // If the page was closed meanwhile, a user may have signed in: don't sign them out.
       if (!page.ref.alive) return

@@ -79,8 +79,8 @@ export function useSignInPage() {
 }
 
 /**
- * Locates the phone early, for later check-ins. It does so only if the permission exists already: if the user refused
- * it here, the check-ins would not work either.
+ * Locates the phone early, for later check-ins. This page does not ask for the permission: if the user refused it here,
+ * the check-ins would not work either.
  */
 export async function locateEarly(): Promise<void> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)

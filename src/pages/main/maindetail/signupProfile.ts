@@ -8,7 +8,6 @@ import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, tex
 import { genderOptions } from '@/training/profile/personalFields'
 import { optionsFromFlatCodeList, createProfileFormTable, optionsFromCodeTree } from '@/training/profile/profileForm'
 
-/** The profile as the form edits it. */
 export type EditedProfile = SignupProfile
 
 export const fieldsFromCertificate = (c: NationalCertificate): Partial<EditedProfile> => ({
@@ -71,7 +70,7 @@ export function toWholeYears(typed: unknown): unknown {
 
 const isEmpty = (code: unknown) => isSameCode(code, '')
 
-/** The profile as the form starts with it. */
+/** Returns the profile with the initial values of the form. */
 export function profileToEdit(profile: EditedProfile): EditedProfile {
   const certificateList = profile.certificateList ?? []
   return {
@@ -113,7 +112,7 @@ function onlyKnown(facts: Partial<EditedProfile> | undefined): Partial<EditedPro
   return Object.fromEntries(Object.entries(facts ?? {}).filter(([, value]) => value !== undefined))
 }
 
-/** The profile as the sign-up sends it: all fields that the server gave, with the user's changes. */
+/** Returns the profile as the sign-up sends it: all fields that the server gave, with the user's changes. */
 export function signupBody(r: EditedProfile): EditedProfile {
   const years = Number(r.positionYears)
   return {

@@ -1,6 +1,6 @@
 export type Direction = 'up' | 'down' | 'left' | 'right'
 
-/** Direction of a drag, from the first and last point of the touch. `undefined`: a tap. */
+/** Returns the direction of a drag, from the first and last point of the touch. `undefined`: a tap. */
 export function dragDirection(from: { x: number; y: number }, to: { x: number; y: number }): Direction | undefined {
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   if (Math.abs(dx) < 2 && Math.abs(dy) < 2) return undefined

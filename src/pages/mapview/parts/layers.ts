@@ -7,8 +7,8 @@ import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
 /**
- * Filter that all layers share. Each layer sends only the fields in its `serverFields` to the server. The other fields
- * keep their values for the layers that use them.
+ * Filter that all layers share. Each layer sends the region and the fields in its `serverFields` to the server. The
+ * other fields keep their values for the layers that use them.
  */
 export interface LayerFilter {
   name: string
@@ -75,7 +75,7 @@ export interface Layer {
   marker: (r: Row) => string
   /** Menus of the filter bar, in their order. */
   menus: FilterMenu[]
-  /** For each filter field, its name in the request to the server. */
+  /** For each filter field that the layer uses, except the region: its name in the request to the server. */
   serverFields: Partial<Record<Field, string>>
   /** Server columns for the two sort orders, by time and by region. */
   sort: Record<string, string>
@@ -84,7 +84,7 @@ export interface Layer {
 
 const locationLine = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`
 const picture = (name: string) => () => name
-/** Icon of a hazard kind. An unknown kind gets the icon of a landslide. */
+/** Returns the icon of a hazard kind. An unknown kind gets the icon of a landslide. */
 const kindPicture = (name: unknown) =>
   (kindFacts.find((kind) => kind.name === name) ?? kindFacts[0]!).icon.replace(/^.*\//, '')
 

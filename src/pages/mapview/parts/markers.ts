@@ -1,4 +1,4 @@
-/* Turns records into markers and lines for the map. Independent of the map library. */
+/* Turns records into markers and lines for the map. This module does not depend on the map library. */
 import type { TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import type { Row } from '@/platform/types'
@@ -13,7 +13,7 @@ export interface MarkerSpec {
   icon: string
   corner: number
 }
-/** A marker for each record that has a position. */
+/** Returns a marker for each record that has a position. */
 export function markersOf(rows: readonly Row[], describe: (row: Row, index: number) => MarkerSpec): Marker[] {
   return rows.flatMap((row, index) => {
     const at = recordPosition(row)
@@ -48,7 +48,7 @@ export function withHighlight(markers: Marker[], id: string | undefined): Marker
 
 const RED = { color: '#ff0000', width: 4 }
 
-/** A closed line for each ring of a WKT POLYGON or MULTIPOLYGON, whose pairs have the longitude first. */
+/** Returns a closed line for each ring of a WKT POLYGON or MULTIPOLYGON, whose pairs have the longitude first. */
 export function outlinesFromWkt(wkt: string): Line[] {
   return [...wkt.matchAll(/\(([^()]+)\)/g)].map(([, ring]) => {
     const points = ring!.split(',').map((pair) => {
@@ -72,7 +72,7 @@ export const trackStartMarker = (at: TrackPoint) => end('start', '轨迹开始',
 export const trackEndMarker = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
 export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
 
-/** The positions of a stored track. Empty if it can't be parsed. */
+/** Returns the valid positions of a stored track. The list is empty if the track can't be parsed. */
 export function trackPoints(TRAJECTORY: unknown): TrackPoint[] {
   try {
     const points = JSON.parse(String(TRAJECTORY)) as TrackPoint[]

@@ -11,7 +11,10 @@ export async function readMonitoringPoint(token: string, code: string): Promise<
   return ('resultdata' in reply ? reply.resultdata : reply.Success && reply.Result) || undefined
 }
 
-/** The text of the newest warning. `undefined`: it could not be read. */
+/**
+ * Reads the text of the newest warning. If there is no warning, the text says so. `undefined`: the warnings could not
+ * be read.
+ */
 export async function readNewestWarningText(token: string, of: { MonitorPointCode: string } | { DeviceCode: string }) {
   const page = { PageIndex: 1, PageSize: 10 }
   const reply = await mapview.getWarnNotice(token, { EndTime: '', ...of, ...page, StartTime: '', WarningLevel: '' })

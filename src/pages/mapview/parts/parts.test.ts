@@ -13,7 +13,7 @@ it.each<[LayerType, string, object]>([
   [2, 'OCCURTIME', { keyword: '沟', DISASTRETYPE: '滑坡', ALARMLEVEL: 4, ...area }],
   [3, 'CREATETIME', { STATIONMH: '沟', LEVEL: '14', ...area }],
   [4, 'MODIFYTIME', { MONITORPOINTNAME: '沟', ...area }],
-])('layer %i of the map page sends only its own fields of the filter', (kind, column, query) => {
+])('layer %i of the map page sends the region and only its own fields of the filter', (kind, column, query) => {
   const chosen = { name: '沟', type: '滑坡', alarm: '4', disaster: 'A', danger: 'B', station: '14', sort: 'OCCURTIME' }
   const filter = { ...emptyFilter(), ...chosen, province: '510000' }
   expect(serverQuery(layers[kind], filter)).toEqual(query)

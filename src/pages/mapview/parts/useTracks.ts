@@ -49,8 +49,8 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     onGap: (ms) => page.toast(`有${gapDurationText(ms)}没有收到定位，轨迹继续记录`),
   })
   /**
-   * Address of the first position. The recorder loads it later than the position. So read it again whenever `elapsed`
-   * changes, which is every second.
+   * Address of the first position. The recorder loads the address later than the position. So read the address again
+   * whenever `elapsed` changes, which is every second.
    */
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {
