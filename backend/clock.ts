@@ -8,7 +8,7 @@ export const day = 24 * hour
 export const timeText = (fromNow = 0): string =>
   new Date(Date.now() + fromNow + 8 * hour).toISOString().slice(0, 19).replace('T', ' ')
 /** Like `timeText`, but with 00 seconds, for planned dates. */
-export const planText = (fromNow: number): string => `${timeText(fromNow).slice(0, 16)}:00`
+export const wholeMinuteText = (fromNow: number): string => `${timeText(fromNow).slice(0, 16)}:00`
 export const dayText = (fromNow = 0): string => timeText(fromNow).slice(0, 10)
 /** Converts a time to milliseconds since 1970; NaN if the text is no time. */
 export const timeOf = (text: string): number => Date.parse(`${text.replace(' ', 'T')}+08:00`)

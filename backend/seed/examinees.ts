@@ -1,6 +1,6 @@
 /* The tasks of the demo examiner, and the examinees of the examination that is under way. */
 import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/training/assumedTraining'
-import { day, hour, minute, planText } from '../clock'
+import { day, hour, minute, wholeMinuteText } from '../clock'
 import type { Store } from '../store'
 import type { Account } from '../types'
 
@@ -40,8 +40,8 @@ export function seedExaminees(store: Store, accounts: Account[]): void {
       id: `arrange-${n + 1}`,
       name: `低压电工作业实操考试（第${n + 1}场）`,
       ...site,
-      startTime: planText(start),
-      endTime: planText(start + 4 * hour),
+      startTime: wholeMinuteText(start),
+      endTime: wholeMinuteText(start + 4 * hour),
       status: start < 0 ? 1 : 0,
       startLongitude: '',
       startLatitude: '',

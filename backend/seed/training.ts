@@ -1,5 +1,5 @@
 /* Notices, training organisations with their classes and courses, and the trainings of the first demo trainee. */
-import { day, dayAt, dayText, hour, minute, planText, timeOf, timeText } from '../clock'
+import { day, dayAt, dayText, hour, minute, wholeMinuteText, timeOf, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 import { worktypes } from './worktypes'
@@ -142,7 +142,7 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
   })
   return {
     practical: [
-      practical(1, '低压电工安全用具使用', planText(-20 * minute)),
+      practical(1, '低压电工安全用具使用', wholeMinuteText(-20 * minute)),
       practical(2, '导线连接与绝缘恢复', dayAt(2, 9)),
       practical(3, '触电急救与心肺复苏', dayAt(-6, 14)),
       practical(4, '电动机控制线路接线', dayAt(3, 9)),
@@ -154,8 +154,8 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
     ],
     theory: [
       theory(1, '安全生产法律法规', dayAt(-5, 9)),
-      theory(2, '电工基础知识', planText(-15 * minute)),
-      theory(3, '触电事故与急救', planText(20 * minute)),
+      theory(2, '电工基础知识', wholeMinuteText(-15 * minute)),
+      theory(3, '触电事故与急救', wholeMinuteText(20 * minute)),
       theory(4, '防雷与防静电', dayAt(3, 14)),
     ],
   }

@@ -3,7 +3,7 @@
  * sheet until the server confirms that it is saved, or until the user signs out.
  */
 import { examiner } from '@/common/script/examiner'
-import { afterSignIn, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'
+import { waitUntilSignInCloses, isSignInOpen, createUserNotifier } from '@/common/script/sessionExpired'
 import { findUnfinishedInput } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
@@ -142,7 +142,7 @@ let isAsking = false
 export async function offerToResendSheet(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
-  if (isSignInOpen()) await afterSignIn()
+  if (isSignInOpen()) await waitUntilSignInCloses()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await checkSentSheets(messages)
   if (settled) refreshLists()

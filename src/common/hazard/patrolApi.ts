@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
  * Builds a call that reads one page of the user's approvals, checks and tasks. The call takes three arguments after the
  * token, but uses only the second one, the filter.
  */
-export const workListCall = (filter: (f: Row) => Row) =>
+export const createWorkListCall = (filter: (f: Row) => Row) =>
   hazardSortedPageCall<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     (_, f) => ({ sidx: f.sidx, queryJson: JSON.stringify(filter(f)) }),
@@ -37,9 +37,9 @@ export const patrolApi = {
     () => ({ queryJson: '{}' }),
     () => undefined,
   ),
-  getToDoList: workListCall((f) => workFilter('', f)),
+  getToDoList: createWorkListCall((f) => workFilter('', f)),
   /** Lists finished approvals, checks and tasks. */
-  getDoneList: workListCall((f) => workFilter('1', f)),
+  getDoneList: createWorkListCall((f) => workFilter('1', f)),
   GetEntityByTASKGUID: hazardGetCall<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
     (TASKGUID) => ({ TASKGUID }),

@@ -10,4 +10,5 @@ export function mediaFileUrl(serverPath: string | null | undefined): string {
 }
 
 /** Returns the URL of a file on the hazard back-end, which lists its files as "path;key;extension". */
-export const hazardFileUrl = (stored: string): string => systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')
+export const hazardServerFileUrl = (stored: string): string =>
+  systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')

@@ -2,7 +2,7 @@
  * Uploads photos and recordings of saved records. Each file stays on the phone until it is on the server, even if the
  * page is left, the network is lost or the app is closed.
  */
-import { hazardFileUrl } from './fileUrls'
+import { hazardServerFileUrl } from './fileUrls'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
 import { http } from '@/platform/http'
@@ -62,7 +62,7 @@ async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Pr
   const reply = await http.request({ ...list, quiet: true, timeout: CHECK_TIMEOUT_MS })
   const listed: string[] = reply?.data?.Result ?? []
   for (const stored of listed)
-    if (await isSameFile(hazardFileUrl(stored), content, signal).catch(() => false)) return true
+    if (await isSameFile(hazardServerFileUrl(stored), content, signal).catch(() => false)) return true
   return false
 }
 

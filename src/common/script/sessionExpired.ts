@@ -23,7 +23,7 @@ export const isSessionExpired = () => session.mode === 'online' && !session.isOp
  */
 export const isSignInOpen = () => openPages().some(({ route }) => isPublicRoute(route))
 /** Resolves when no sign-in or registration page is open any more. */
-export const afterSignIn = (): Promise<void> =>
+export const waitUntilSignInCloses = (): Promise<void> =>
   new Promise((resolve) => {
     const stop = watch(isSignInOpen, (isOpen) => {
       if (isOpen) return
@@ -40,7 +40,7 @@ export const afterSignIn = (): Promise<void> =>
 export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()
   return async (text, insists) => {
-    if (isSessionExpired()) await afterSignIn()
+    if (isSessionExpired()) await waitUntilSignInCloses()
     if (session.mode === 'out' || signedInUserId() !== userId) return false
     if (insists) await messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     else messages.toast(text, { ms: 4000 })

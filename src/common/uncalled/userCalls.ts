@@ -1,5 +1,5 @@
 /* Calls of `user` that no page of this app uses. */
-import { workListCall } from '@/common/hazard/patrolApi'
+import { createWorkListCall } from '@/common/hazard/patrolApi'
 import { hazardPostCall } from '@/common/hazard/hazardCall'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Row } from '@/platform/types'
@@ -20,7 +20,7 @@ export const userCalls = {
   }),
   getFZDXList: trainingCall<Row[], void>('GET', '/api/worktype/getFZDXList', { data: nothing }),
   getChildList: trainingCall<{ id: string; name: string }[]>('GET', '/api/worktype/getChildList'),
-  getProcessedList: workListCall((f) => ({ ISCL: '1', CATEGORY: f.CATEGORY })),
+  getProcessedList: createWorkListCall((f) => ({ ISCL: '1', CATEGORY: f.CATEGORY })),
   SubmitEntity: (key: string, token: string) => submit(token, key),
   CommitSH: (key: string, token: string) => commit(token, key),
 }

@@ -81,7 +81,7 @@ export const toPendingAttachment = (row: Row): PendingAttachment => ({
   kept: row.path,
 })
 
-export async function readLocalMedia(owner: string): Promise<Row[]> {
+export async function readMediaRows(owner: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
   // The read fails if no file was ever added, because the table doesn't exist yet.
   return found.ok ? found.rows : []
@@ -110,7 +110,7 @@ export async function deleteMediaRowsAndFiles(rows: Row[]): Promise<void> {
   if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
 export async function deleteMediaOfRecord(owner: string): Promise<void> {
-  const kept = await readLocalMedia(owner)
+  const kept = await readMediaRows(owner)
   const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
   if (deleted.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }

@@ -9,7 +9,7 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { recordFamilyOf, serverKeyOf } from '../records'
-import { BASE_VERSION_MARK, saveMetadataStatement } from './rowMetadata'
+import { BASE_VERSION_TYPE, saveMetadataStatement } from './rowMetadata'
 import { localRowsFromServerData } from './planRows'
 import { hasPendingChanges, markDownloadedStatement, uploadStatusStatements, type TableLinks } from './downloadMarks'
 import { createDownloadedRowWriter } from './storeRow'
@@ -23,7 +23,7 @@ async function updateRow(place: TableLinks, local: Row, record: Row): Promise<vo
   const now = { ...local, ...record, GUID: local.GUID }
   await database.batch([
     ...overwriteStatements(place.table, now, local),
-    saveMetadataStatement(BASE_VERSION_MARK, now.GUID, now),
+    saveMetadataStatement(BASE_VERSION_TYPE, now.GUID, now),
     markDownloadedStatement(place.table, now.GUID),
     ...uploadStatusStatements(place, now, '2'),
   ])

@@ -1,6 +1,6 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR_MARK, FAILURE_MARK } from '@/common/script/db/localRecords'
+import { AUTHOR_TYPE, FAILURE_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
@@ -68,7 +68,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   const items: UploadItem[] = []
   for (const from of tables) {
     const rows = await readRowsOrThrow(
-      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
+      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(from)} as writer
       from ${from.table} t where ${pendingCondition(from)} order by t.id`,
     )
     for (const row of rows)
@@ -101,7 +101,7 @@ export async function hasPendingUpload(table: string, owner = ''): Promise<boole
   if (!owner) return false
   await database.batch(changeTrackingStatements(table))
   const found = await database.run({
-    sql: `select ${metadataOf(AUTHOR_MARK)} as author from ${table} t
+    sql: `select ${metadataOf(AUTHOR_TYPE)} as author from ${table} t
       where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
     values: [owner],
   })
@@ -128,7 +128,7 @@ export async function findPendingUploadsByRecord(): Promise<Map<string, PendingU
   const pending = new Map<string, PendingUpload>()
   for (const from of tables) {
     const ran = await database.run({
-      sql: `select t.${from.groupColumn} as of, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_MARK)} as reason
+      sql: `select t.${from.groupColumn} as of, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_TYPE)} as reason
         from ${from.table} t where ${pendingCondition(from)}`,
     })
     for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {

@@ -242,7 +242,7 @@ const { database } = await import('@/platform/db')
 const { noteAuthorStatement, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { resumeUploads, useAttachments } = await import('@/components/m-video/attachments')
-const { MEDIA_CATEGORIES, readLocalMedia, insertMediaStatement, SURVEY_MEDIA_TYPE } =
+const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
@@ -634,7 +634,7 @@ const Files = {
     const { mediaKey, onPhone, filesChanged, registerFiles } = useContainingForm()
     if (onPhone()) {
       let rows: Row[] = []
-      const load = async () => void (rows = await readLocalMedia(mediaKey.value))
+      const load = async () => void (rows = await readMediaRows(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
       registerFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })

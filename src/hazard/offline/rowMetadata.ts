@@ -23,16 +23,16 @@ export const notUploadedCondition = "coalesce(t.ISUPLOAD, '') <> '2'"
 
 /**
  * Returns a statement that stores information about a row as JSON in `local_extra`. `what`: the type of information,
- * such as `BASE_VERSION_MARK`.
+ * such as `BASE_VERSION_TYPE`.
  */
 export const saveMetadataStatement = (what: string, guid: string, about: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
 })
 /** Metadata type for the base version: the record as the phone last read it from the server, or last sent it. */
-export const BASE_VERSION_MARK = 'came'
+export const BASE_VERSION_TYPE = 'came'
 /** Metadata type for the changed fields of each save that got no response. */
-export const UNCONFIRMED_SAVES_MARK = 'tried'
+export const UNCONFIRMED_SAVES_TYPE = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>

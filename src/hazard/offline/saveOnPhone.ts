@@ -5,7 +5,7 @@
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { saveMetadataStatement, readMetadata, UNCONFIRMED_SAVES_MARK } from './rowMetadata'
+import { saveMetadataStatement, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
 
 export const SAVED_ON_PHONE_MESSAGE = '已保存在手机上，有网络后请上传！'
 
@@ -22,8 +22,8 @@ export async function saveOnPhone(
   const { ok, guid } = await localRecords.save(table, record, loaded)
   if (!ok) return undefined
   if (tried.length) {
-    const earlier = await readMetadata<Row[]>(UNCONFIRMED_SAVES_MARK, guid).catch(() => undefined)
-    await database.batch([saveMetadataStatement(UNCONFIRMED_SAVES_MARK, guid, [...(earlier ?? []), ...tried])])
+    const earlier = await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid).catch(() => undefined)
+    await database.batch([saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...(earlier ?? []), ...tried])])
   }
   return (await localRecords.find(table, 'GUID', guid)) ?? { ...record, GUID: guid }
 }

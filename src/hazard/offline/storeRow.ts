@@ -7,7 +7,7 @@ import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
 import type { PlannedRow } from './planRows'
-import { BASE_VERSION_MARK, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
+import { BASE_VERSION_TYPE, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
 import type { StoreRow, StoreResult } from './downloads'
@@ -79,7 +79,7 @@ async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row
     // which has the same GUID.
     ...(local ? [deleteMetadataStatement(local.GUID, ...(isListTable ? [table] : []))] : []),
     saveMetadataStatement(table.toLowerCase(), GUID, extra),
-    ...(isListTable ? [] : [saveMetadataStatement(BASE_VERSION_MARK, GUID, baseVersion)]),
+    ...(isListTable ? [] : [saveMetadataStatement(BASE_VERSION_TYPE, GUID, baseVersion)]),
     markDownloadedStatement(table, GUID),
   ])
   if (!done.ok) return 'failed'

@@ -97,7 +97,7 @@ const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi'
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
 const { insertStatement } = await import('@/common/script/db/db')
-const { MEDIA_CATEGORIES, readLocalMedia, insertMediaStatement, SURVEY_MEDIA_TYPE } =
+const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
 const { localRecords, CREATE_LOCAL_EXTRA } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
@@ -521,7 +521,7 @@ it('if an upload changes the key of a record, photos that are added later under 
     insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }),
   )
   await upload()
-  expect((await readLocalMedia('colleague')).map(({ path }) => path)).toEqual(['p'])
+  expect((await readMediaRows('colleague')).map(({ path }) => path)).toEqual(['p'])
 })
 
 it('a file that can never be uploaded does not stop the upload of other files and ranges', async () => {

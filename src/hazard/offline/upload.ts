@@ -8,29 +8,29 @@
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
 import {
-  AUTHOR_MARK,
+  AUTHOR_TYPE,
   noteAuthorStatement,
   inWriteQueue,
   localRecords,
   overwriteStatements,
   withoutNulls,
-  FAILURE_MARK,
+  FAILURE_TYPE,
 } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { readLocalMedia, ensureMediaTable } from '@/components/m-video/localMedia'
+import { readMediaRows, ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import {
-  BASE_VERSION_MARK,
+  BASE_VERSION_TYPE,
   deleteMetadataStatement,
   isServerRecord,
   saveMetadataStatement,
   runStatementsOrThrow,
   notUploadedCondition,
   readMetadata,
-  UNCONFIRMED_SAVES_MARK,
+  UNCONFIRMED_SAVES_TYPE,
 } from './rowMetadata'
 import {
   unchangedCondition,
@@ -191,7 +191,7 @@ export function createUpload() {
     labels: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
     const { local, baseVersion = {} } = row
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_MARK, local.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
     const merged = merge(local, baseVersion, serverVersion, labels, tried)
     const { record, knownServerVersion } = merged
     // Ask only about fields that a screen shows. In other fields the server's value is kept.
@@ -215,8 +215,8 @@ export function createUpload() {
     const guid = local.GUID
     await overwriteRow(from.table, { ...record, GUID: guid }, local, labels, () => [
       ...moveRangesToNewCodeStatements(local, record),
-      saveMetadataStatement(BASE_VERSION_MARK, guid, knownServerVersion),
-      saveMetadataStatement(UNCONFIRMED_SAVES_MARK, guid, [
+      saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
+      saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [
         ...tried,
         withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, labels),
       ]),
@@ -229,7 +229,7 @@ export function createUpload() {
     const { from, guid, changed, author } = item
     const { table } = from
     const local = await readRow(table, guid)
-    const baseVersion = await readMetadata<Row>(BASE_VERSION_MARK, guid)
+    const baseVersion = await readMetadata<Row>(BASE_VERSION_TYPE, guid)
     const addNotice = (text: string) => void now.notices.push({ title: now.title, text })
     const row: PendingRow = {
       local,
@@ -249,7 +249,7 @@ export function createUpload() {
       const labels = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
       const localRecord = recordOf(local)
-      if (!onServer.record) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_MARK, guid, localRecord))
+      if (!onServer.record) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
             // The record is read-only by now, so the new changes stay on the phone. But still upload the remaining
@@ -261,7 +261,7 @@ export function createUpload() {
       // Whether to save the record even if the server has the same values: only the response to a save contains the
       // keys that the pending files need.
       const needsKeys = async () =>
-        !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
+        !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readMediaRows(guid)).some(({ sent }) => !sent))
       const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
       const rowBefore = { ...record, GUID: guid }
       const sent = needsSave ? await from.save(onServer.key, record, row, onServer.record) : undefined
@@ -269,9 +269,9 @@ export function createUpload() {
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
       await overwriteRow(table, saved, rowBefore, labels, (isChanged) => [
-        deleteMetadataStatement(guid, BASE_VERSION_MARK, UNCONFIRMED_SAVES_MARK, SAVED_KEYS, AUTHOR_MARK, FAILURE_MARK),
+        deleteMetadataStatement(guid, BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS, AUTHOR_TYPE, FAILURE_TYPE),
         ...(key === guid ? [] : [saveMetadataStatement(NEW_KEY, guid, key), moveFilesToNewKey]),
-        saveMetadataStatement(BASE_VERSION_MARK, key, recordOf(saved)),
+        saveMetadataStatement(BASE_VERSION_TYPE, key, recordOf(saved)),
         ...(keys ? [saveMetadataStatement(SAVED_KEYS, key, keys)] : []),
         ...(from.fileOwnerOf ? [saveMetadataStatement(FILES_PENDING, key, true)] : []),
         markDownloadedStatement(table, key),
@@ -286,7 +286,7 @@ export function createUpload() {
         now.failures.push({ title: now.title, reason: error.reason })
         hasPendingFiles = error.canRetry
       })
-    await runStatementsOrThrow(deleteMetadataStatement(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
+    await runStatementsOrThrow(deleteMetadataStatement(key, FAILURE_TYPE, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
 
   /**
@@ -325,7 +325,7 @@ export function createUpload() {
         const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
         now.failures.push({ title, reason })
-        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_MARK, guid, reason))
+        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_TYPE, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { isSentPatrol, patrolToSave } from './patrolStore'
+import { isSamePatrolAsSent, patrolToSave } from './patrolStore'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 
@@ -60,4 +60,4 @@ test.each([
     { ...sent, GUID: 'y', XCPEOPLE: '唐敏' },
     false,
   ],
-])('%s', (_, serverVersion, expected) => expect(isSentPatrol(serverVersion, sent)).toBe(expected))
+])('%s', (_, serverVersion, expected) => expect(isSamePatrolAsSent(serverVersion, sent)).toBe(expected))

@@ -97,7 +97,7 @@ const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTI
  * Whether the server's patrol record of a task is the record that this phone sent. The server may have given the record
  * another key.
  */
-export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
+export function isSamePatrolAsSent(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (serverVersion.CREATORUSERID && text(serverVersion.CREATORUSERID) !== text(session.userId())) return false
   return matchesSent(serverVersion, Object.fromEntries(INPUT_FIELDS.map((field) => [field, sent[field]])))
@@ -130,7 +130,7 @@ async function findBlocker(
  * Returns why the patrol of an open form can't be saved now. Call this function before any form of the patrol is sent.
  */
 export const findSaveBlocker = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
-  findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSentPatrol(serverVersion, data)))
+  findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSamePatrolAsSent(serverVersion, data)))
 
 async function updateTaskStatus(record: Row): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
@@ -184,7 +184,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
     const record = reply?.Result
-    return reply && (record && isSentPatrol(record, data) ? { key: record.GUID, record } : false)
+    return reply && (record && isSamePatrolAsSent(record, data) ? { key: record.GUID, record } : false)
   }
 
   /**

@@ -169,7 +169,7 @@ function showPage(entry: PageEntry) {
  * Call this after the components of a page are mounted. Runs the page's `load` and `ready` hooks, and its `show` hooks
  * if the page is on top.
  */
-export function markMounted(entry: PageEntry) {
+export function startMountedPage(entry: PageEntry) {
   if (entry.up || !entry.alive) return
   entry.up = true
   entry.size = windowSize()

@@ -17,6 +17,6 @@ export interface Tab {
   /** Hides the title. The component and its content stay. */
   hidden?: boolean
 }
-export const tabNameOf = ({ name, title }: Tab): string => name ?? title
+export const tabIdOf = ({ name, title }: Tab): string => name ?? title
 /** Returns the tabs if the condition is true, otherwise none. For tabs that depend on the record. */
 export const tabsIf = (condition: unknown, ...tabs: Tab[]): Tab[] => (condition ? tabs : [])

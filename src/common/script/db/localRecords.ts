@@ -129,12 +129,12 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
  * Rows of `local_extra` with this value in `tbl` contain the author of a pending change, because another user may start
  * the upload. If another user changes the record later, the first author stays.
  */
-export const AUTHOR_MARK = 'author'
+export const AUTHOR_TYPE = 'author'
 export const noteAuthorStatement = (guid: string): Statement => {
   const { RealName, userName } = session.user()
   return {
     sql: 'insert or ignore into local_extra (tbl, guid, json) values (?, ?, ?)',
-    values: [AUTHOR_MARK, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
+    values: [AUTHOR_TYPE, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
   }
 }
 
@@ -142,10 +142,10 @@ export const noteAuthorStatement = (guid: string): Statement => {
  * Rows of `local_extra` with this value in `tbl` contain the reason why the upload of a record failed. The next change
  * of the record deletes its row.
  */
-export const FAILURE_MARK = 'reason'
+export const FAILURE_TYPE = 'reason'
 const clearReason = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
-  values: [FAILURE_MARK, guid],
+  values: [FAILURE_TYPE, guid],
 })
 
 /**

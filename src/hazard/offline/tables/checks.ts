@@ -7,7 +7,7 @@ import { decisionText } from '@/core/review'
 import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
-import { readMetadata, UNCONFIRMED_SAVES_MARK } from '../rowMetadata'
+import { readMetadata, UNCONFIRMED_SAVES_TYPE } from '../rowMetadata'
 import { deletionHint, noResponseError, UploadError, throwIfUnsavedInput, type UploadTable } from '../uploadTable'
 
 export default {
@@ -29,7 +29,7 @@ export default {
       await throwIfUnsavedInput(sending, checkForm.name!, local.GUID, '核查')
       return { key: local.GUID }
     }
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_MARK, local.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
     const sentResults = [...tried, baseVersion].filter((one) => one?.HCYJ) as Row[]
     if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT)) return { key: '' }
     const firstResult = sentResults[0]
