@@ -419,7 +419,7 @@ test('if the user corrects a patrol from "write-off" to "change" on the to-do pa
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-test('if the user reports a change in a patrol, the patrol is not linked to a write-off that a colleague has declared', async ({
+test('if a colleague declares a write-off while the user has the patrol open, the change that the user saves is not linked to it', async ({
   page,
   app,
   server,
@@ -863,7 +863,7 @@ test("if the user doesn't answer whether the hazard point has changed, the patro
   expect(server.store.rows('DECLARE')).toHaveLength(declared)
 })
 
-test('if the user fills in the declaration of a change, the patrol is saved with the answer that the point has changed', async ({
+test('if the user declares a change but has not chosen the result of the patrol, the patrol is saved with the result "changed"', async ({
   page,
   app,
   server,

@@ -1,5 +1,5 @@
-/* Position, camera, microphone and other services of the phone. If the phone refuses or lacks a service, only `snap`
-   throws an error. */
+/* Position, camera, microphone and other services of the phone. If the phone refuses or lacks a service, the functions
+   return `undefined` or 'refused', or do nothing. Only `snap` throws an error: if the open camera gives no picture. */
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, PositionFix } from './types'

@@ -87,8 +87,8 @@ export function merge(
     const differing = group.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
     const serverEquals = (row: Row) =>
       group.every((one) => isSameValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
-    // In every field of the group, the server either has the user's own value or has always been empty. So no colleague
-    // has changed the group.
+    // In every field of the group, the server has the same value as the user, or is empty as before. So a save of the
+    // user's values overwrites nothing of a colleague's.
     const addsNothing = group.every(
       (one) =>
         isSameValue(serverVersion[one], own[one]) ||

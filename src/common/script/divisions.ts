@@ -30,8 +30,8 @@ const serverDivisions: Divisions = {
 }
 
 /**
- * Areas from the phone database. The area's id is used as its code, because the phone database finds the children of an
- * area by this id.
+ * Administrative divisions from the phone database. The id of a division is used as its code, because the phone database
+ * finds the children of a division by this id.
  */
 export const localDivisions: Divisions = {
   async children(of) {
@@ -48,7 +48,7 @@ export const localDivisions: Divisions = {
 }
 
 /**
- * Areas of the hazard side: from the server, or from the phone database when the user works offline. If the server does
+ * Administrative divisions for the hazard side: from the server, or from the phone database when the user works offline. If the server does
  * not respond, the app offers to work offline.
  */
 export const hazardDivisions: Divisions = {

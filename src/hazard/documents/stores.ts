@@ -1,4 +1,4 @@
-/* Reads the documents of a hazard point. */
+/* Stores for the documents of a hazard point: prevention plan, work card, relocation, engineering works, households. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { readWholeList } from '@/common/script/request'

@@ -66,8 +66,8 @@ const FILES_PENDING = 'half'
 const ANSWERS = 'chosen'
 
 /**
- * Metadata type for the new key of a record that the server has stored under its own key. A form that is still open may
- * add files under the old key.
+ * Metadata type for the key that the server has given to an uploaded record in place of the phone's key. A form that is
+ * still open may add files under the phone's key.
  */
 const NEW_KEY = 'moved'
 const moveFilesToNewKey: Statement = {

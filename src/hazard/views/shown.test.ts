@@ -109,7 +109,7 @@ test.each([
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
-test('if a record has an eighth sign of deformation, the view shows it', () => {
+test('the view always has rows for seven signs of deformation, and for an eighth only if the record has one', () => {
   const labels = (record: Row) => viewLines(allDeformationSignRows, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')

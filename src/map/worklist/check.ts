@@ -21,9 +21,7 @@ import {
 
 const PENDING = '待核查'
 
-/**
- * Returns the SQL condition for the chosen region: for its county, or if no county is chosen, for its city or province.
- */
+/** SQL condition and its value, for the smallest region that is chosen. */
 function regionOf({ province, city, county }: FilterValues): [string, string | undefined] {
   if (county) return ['COUNTY = ?', county]
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]

@@ -55,8 +55,8 @@ export function createFormFiles(table: FormTable, record: Row) {
       if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
     /**
-     * For an earlier save that turned out to be a record of its own. Moves the files that were sent with it (`names`)
-     * from the current record to that record (`key`).
+     * Call this when an earlier, unconfirmed save has created a separate record (`key`). It moves the files that were sent
+     * with that save (`names`) from the current record to the separate one.
      */
     async part(as: FormStore['photoTarget'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
