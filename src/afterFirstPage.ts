@@ -72,7 +72,7 @@ function updatePendingCount(): void {
       if (hubState.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countPendingUploads()
     }, delay)
   watch(() => [hubState.shown, pages.stack.at(-1)], count, { immediate: true })
-  // Count again after a save, which can end after the user has left the page.
+  // A save can end after the user has left its page. The count at the page change was then too early, so count again.
   bus.on('disasterAddSuccess', count)
 }
 

@@ -528,7 +528,9 @@ test.describe('attachments', () => {
     expect(last).toMatchObject({ addData: '', deleteData: expect.stringMatching(/^[^,]+,$/) })
   })
 
-  test('offline, the user can view and delete the files that are stored on the phone', async ({ page }) => {
+  test('offline, the user can delete a file on the phone, and a message says if its type is not supported', async ({
+    page,
+  }) => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
       frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<SqlResult>

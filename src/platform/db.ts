@@ -104,7 +104,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   return true
 }
 
-// ---- waiting for the database
+// ---- opening the database on demand, and running statements
 function ensureOpen(): Promise<boolean> {
   const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
   if (mustReopen) opened = setup && open(setup)

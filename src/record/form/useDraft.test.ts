@@ -363,7 +363,8 @@ test('if the user discards input that was typed after an offline save, the input
   }
   await (await type()).discard()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
-  // The result is the same if the phone has closed the app meanwhile.
+  // If the phone closes the app before the user discards the input, the app asks at the next opening. The input that was
+  // saved offline stays then, too.
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const formDraft = await type()
@@ -382,7 +383,8 @@ test('if the user discards input after an offline save, only the photos that wer
   held.push(since)
   await formDraft.discard()
   expect((await openRecord()).held).toEqual([saved])
-  // The result is the same if the phone has closed the app meanwhile.
+  // If the phone closes the app before the user discards the input, the app asks at the next opening. The input that was
+  // saved offline stays then, too.
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })

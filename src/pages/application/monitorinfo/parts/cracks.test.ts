@@ -59,7 +59,7 @@ beforeEach(() => {
   isOwn.mockClear()
 })
 
-test('if the save of a new crack got no response, a retry keeps the code that the server has stored', async () => {
+test('if the save of a new crack got no response and the user then changes its code, the form gets back the code on the server', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
