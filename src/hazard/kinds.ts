@@ -9,7 +9,7 @@ import {
   type SurveyApi,
 } from '@/common/hazard/hazardFormApi'
 import { kindFacts, type KindFacts, type KindPages } from '@/core/kinds'
-import { routeOf } from '@/platform/pages'
+import { addressAsRoute } from '@/platform/pages'
 
 /** A hazard kind, with the calls and routes for its surveys. */
 export interface HazardKind extends KindFacts {
@@ -40,8 +40,8 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
     ...facts,
     api: apis[tableCode]!,
     component: directory[0]!.toUpperCase() + directory.slice(1),
-    formRoute: routeOf(`pages/application/dataCollection/common/${directory}/${directory}`),
-    viewRoute: routeOf(`pages/application/AuditList/common/${directory}/${directory}`),
+    formRoute: addressAsRoute(`pages/application/dataCollection/common/${directory}/${directory}`),
+    viewRoute: addressAsRoute(`pages/application/AuditList/common/${directory}/${directory}`),
   }
 })
 

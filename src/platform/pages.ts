@@ -1,10 +1,10 @@
 /* The page stack. All open pages stay mounted; the covered ones are hidden and keep their state. */
 export {
-  contentChanges as arrivals,
+  contentChanges,
   openPages,
-  registerOverlay as overlay,
+  registerOverlay,
   pages,
-  addressAsRoute as routeOf,
+  addressAsRoute,
   startPages,
   type PageStyle,
   type PageTable,

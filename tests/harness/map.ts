@@ -13,7 +13,7 @@ import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
 import { getCatalogue, loadCatalogue } from '@/map/view/catalogue'
 import type { LonLat } from '@/map/web/common'
 import { database } from '@/platform/db'
-import { pages, routeOf, startPages } from '@/platform/pages'
+import { pages, addressAsRoute, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import '@/theme.css'
 
@@ -27,7 +27,7 @@ startPages({
 createApp(App).mount('#app')
 
 async function open(name: string, id: string, extras: object) {
-  pages.push(routeOf('m/host'))
+  pages.push(addressAsRoute('m/host'))
   await new Promise((shown) => setTimeout(shown))
   const view = webviews.create(
     `../../hybrid/html/views/${name}/page`,

@@ -7,7 +7,7 @@ import Medialy from '@/components/m-video/medialy.vue'
 import OfflineMedia from '@/components/m-video/offlineMedia.vue'
 import { setUpLocalTables } from '@/localTables'
 import { apiRequest } from '@/common/script/request'
-import { pages, routeOf, startPages, usePage, type PageTable } from '@/platform/pages'
+import { pages, addressAsRoute, startPages, usePage, type PageTable } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import '@/theme.css'
 
@@ -22,7 +22,7 @@ const button = (text: string, onClick: () => void) => h('button', { onClick }, t
 const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as never)
 
 const views: Record<string, Component> = {
-  'm/list': defineComponent(() => () => card(button('新增', () => pages.push(routeOf('m/form'))))),
+  'm/list': defineComponent(() => () => card(button('新增', () => pages.push(addressAsRoute('m/form'))))),
   // Query parameters: `keys`: record keys that the save returns ("a,b"); `id`, `type`: props of the component;
   // `closed`: the panel with the files was never opened.
   'm/form': defineComponent(() => {

@@ -1,6 +1,6 @@
 /* Navigation with a permission check, which opens only pages of the permission table. No page of this app uses it:
    pages navigate with `usePage()`, and src/platform/stack/ decides which pages an address may open. */
-import { pages, routeOf } from '@/platform/pages'
+import { pages, addressAsRoute } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
 import { userLog } from '@/common/script/userLog'
 import { printError } from '@/common/script/print'
@@ -18,9 +18,9 @@ const by =
     const opened = Boolean(open(url))
     complete?.(opened)
   }
-const push = by((url) => pages.push(routeOf(url)))
-const replace = by((url) => pages.replace(routeOf(url)))
-const relaunch = by((url) => pages.relaunch(routeOf(url)))
+const push = by((url) => pages.push(addressAsRoute(url)))
+const replace = by((url) => pages.replace(addressAsRoute(url)))
+const relaunch = by((url) => pages.relaunch(addressAsRoute(url)))
 
 export class guardedRoutes {
   static pages: { path: string; role: string }[] = []

@@ -3,7 +3,7 @@ import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
 import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
-import { routeOf, usePage } from '@/platform/pages'
+import { addressAsRoute, usePage } from '@/platform/pages'
 import type { Page, Query } from '@/platform/types'
 import type { Outcome } from './store'
 import type { SaveMessages } from './table'
@@ -79,7 +79,7 @@ export function showOutcomeElsewhere(
 export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
   const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
-  if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
+  if (answer === 'ok' || elsewhere) page.replace(addressAsRoute(page.ref.route), elsewhere ?? page.query)
 }
 
 /**

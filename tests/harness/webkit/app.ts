@@ -1,7 +1,7 @@
 import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
 import { setUpLocalTables } from '@/localTables'
-import { pages, routeOf, startPages } from '@/platform/pages'
+import { pages, addressAsRoute, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
 import '@/theme.css'
@@ -21,7 +21,7 @@ app.mount('#app')
 
 async function show(section: string, extras: object = {}) {
   await settingsReady()
-  pages.push(routeOf('k/host'))
+  pages.push(addressAsRoute('k/host'))
   await new Promise((shown) => setTimeout(shown))
   const area = { top: 48, height: innerHeight - 48 }
   const view = webviews.create('tests/harness/webkit', 'kit', area, { section, ...extras })
