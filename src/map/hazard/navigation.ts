@@ -22,7 +22,7 @@ export function mapAppLinks({ longitude, latitude, name }: Place): [program: str
   ]
 }
 
-/** Time that a map app may take to open. */
+/** Time that a map app may take to open. If this page is still visible afterwards, the map app is not installed. */
 const APP_START_TIMEOUT_MS = 2000
 
 export async function openBDMap(

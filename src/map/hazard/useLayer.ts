@@ -31,16 +31,19 @@ export function useLayer(
   const levels = () => stateOf(editor()).levels!
 
   /**
-   * The area whose records the list shows. `undefined`: the list is not limited to an area and is loaded page by page.
-   * Lists of layers without counts, such as disasters, are never limited to an area.
+   * The area that is loaded while the map is zoomed in; `undefined` while the map is zoomed out. In a layer with
+   * counts, the list then shows only the records of this area. Other layers, such as disasters, ignore the area.
    */
   const extent = shallowRef<Extent>()
-  /** The area whose points the map shows. `undefined`: the map shows no points. */
+  /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
   let shownExtent: Extent | undefined
   const forecast = weatherWarningLoader(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
-  /** Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day. */
+  /**
+   * Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day or
+   * there is no forecast.
+   */
   const newest = ref('')
 
   let centreOnFirst: MapOperations['centerTo']
@@ -118,8 +121,8 @@ export function useLayer(
   }
 
   /**
-   * Whether the user changed a filter or the order. The list then shows its first rows and does not scroll to the
-   * selection.
+   * Whether the user has just started a new query, for example with another filter. The list then shows its first rows
+   * and does not scroll to the selected record.
    */
   let isNewQuery = false
   /** Selects the same record again after the list was loaded again. */
@@ -186,7 +189,7 @@ export function useLayer(
     else list.clear()
   }
 
-  /** Loads the list, its markers and the counts again. `same`: no filter has changed. */
+  /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
   function getListData(same = false) {
     isNewQuery = !same
     rowList()?.toTop()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
 import { weatherWarningLoader } from './weather'
 
-test('if the user has not chosen a day, the map loads the latest forecast each time', async () => {
+test('if the user has not chosen a day, each reload of the list asks for the latest forecast', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
   const forecast = weatherWarningLoader(

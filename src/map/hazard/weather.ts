@@ -23,7 +23,10 @@ export interface Forecast extends RowsPage {
   /** Areas to draw on the map. Missing if the forecast has no areas. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
-  /** Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day. */
+  /**
+   * Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day or
+   * there is no forecast.
+   */
   autoFilledDay: string
 }
 
@@ -80,8 +83,8 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
   /**
-   * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, the
-   * next request asks for the latest forecast again.
+   * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, each
+   * request for the first page asks for the latest forecast again.
    */
   let autoFilledDay = ''
 

@@ -248,8 +248,8 @@ export function aboutDraw(map: Map) {
   return {
     vector,
     /**
-     * Tool that the user has chosen: 'circle' (also for points and lines), 'box' (also for polygons), or '' for
-     * measuring and after drawing has ended.
+     * The current tool: 'circle' (also for points and lines), 'box' (also for polygons), or '' if the user measures or
+     * has no tool.
      */
     get isCircle() {
       return readout
@@ -285,8 +285,8 @@ export function aboutDraw(map: Map) {
     },
 
     /**
-     * Returns two opposite corners of the last rectangle, or the centre and radius of a circle. `undefined`: the user
-     * has drawn neither, or `endDrawSource` was called after a circle.
+     * Returns two opposite corners of a drawn rectangle, the first and third corner of a polygon, or the centre and
+     * radius of a circle. `undefined`: there is no such shape, or `endDrawSource` was called after a circle.
      */
     getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()

@@ -45,7 +45,7 @@ export function createRegionLevels(state: Record<string, string>, depth: number,
 
   return {
     levels,
-    /** Loads the options of each level whose parent region is already chosen. */
+    /** Loads the options of the top level, and of each level whose parent region is already chosen. */
     start: () => Promise.all(levels.map((_, level) => fill(level))),
     async choose(level: number, code: string) {
       if (state[levels[level]!.field] === code) return

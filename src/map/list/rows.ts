@@ -12,9 +12,9 @@ export interface MapRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
-  /** Loads the list from its first page. `keepRows`: shows the old rows until as many new rows are loaded. */
+  /** Loads the list from its first page. `keepRows`: shows the old rows until as many new rows, or all, are loaded. */
   reload(keepRows?: boolean): Promise<void>
-  /** Loads the next page. After a failure, loads the failed page again. */
+  /** Loads the next page. If the last request failed, repeats it instead. */
   next(): Promise<void>
   clear(): void
 }

@@ -28,7 +28,10 @@ export interface MapPosition {
   latitude: number | string
 }
 export interface MapCentre extends MapPosition {
-  /** Zoom level; at level 0 the world is 256 pixels wide. Missing: the map keeps its level. */
+  /**
+   * Zoom level; at level 0 the world is 256 pixels wide. Missing: a new map starts at level 12, and an existing map
+   * keeps its level.
+   */
   scale?: number
 }
 export interface Marker extends MapPosition {

@@ -35,7 +35,7 @@ test('until the user has restored or discarded an earlier draft, new shapes do n
   const third = await visit()
   expect(third.offered).toEqual(['old', 'new'])
 
-  // `drop` discards only the shapes of this visit.
+  // Before the user has decided about the earlier draft, `drop` discards only the shapes of this visit.
   await third.draw('newer')
   await third.drafts.drop()
   const fourth = await visit('old', 'new')
