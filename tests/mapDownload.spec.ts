@@ -66,7 +66,8 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   await confirm(page)
   await expect(button(page, '在线地图')).toBeVisible()
 
-  // Name, bounds and levels are still filled in. The retry loads only the missing tile.
+  // The form still contains the name, the area and the levels. So the user can tap "下载" again, and only the missing
+  // tile is loaded.
   const before = server.calls('/wmts').length
   await button(page, '下载').click()
   await expect(dialog(page)).toContainText('下载成功！')
@@ -74,7 +75,8 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
-  // The form for the download is empty now. The page must find the area of the downloaded map in the stored tiles.
+  // The successful download has cleared the form. So the page must find the area of the downloaded map in the stored
+  // tiles.
   await button(page, '在线地图').click()
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()
@@ -94,8 +96,8 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   await page.waitForTimeout(500)
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
-  // The user looks at the whole country before the network fails. The overview tile does not show the river, and must
-  // not hide the more detailed tiles that were downloaded.
+  // Before the network fails, the user looks at the whole country. The map keeps this tile, which is too coarse to show
+  // a river. The tile must not hide the downloaded tiles, which show the river.
   await app.open('pages/application/onCheck/onCheck')
   const showArea = (at: [number, number], zoom: number) =>
     view(page)

@@ -13,7 +13,6 @@ const title = (page: Page) => page.locator('.webview h1')
 const button = (page: Page, name: string) => frame(page).getByRole('button', { name, exact: true })
 const select = (page: Page, name: string) => frame(page).getByRole('combobox', { name })
 
-/** Runs SQL statements in the phone database. */
 const runLocalSql = (page: Page, statements: Statement[]) =>
   page.evaluate((all) => document.querySelector<BridgeFrame>('.webview iframe')!.bridge!.db.batch(all), statements)
 const insert = (table: string, row: Record<string, string>): Statement => ({
@@ -126,7 +125,7 @@ test('a tap on a map marker opens the list at the row of this marker, and the ma
     })
   const before = await markers()
   const marker = before.at(-1)!
-  /** Distance of the marker from the top of the window. */
+  /** Returns how far the marker `marker` is below the top of the window, in pixels. */
   const depth = () =>
     inMap((_, at) => {
       const { map } = window as unknown as MapWindow
@@ -385,7 +384,7 @@ test('if list rows or the position of the phone arrive late, the map stays at th
   await expect(frame(page).locator('.css_animation')).toBeVisible()
   expect(await centre()).toEqual(position)
 
-  // The phone doesn't know its position until the test sets one below.
+  // The phone doesn't know its position until the test calls `setGeolocation`.
   await context.grantPermissions(['geolocation'])
   await button(page, '定位').click()
   await rows(page).first().locator('b').click()
@@ -463,7 +462,7 @@ test('if the scripts of a map page fail to load, the page shows a message and th
   await retry.click()
   await expect(rows(page).first()).toBeVisible()
 
-  // The download page above the map closes automatically if it fails to load.
+  // If the download page fails to load, it closes automatically, and the map below is visible again.
   await cut()
   await button(page, '图层切换').click()
   await button(page, '下载').click()

@@ -67,8 +67,8 @@ test('a script in an attached file never runs in the app', async ({ page, app, s
   const hasRun = () => page.evaluate(() => localStorage.getItem('stranger'))
   const { userInfo } = (await openSession(server.origin, 'shiji', demoPassword)) as { userInfo: { token: string } }
   /**
-   * Uploads a file and gives it the type `type`, even a wrong one. An attacker could do the same, because the media
-   * server accepts any type.
+   * Uploads a text file and stores it with the content type `type`, even if this type is wrong. An attacker could do
+   * the same, because the media server accepts any type.
    */
   async function attach(type: string, text: string) {
     const file = { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from(text) }
@@ -432,7 +432,8 @@ test('if a photo never loads, the next photos are loaded after at most ten secon
   await page.evaluate(() => (location.hash = '#/m/stored?guid=point-1'))
   await expect.poll(() => requests).toBe(1)
   await page.clock.fastForward(10_000)
-  // One of the two photos must be visible now. Either photo may have been requested first.
+  // The photo that was requested second must be visible now. This can be either photo, because their order is not
+  // fixed.
   const widths = () =>
     page.locator('.tile img').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
   await expect.poll(widths).toContain(400)

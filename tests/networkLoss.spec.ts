@@ -93,8 +93,8 @@ test('if the network fails during an edit, the record is saved on the phone, and
   await expect(rows(page)).toHaveText([new RegExp(name)])
   await expect(top(page).getByText('操作类型', { exact: true })).toBeHidden()
 
-  // The network returns while the record is open. The record is still saved on the phone, and uploaded with the other
-  // records.
+  // The user opens the record offline, and the network returns before the save. The record is still saved on the phone,
+  // and the user has to upload it later.
   await rows(page).getByRole('button', { name: '编辑' }).click()
   await expect(form.row('DISASTERUNITNAME')).toBeVisible()
   await context.setOffline(false)

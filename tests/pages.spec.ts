@@ -213,7 +213,7 @@ test('if a URL contains parameters that only another page of the app may set, th
   await expect(page.getByLabel('c 输入')).toBeVisible()
   expect(await given()).toEqual({ id: '1' })
 
-  // A page may also pass these values to the page that replaces it.
+  // A page of the app may set these parameters, for example for the page that replaces it.
   await page.evaluate(() => {
     t.pages.relaunch('t/b')
     t.pages.replace('t/c', { secret: 'a' })

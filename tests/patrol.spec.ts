@@ -419,7 +419,7 @@ test('if the user corrects a patrol from "write-off" to "change" on the to-do pa
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-test('if a colleague declares a write-off while the user has the patrol open, the change that the user saves is not linked to it', async ({
+test('if a colleague declares a write-off while the user changes the patrol to "change", the patrol is not linked to this declaration', async ({
   page,
   app,
   server,
@@ -584,7 +584,8 @@ test('if only the survey of a new hazard point could not be saved, the retry sen
 }) => {
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
-  // 96 minutes are invalid. The form must say so, and not save the point at the start position of the map.
+  // An angle can't have 96 minutes. The form must ask for the longitude again, and not save the point with a wrong
+  // position.
   const minutes = form.row('orzLongitude').locator('input').nth(1)
   for (const typed of ['96', '36']) {
     await tab(page, '申请表').click()
@@ -728,7 +729,10 @@ test('a new point whose first save failed is stored even if a colleague has save
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[1]!.GUID).XCINFO).toBe('裂缝加宽')
 })
 
-/** Saves a new hazard point whose patrol has the answer "no change", and opens the list that shows it. */
+/**
+ * Saves a new hazard point whose patrol reports "no change", and opens the task list that shows this point. Returns the
+ * keys of the patrol and its declaration, and functions that edit and submit the patrol.
+ */
 async function newPoint(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
   const save = await signInAs(server, 'diaocha')
@@ -870,7 +874,8 @@ test('if the user declares a change but has not chosen the result of the patrol,
 }) => {
   await app.signIn('field')
   const task = taskOf(server)
-  // The patrol was started on the to-do page, where the question about a change is optional.
+  // The patrol was started on the to-do page. There the user doesn't have to answer whether the hazard point has
+  // changed.
   const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '裂缝加宽', ISYHDCHANGE: '' }
   const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, DECLAREGUID: '', ...saved }
   server.store.rows('XC_RECORD').push(record)
@@ -1728,11 +1733,11 @@ test("the user can't submit a patrol from the list while a part of the patrol is
   await expectText(page, /没有保存到服务器/)
   expect(server.calls('SubmitEntity')).toEqual([])
 
-  // The server refuses to start the approval. The user then corrects the survey.
   await row.getByRole('button', { name: '编辑' }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('一村')
+  // The server refuses to start the approval. The user then corrects the survey.
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
   await expectText(page, /没有审批人/)
