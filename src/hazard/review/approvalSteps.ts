@@ -11,7 +11,10 @@ export interface ApprovalStep {
   who: string
   /** `undefined` for the first and the last step, where nobody decides. */
   opinion?: string
-  /** 'done': there is an opinion at this level, whether it approves or refuses. */
+  /**
+   * 'done': the first step, or a level with an opinion, whether it approves or refuses. 'open': a level without an
+   * opinion. 'end': the last step.
+   */
   state: 'done' | 'open' | 'end'
 }
 
@@ -39,8 +42,8 @@ export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, rep
 
 const NONE = '暂无审批流程'
 /**
- * Opens the page with the approval steps of an item. `daily`: whether the item comes from the daily management (日常管理),
- * which has no approval.
+ * Opens the page with the approval steps of an item. If the item has no approval, shows a message instead. `daily`:
+ * whether the item comes from the daily management (日常管理), which has no approval.
  */
 export async function openApprovalStepsPage(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)

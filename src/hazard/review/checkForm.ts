@@ -1,6 +1,6 @@
 /*
- * The form for the result of a check on site, and its store. Online the store saves the result on the server, offline
- * in the phone database.
+ * The form for the result of a check on site, and the store that saves the result on the server or in the phone
+ * database.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { hcApi } from '@/common/hazard/hcApi'

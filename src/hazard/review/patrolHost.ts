@@ -23,8 +23,8 @@ export function usePatrolListHost(): PatrolHost {
   page.onLoad(async () => {
     for (const { record, declaration, name = '', refused, patrol, declared } of await findRefusedDeclarations()) {
       const reason = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
-      // Offer to open the patrol here. The user can't open it from the list, which shows its task as done and
-      // read-only.
+      // The phone still has unsaved input for this patrol. Offer to open the patrol here, because the list shows its
+      // task as done and read-only.
       if (patrol && (await whyNotSubmittable(patrol, declared))) {
         const text = `${reason}手机上还有没有保存的修改，保存后再提交。`
         const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })

@@ -1,4 +1,4 @@
-/* Reads and saves the record of a patrol: online on the server, offline in the phone database until the next upload. */
+/* Reads and saves the record of a patrol, on the server or in the phone database. */
 import { patrolDeclaresNewPoint, whyPatrolReadOnly } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -56,9 +56,9 @@ const text = (value: unknown) => String(value ?? '')
 const isAnswer = (value: unknown) => patrolResultOptions.some(({ key }) => key === text(value))
 
 /**
- * Converts a record to the format of the server, in which `ISYHDCHANGE` is a number. Removes the declaration if the
- * patrol found no change, or if the declaration belongs to an answer that the user has changed since. `baseVersion`:
- * the record as it was opened.
+ * Converts a record to the format of the server: `ISYHDCHANGE` becomes a number, and `DECLAREGUID` the key of the
+ * declaration for this answer, or '' if there is none. A record without an answer stays unchanged. `baseVersion`: the
+ * record as it was opened.
  */
 export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
@@ -72,9 +72,9 @@ export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGui
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
- * Returns the record that an online save or an upload has to send. `undefined`: no response. `previous`: the record
- * before the edit. The patrol of a new point keeps its declaration even if the patrol found no change, because only the
- * declaration reports the point. Only the server knows whether a point is new.
+ * Returns the record that an online save or an upload has to send. `previous`: the record before the edit. The patrol
+ * of a new point keeps its declaration even if the patrol found no change, because only the declaration reports the
+ * point. `undefined`: the server did not answer whether the point is new.
  */
 export async function preparePatrolToSend(
   record: Row,
@@ -91,7 +91,7 @@ const missingDeclaration = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   needsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
-/** Fields of a patrol that the user fills in. */
+/** Fields that are compared to find out whether two patrol records are the same. */
 const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
 /**
  * Whether the server's patrol record of a task is the record that this phone sent. The server may have given the record

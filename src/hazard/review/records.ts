@@ -22,7 +22,7 @@ export function auditStatusColour(STATUS: unknown): string | undefined {
   return colour && `var(--${colour})`
 }
 
-/** The record of a patrol. Each task has one such record. Fields that the server adds are sent back unchanged. */
+/** The record of a patrol. A task has at most one such record. Fields that the server adds are sent back unchanged. */
 export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
   /** A code from `patrolLevelOptions`. */
@@ -49,7 +49,7 @@ export interface AuditInfoDto extends ReviewItem, Row {
   SBSJ: string
 }
 
-/** Fields of a declaration that no screen shows. They are empty in a new declaration. */
+/** Fields of a declaration that its form does not show. A new declaration has these fields, too, with empty values. */
 const HIDDEN_FIELDS = `
   THREATENHOME AUDITOR AUDITEDDATE MODIFIEDDATE STATUS MODIFYTIME SBDWQZ SBDWQZYEAR SBDWQZMONTH SBDWQZDAY GXSTATUS
   XHSTATUS ISDCXX ZLQD BQDW ZLFF JGSJ PROJECTGUID PROJECTNAME GLXM HFSTATUS DANGERLEVEL AUDITSTATUS MODIFYTYPE`

@@ -1,6 +1,6 @@
 /*
- * The tabs of an item under review: the record from which the item was created, the survey, the range, and the decision
- * if the user has to decide.
+ * The tabs of an item under review: the survey and the range. Some items also have a tab for the quick report or
+ * write-off from which they were created, and a tab where the user enters a decision or the result of a check.
  */
 import type { Tab } from '@/record/tabs/table'
 import { kindByNameOrSlope } from '../kinds'
@@ -44,7 +44,7 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
   anew: true,
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
-/** Returns the tab that shows the risk survey. It replaces `surveyTab` for items that come from a risk survey. */
+/** Returns the tab that shows the risk survey. This tab replaces `surveyTab` for items that come from a risk survey. */
 export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewLoaderOf(kindByNameOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),

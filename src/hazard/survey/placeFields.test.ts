@@ -80,7 +80,7 @@ test.each([
     }),
 )
 
-test('if two users choose different counties, the code, region and address come from the same user', () => {
+test('if one user changes the county and another user the town, the code, region and address come from the same user', () => {
   const together = { always: PLACE_FIELD_GROUPS }
   const baseVersion: Row = {
     ...withUnifiedCode({}, code),

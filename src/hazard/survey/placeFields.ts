@@ -25,8 +25,9 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
 ]
 
 /**
- * Returns the changed fields for a new town. In the address, the new name replaces the name of the previous town. If
- * the address does not contain the previous town, the new name is added at the end.
+ * Returns the changed fields for a new town. In the address, the new name replaces the name of the previous town, or is
+ * added at the end if the previous town is missing. If the address already has the new name in this place, the address
+ * stays unchanged.
  */
 export function withTown(record: Row, { key, value }: Option): Row {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]

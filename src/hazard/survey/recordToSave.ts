@@ -21,7 +21,7 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   const family = recordFamilyOf(save.sjly)
   if (family === 'base') return body
   body.SJLY = save.sjly
-  // Leave out `SJLYID` if a new record has no source yet. It must not be sent empty.
+  // A new record may have no key in its source yet. Leave out `SJLYID` then, because this field must not be sent empty.
   if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {

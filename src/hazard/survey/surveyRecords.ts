@@ -41,8 +41,8 @@ export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords
 }
 
 /**
- * Returns which record an embedded survey form reads, and which record it saves. In a patrol, the form does not change
- * the record of the point: it saves a separate record, which needs approval.
+ * Returns which record an embedded survey form reads, and which record it saves. If a patrol is edited online, the form
+ * does not change the record of the point: it saves a separate record, which needs approval.
  */
 export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
@@ -57,9 +57,9 @@ export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean):
 }
 
 /**
- * Returns the draft keys of a survey, which are the same online and offline. A key consists of the point's code and the
- * source of the record, because a point has one record for each source. If the record was created on the phone, its
- * draft may still have the second key, from the time before the upload.
+ * Returns the draft keys of a survey, which are the same online and offline. A draft key consists of the point's code,
+ * the data source, and the key of the record in that source. If the record was created on the phone, its draft may
+ * still have an earlier draft key, without the last part.
  */
 export function surveyDraftKeys(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''

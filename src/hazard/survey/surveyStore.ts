@@ -35,7 +35,7 @@ import type { SurveyTable } from './table'
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-/** Returns an empty record with all columns of the local table and all fields of the form. */
+/** Returns a record with an empty value for the columns of the local table and the fields of the form. */
 function emptyRecord(form: SurveyTable): Row {
   const columns = [...Object.keys(definitionOf(form.kind.localTable)?.DTO ?? {}), ...allRows(form).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
@@ -122,7 +122,7 @@ export function surveyStore(
    */
   const offlineDraftKey = host().patrol && `${recordFamilyOf('')}:${draftName}`
   const earlierDraftKeys: string[] = []
-  // A new point that was begun offline has no project yet, so the key of its draft contains no project.
+  // The user may have begun the new point without a project. Then the key of its draft contains no project.
   if (project && draftName === `new ${project}`) earlierDraftKeys.push(`${family}:new `)
   if (online && family === 'history' && offlineDraftKey) earlierDraftKeys.push(offlineDraftKey)
   return {

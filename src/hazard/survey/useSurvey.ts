@@ -72,8 +72,8 @@ export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
   /**
-   * Resolves when the record is loaded and its draft is restored. Messages wait for this, because loading would
-   * overwrite their values.
+   * Resolves when the record is loaded and its draft is restored. Messages from other forms wait for this, because
+   * loading would overwrite the values that the messages set.
    */
   const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
   const onMessage = (message: string, take: Parameters<typeof page.localBus.on>[1]) =>
