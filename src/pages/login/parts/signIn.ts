@@ -15,7 +15,10 @@ export interface RememberedInput {
 
 export const rememberedInput = (): RememberedInput => storage.get<RememberedInput>('userflag') || {}
 
-/** Remembers the input and the password. `of`: the account that the password belongs to. */
+/**
+ * Stores the input on the phone. If there is a `password`, also stores it, or deletes the stored password if the user
+ * does not want the phone to remember it (`flagSelect`). `of`: the account that the password belongs to.
+ */
 export async function rememberInput(form: RememberedInput, password?: string, of = form.userName): Promise<void> {
   storage.set('userflag', form)
   if (password === undefined) return
@@ -52,7 +55,7 @@ export function useSignInPage() {
     low: toastAtBottom,
     middle: toastAtCentre,
     unanswered,
-    /** Runs a sign-in with a loading indicator, which is removed in any case. */
+    /** Runs a sign-in with a loading indicator. If the storage of the phone is full, shows a message. */
     async runSignIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
       const done = page.loading('正在登录...')
       unanswered.value = false
@@ -66,7 +69,10 @@ export function useSignInPage() {
         done()
       }
     },
-    /** Asks for permission to use the camera before it opens a page that needs it. A refusal shows a message. */
+    /**
+     * Asks for permission to use the camera. Then runs `open`, which opens a page that needs the camera, or shows a
+     * message if the user has refused.
+     */
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
       if (!device) return toastAtBottom(NETWORK_ERROR_MESSAGE)

@@ -62,7 +62,7 @@ const renewals = [
 const certificatesOf = ({ certificateList }: Row): NationalCertificate[] => certificateList ?? []
 const asOption = ({ certId }: NationalCertificate) => ({ key: certId, value: certId })
 
-/** Cuts off part of a year: 2.5 becomes 2. Other input stays as it is. */
+/** Rounds a number of years down: 2.5 becomes 2. Other input stays as it is. */
 export function toWholeYears(typed: unknown): unknown {
   const years = Math.trunc(Number(typed))
   return typed === '' || typed == null || Number.isNaN(years) ? typed : String(years)
@@ -77,7 +77,7 @@ export function profileToEdit(profile: EditedProfile): EditedProfile {
     ...profile,
     headimg: util.GetminiOUrl(profile.personalAvatar),
     certificateList,
-    // Clear the renewal interval: the server may return the one of an earlier sign-up.
+    // Clear the renewal interval: the server may return the interval of an earlier sign-up.
     renewalTypeYear: '',
     countryCertificateId: '',
     ...(certificateList[0] && fieldsFromCertificate(certificateList[0])),
