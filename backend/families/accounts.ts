@@ -1,5 +1,5 @@
-/* Account services: registration, passwords, and the proof of a person's identity by name and face. All of them work
-   without a sign-in, except changing a known password. */
+/* Account services: registration, passwords, and the proof of a person's identity by name and face. They need no
+   sign-in, with one exception: users who change their password by typing the old one have to be signed in. */
 import { decipher, hashDigest, matchesHash } from '../passwords'
 import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { shared } from '../settings'
@@ -89,7 +89,7 @@ const accounts: Family = (server) => {
     const digest = decipher(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
     if (!person || !digest) return apiResult(false, '账户不存在')
-    // Verify the face here, too: this request does not prove that the app has had the face verified before.
+    // Verify the face here, too. Otherwise a caller could skip the separate request that verifies the face.
     const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
     if (refusal) return apiRefusal(refusal)
     if (find((a) => a.phone === cellNumber && a !== person)) return apiRefusal('此手机号已被其他账户使用')

@@ -1,5 +1,5 @@
 /* Web page for trying out the app without the training office. On this page the user does the work of the office: they
-   approve sign-ups, pay orders and move the place of a training. */
+   approve sign-ups, mark orders as paid, and move all trainings and examinations to their own position. */
 import type { Rec } from '../store'
 import { trainingData } from '../trainingData'
 import type { Answer, Family } from '../types'

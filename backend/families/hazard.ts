@@ -102,8 +102,8 @@ function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved:
 }
 
 /**
- * Updates the record with this key, or adds a new record. A new record that is sent twice is stored only once, because
- * the second call finds it by its GUID.
+ * Updates the record with this key, or adds a new record. If the client sends a new record with a GUID twice, the
+ * record is stored only once, because the second call finds it by this GUID.
  */
 function save(ask: Ask, sent: Rec, key: string): Answer {
   const { store, table, who } = ask
@@ -177,7 +177,7 @@ const common: Record<string, Operation> = {
   removeform: remove,
 }
 
-/** Stored ranges of a hazard point on one layer. */
+/** Returns the ranges on one layer. The query names the hazard point, or the declaration or task, that they belong to. */
 const ranges: Operation = (ask) => {
   const [layer, source] = [ask.call.query('layerid'), ask.call.query('sjlyid')]
   return saveResult(

@@ -48,8 +48,8 @@ const within = (rows: Rec[], extent?: Extent) =>
 const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
 
 /**
- * Returns one bubble per region, with the number of hazard points in the region. The bubble is at the median position
- * of these points, because a single wrong position hardly changes the median.
+ * Returns one bubble per region, with the number of points in the region that have a position. The bubble is at the
+ * median of these positions, because a single wrong position hardly changes the median.
  */
 function bubbles(rows: Rec[], column: string) {
   const groups = new Map<string, Rec[]>()

@@ -1,4 +1,5 @@
-/* The media server. The app first uploads a file, then saves the record, and then binds the file to the record. */
+/* The media server. Normally the app uploads a file, then saves the record, and then binds the file to the record. But
+   if the record is already saved, the app can upload and bind the file in one call. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
 import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, fileAnswer } from '../reply'
@@ -20,8 +21,8 @@ const media: Family = (server) => {
   const files = () => server.store.rows('mediaFile')
   const bindings = () => server.store.rows('mediaBinding')
   /**
-   * Returns response 401 if no user is signed in, otherwise `undefined`. Tokens of the hazard and the training side are
-   * valid.
+   * Returns response 401 if the call has no valid token, otherwise `undefined`. Tokens of the hazard side and of the
+   * training side are both valid.
    */
   const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
 
@@ -63,7 +64,7 @@ const media: Family = (server) => {
   }
   function remove(key: string): boolean {
     const dropped = server.store.drop('mediaBinding', 'guid', key)
-    // If the key belongs to a file that is not bound to any record now, delete the file itself.
+    // The key can also identify a file. If this file is not bound to any record now, delete the file itself.
     const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
     return dropped + loose > 0
   }

@@ -74,7 +74,7 @@ const messaging: Family = (server) => {
     return message
   }
 
-  /** Messages that other users have sent to this user at `time` or later. */
+  /** Messages that other users have sent to this user, or to a group of this user, at `time` (in seconds) or later. */
   const messagesSince = (me: string, time: number) =>
     store()
       .rows('imMessage')

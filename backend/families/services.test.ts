@@ -145,7 +145,7 @@ it('if an uploaded file is bound to a record twice, the record has it only once'
   expect(await bound()).toHaveLength(0)
 })
 
-it('a password reset needs a valid face picture and ends all sessions of the user', async () => {
+it('a password reset by identity number needs a valid face picture and ends all sessions of the user', async () => {
   const body = {
     identity: '510181198809174417',
     realName: '陈志强',

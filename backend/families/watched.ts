@@ -145,7 +145,7 @@ const family: Family = (server) => {
       device ? { DEVICENAME: sensor.RTUName, MANUFACTURER: device.MANUFACTURER, INSTALLDATE: '2023-05-18' } : null,
     )
   })
-  // Return one reading of the sensor per day, that of 8 o'clock, newest first.
+  // For each day, return only the reading that the sensor took at 8 o'clock. The newest reading is first.
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)

@@ -180,7 +180,7 @@ it('if one level refuses a declaration, the next level does not get it', async (
   expect((await city!.reviews()).some((row) => row.GUID === GUID)).toBe(false)
 })
 
-it('a user can correct a refused declaration until they submit it again', async () => {
+it('if a declaration was refused, the user can correct its patrol and submit both again', async () => {
   const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(as))
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   const { UNIFIEDCODE, DISASTERTYPE, GUID: TASKGUID } = task

@@ -52,8 +52,8 @@ const workflow: Family = (server) => {
   const approvers = (item: Rec, level: number) =>
     staff(item).filter((a) => levelOf(a) === level && a.account !== item.REPORTER)
   /**
-   * The level that has to decide next: `level`, or the next higher level if `level` has no approver. 0: no level is
-   * left.
+   * Returns the level that has to decide next: `level`, or the next higher level that has an approver. Returns 0 if
+   * there is no such level.
    */
   function levelFrom(item: Rec, level: number): number {
     while (level >= PROVINCE && !approvers(item, level).length) level--
