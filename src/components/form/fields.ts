@@ -7,8 +7,8 @@ import type { Keyboard, TextKind } from './TextRow.vue'
 export type Field = RowProps & {
   field: string
   /**
-   * Returns a warning about the typed value, or `undefined`. It is shown when the user leaves the field; the value
-   * stays as typed.
+   * Returns a warning about the typed value, or `undefined`. The form shows the warning when the user leaves the field.
+   * The value stays as typed.
    */
   warnAbout?: (value: unknown) => string | undefined
 } & (
@@ -22,5 +22,5 @@ export type Field = RowProps & {
     | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }
   )
 
-/** Warnings that a form shows before it submits, by field. */
+/** Warnings about the values in a form, as a map from field name to message. The form shows them before it submits. */
 export const INPUT_WARNINGS_INJECTION_KEY: InjectionKey<Map<string, string>> = Symbol('doubts')

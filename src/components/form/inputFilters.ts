@@ -25,13 +25,13 @@ export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p
 /** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
 export const keepPhone = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
-/** Filters the name of an account. If this is a mobile number, keeps only its digits, without the country code. */
+/** Filters the name of an account. If the name is a mobile number, keeps only the digits, without the country code. */
 export const keepAccount = (text: string): string =>
   !/\p{L}/u.test(text) && /^1\d{10}$/.test(keepPhone(text)) ? keepPhone(text) : text
 
 /**
- * Filters the text of an input after a key press and returns the result. Refused characters never appear, and the caret
- * stays where the user types. `most`: the maximum length. The attribute `maxlength` can't replace it, because it cuts
+ * Removes invalid characters from an input after each change, and returns the remaining text. The caret stays where the
+ * user types. `most`: the maximum length. The attribute `maxlength` can't replace `most`, because the browser would cut
  * pasted text before the blanks are removed.
  */
 export function filterInput(event: Event, keep: (text: string) => string, most = Infinity): string {

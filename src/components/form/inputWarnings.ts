@@ -1,5 +1,5 @@
-/* Warnings about typed values. The form saves these values unchanged. The warnings are in a separate module, so that the
-   sign-in page does not load the date functions. */
+/* Warnings about typed values. The form saves these values unchanged. Keep the warnings out of `inputFilters.ts`: the
+   sign-in page uses that module, and would then also load the date functions. */
 import { localDate } from '@/core/dates'
 import { readDegrees } from '@/core/degrees'
 

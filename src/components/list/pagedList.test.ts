@@ -94,7 +94,7 @@ it('if the user has typed a new search text but not searched, a refresh uses the
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
-it('if the user deletes a row, it disappears at once, even if the list was reloaded meanwhile', async () => {
+it('if the user deletes a row, the row disappears at once, even if the list was reloaded after the user had tapped the row', async () => {
   const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
   const pending: (() => void)[] = []
   const load = () => {

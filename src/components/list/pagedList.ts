@@ -26,7 +26,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
   let activeFilter: Q
   /** Counts the loads. Only the response to the latest load is used. */
   let latestLoad = 0
-  /** Whether the listed rows have to be loaded again. */
+  /** Whether the next load has to replace all rows that the list already shows. */
   let needsReload = false
 
   const list = shallowReactive({

@@ -15,7 +15,7 @@ const network = vi.hoisted(() => ({
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
 /** Delays the server's response with the file groups until the returned promise resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
-/** Mock that shows a message. Its promise tells whether the user has read the message. */
+/** Mock of the function that shows a message on any page. Its promise tells whether the user has read the message. */
 const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
@@ -185,7 +185,7 @@ test('if the phone has lost a file, the app says so once and uploads the other f
   expect(await kept.keys()).toEqual([])
 })
 
-test('if a video is too large, it stays on the phone until its record is saved', async () => {
+test('if a video is too large, the phone keeps it until its record is saved and the user has read a message about the video', async () => {
   network.isGood = true
   const media = useAttachments(() => {}, messages)
   await media.load('')

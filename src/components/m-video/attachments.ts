@@ -73,8 +73,8 @@ const toAttachment = (f: FileRecord): Attachment => ({
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
 /**
- * Each save stores the list of its pending files under a key with this prefix. The list is deleted when all of its
- * files are uploaded and bound.
+ * Each save stores the list of its pending files under a key with this prefix. The list is deleted when its files are
+ * bound. After a failure, it is also deleted if the upload can't continue later (see `canContinueLater`).
  */
 const KEY_PREFIX = 'binding:'
 const storageKey = (owner: string) => `${KEY_PREFIX}${session.userId()}:${owner}`
@@ -161,8 +161,8 @@ export async function resumeUploads(messages: Messages): Promise<void> {
 }
 
 /**
- * Binds pending files to a saved record, without a page. All calls for one record share a storage key: if a file is
- * passed twice, it is still stored only once.
+ * Binds pending files to a saved record, without a page. By default, all calls for one record use the same storage key:
+ * if a file is passed twice, it is still stored only once.
  */
 export function bindPendingAttachments(
   files: PendingAttachment[],

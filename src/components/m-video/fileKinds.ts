@@ -1,4 +1,4 @@
-/* Finds the type of a file by the extension of its name. */
+/* Finds the type of a file by its extension, and makes file names safe to show. */
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'bmp']
 const VIDEOS = ['mp4', 'mov', '3gp', 'webm', 'm4v']
 const AUDIO = ['m4a', 'mp3', 'aac', 'wav', 'amr', 'ogg']
@@ -12,5 +12,5 @@ export function fileKindOf(ext: string): 'picture' | 'play' | 'document' {
   return VIDEOS.includes(e) || AUDIO.includes(e) ? 'play' : 'document'
 }
 
-/** Removes characters that reverse the text direction, which can make an .exe look like a .pdf. */
+/** Removes characters that reverse the text direction. Such a character can make an .exe file look like a .pdf file. */
 export const safeDisplayName = (name = ''): string => name.replace(/\p{Bidi_Control}/gu, '')

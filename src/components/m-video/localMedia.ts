@@ -48,8 +48,8 @@ export const insertMediaStatement = (
 export const SURVEY_MEDIA_TYPE = 'landslip'
 
 /**
- * Returns the path of a file on the phone. If the phone was too full for a copy, it returns the file's key on the media
- * server.
+ * Returns the path of a file on the phone. If the phone was too full for a copy, returns the media server's key of the
+ * file instead.
  */
 export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
