@@ -20,8 +20,9 @@ import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
 
 /**
- * Finishes pending work: uploads files, submits patrols, and moves ranges to the new codes of their points. Asks the
- * user whether to send unconfirmed marking sheets again, and whether to continue interrupted downloads.
+ * Finishes pending work: uploads files, sends the declarations of submitted patrols, and moves ranges to the new codes
+ * of their points. Asks the user whether to send unconfirmed marking sheets again, and whether to continue interrupted
+ * downloads.
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
@@ -58,7 +59,10 @@ function watchOtherWindows(): void {
   document.addEventListener('visibilitychange', () => document.hidden || check())
 }
 
-/** Background work starts when the user has stayed on a page for this time. */
+/**
+ * Background work that loads much code starts this long after a page has opened, so that it does not slow the page
+ * down.
+ */
 const REST_MS = 1500
 
 /** Updates the number of pending uploads that is shown above the tabs and in the hazard hub. */

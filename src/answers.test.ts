@@ -44,7 +44,7 @@ test.each([
   expect(readPage(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
   expect(readWrappedPage(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
 })
-test('if the training side sends `null` in place of a list, the app reads an empty list', async () => {
+test('if a server sends `null` in place of a list, the app reads an empty list', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
   expect(await readPageOfList(Promise.resolve(reply as never))).toEqual(none)
   expect(await readPageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({

@@ -31,15 +31,18 @@ export interface Merged {
   /** The merged record, as it should be saved on the server. Fields with a conflict have the server's value. */
   record: Row
   /**
-   * The server version, for a comparison with `record`: the fields that differ still have to be uploaded. If the server
-   * already has a change, this contains the base value of the field, so that the field is uploaded again.
+   * Compare `record` with this version: the fields that differ have to be uploaded. It contains the server's values.
+   * But if the server already has a change of the user, it contains the base value of that field, so that the field is
+   * uploaded again.
    */
   knownServerVersion: Row
   /** For each conflict, the fields that differ. */
   clashes: string[][]
 }
 
-/** Whether the merge ignores a field: the record key, and the user and time of a change or creation. */
+/**
+ * Whether the merge ignores a field: the record key, the upload status, and the user and time of a change or creation.
+ */
 export const isNotMerged = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
 /** Returns the fields in which a record differs from its base version. Fields that the merge ignores are left out. */
 export const changedFieldNames = (record: Row, base: Row): string[] =>
@@ -107,8 +110,8 @@ export function merge(
 }
 
 /**
- * Merges a record for an online save. Changes by colleagues are kept, except in fields that the user has changed, too:
- * there, the user's value is saved.
+ * Merges a record for an online save. Changes by colleagues are kept. But if there is a conflict, the user's values are
+ * saved.
  */
 export function mergeForSave(
   own: Row,

@@ -25,12 +25,12 @@ beforeEach(() => {
 test.each([
   ['the first request had arrived', arriveWithoutResponse, mustNotSend],
   ['the first request arrives just before the second request', loseResponse, refuseSecond],
-])('if the response was lost and %s, the next tap succeeds', async (_, first, next) => {
+])('if the response was lost and %s, the next attempt succeeds', async (_, first, next) => {
   expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ noResponse: 'sent' })
   expect(await readUnconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
   expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
   expect(await readUnconfirmedRequest('exam')).toBeUndefined()
-  // Without an earlier attempt, the record on the server does not come from this phone. So the user reads the refusal.
+  // Now no request is unconfirmed. So the refusal does not come from a lost response, and the user has to read it.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
 

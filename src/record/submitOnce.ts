@@ -12,8 +12,9 @@ import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
 
 /**
- * Sends a record that can exist only once, without a form. If the response is lost, the next call first looks for the
- * record on the server, even after a restart of the app, and reports success if the record is there.
+ * Saves a record that the server accepts only once, for pages that don't use the form engine. If the response is lost,
+ * the next call first looks for the record on the server, even after a restart of the app, and reports success if the
+ * record is there.
  */
 export async function submitOnce(name: string, record: Row, method: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
@@ -45,5 +46,5 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
 /** Returns the last request with this name that got no response. */
 export const readUnconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
   (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
-/** Deletes an unconfirmed request from the phone. Call this when its record was found on the server. */
+/** Deletes an unconfirmed request from the phone. Call this when the server turns out to have the record. */
 export const forgetUnconfirmedRequest = (name: string) => kept.remove(storageKeyOf(name))

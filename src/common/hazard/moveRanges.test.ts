@@ -82,7 +82,7 @@ const expectedCodes = (code: string) => [
 test('if a point gets a new code, its drawn ranges get the same code, even if the network fails during any call', async () => {
   for (const arrives of [true, false])
     // Call 0 saves the survey. If that call doesn't reach the server, the point keeps its code, and no range has to
-    // change.
+    // change. So skip call 0 in this case.
     for (let failsAt = arrives ? 0 : 1; failsAt < 12; failsAt++) {
       const [ranges, points] = [structuredClone(server.ranges), server.codes]
       Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })

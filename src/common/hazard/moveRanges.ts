@@ -62,7 +62,10 @@ const TABLES = [
   { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, key: 'SPATIALID', names: ['SUBCODE'] },
 ] as const
 
-/** Changes the code of the point in all its ranges. Returns `false` if a call got no response. */
+/**
+ * Changes the code of the point in all its ranges. If the server refuses to change a range, the user reads a message.
+ * Returns `false` if a call got no response.
+ */
 async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {

@@ -144,7 +144,7 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-test('if the approval has refused an unconfirmed declaration, the app does not send the declaration again', async () => {
+test('if the approval has refused an unconfirmed declaration, the app does not send the declaration again by itself', async () => {
   failure = ['commit', 'after']
   await submitPatrol('r', 'd')
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })

@@ -67,8 +67,8 @@ interface SubmissionStatus {
   declared?: DeclarationRecord | null
 }
 /**
- * Returns all decisions on a declaration, from all its approvals, as text. '': the server refused the request.
- * `undefined`: no response.
+ * Returns the decisions on a declaration as text: the first ten from all its approvals. '': the server refused the
+ * request. `undefined`: no response.
  */
 async function decisionsOn(declaration: string, token: string): Promise<string | undefined> {
   const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })

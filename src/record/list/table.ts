@@ -50,7 +50,10 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   drawer?: FilterSection[]
   /** Values that the button "重置" (reset) sets in the filter, in addition to emptying the fields of the drawer. */
   resets?: Partial<Q>
-  /** Filters the list by a range of days. With `button`, newly chosen days apply only after a tap on that button. */
+  /**
+   * Filters the list by a range of days. `button`: label of a button that loads the list after the user has chosen the
+   * days. Without this button, the list loads at once.
+   */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
   /** Returns the title of the page. The title is updated each time rows have loaded. */

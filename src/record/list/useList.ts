@@ -20,7 +20,10 @@ export interface TableList<T, Q extends object> {
   restart: () => Promise<void>
 }
 
-/** Creates the list of a page, and sets the page's title and the button in its title bar. */
+/**
+ * Creates the list of a page. If the table has `title`, this function also keeps the title of the page up to date. If
+ * the table has `choose`, the button in the title bar passes on the selected rows.
+ */
 export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>): TableList<T, Q> {
   const page = usePage()
   const list = usePagedList<T, Q>(table, (table.filter ?? {}) as Q)

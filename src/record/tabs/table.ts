@@ -5,7 +5,10 @@ export interface Tab {
   title: string
   /** Identifies the tab if its title can change. Default: the title. */
   name?: string
-  /** Loads the component. Called when the tab is first opened; with `early`, when the page opens. */
+  /**
+   * Loads the code of the component. Called each time the component is created: normally when the user first opens the
+   * tab, but see `anew` and `early`.
+   */
   load: () => Promise<Component | { default: Component }>
   props?: Record<string, unknown>
   /** Event listeners for the component, by the name of the event. */
@@ -14,7 +17,7 @@ export interface Tab {
   anew?: true
   /** Creates the component when the page opens, and keeps it until the page closes. */
   early?: true
-  /** Hides the title. The component and its content stay. */
+  /** Hides the tab from the user. If the component already exists, it keeps its state. */
   hidden?: boolean
 }
 export const tabIdOf = ({ name, title }: Tab): string => name ?? title

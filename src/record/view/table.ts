@@ -25,7 +25,7 @@ export interface TextValue {
 }
 export type Value = FieldValue | TextValue
 
-/** Shows a row or a group only if `is` returns `true` for the values of these fields. */
+/** Shows an item only if `is` returns `true` for the values of these fields. */
 export interface Condition {
   fields: string[]
   is: (...values: unknown[]) => boolean
@@ -93,7 +93,7 @@ export interface ViewTable {
   sections: ViewSection[]
 }
 
-// ---- functions that build rows
+// ---- functions that build the items of a view, and their conditions
 type More = Settings & Pick<FieldValue, 'or'>
 
 export const plain = (label: string, field: string, more: More = {}): ViewRow => ({

@@ -36,7 +36,7 @@ beforeEach(async () => {
   await localCommon.initDataTable()
 })
 
-describe('work tables', () => {
+describe('set-up of the local tables', () => {
   it('if the set-up of the phone database runs twice, each table has all its columns once', async () => {
     await localCommon.initDataTable()
     for (const { name, DTO } of Object.values(tableDefinitions).filter((t) => t.name !== 'user')) {

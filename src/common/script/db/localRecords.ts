@@ -139,8 +139,8 @@ export const noteAuthorStatement = (guid: string): Statement => {
 }
 
 /**
- * Rows of `local_extra` with this value in `tbl` contain the reason why the upload of a record failed. The next change
- * of the record deletes its row.
+ * Rows of `local_extra` with this value in `tbl` contain the reason why the upload of a record failed. When the user
+ * changes the record again, the reason is deleted.
  */
 export const FAILURE_TYPE = 'reason'
 const clearReason = (guid: string): Statement => ({
