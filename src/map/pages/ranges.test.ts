@@ -95,10 +95,10 @@ describe('what a save writes', () => {
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])
 
-  it('a save of a range layer adds new shapes to its first record, and keeps unreadable entries of this record', () => {
+  it('a save adds new shapes to the first record of the range layer, and keeps unreadable entries of this record', () => {
     expect(plan([b, fresh, a])).toEqual([['1', 'fresh', 'a', 'odd']])
   })
-  it('if the user deleted a shape of a range, a save removes it from the record that contained it', () => {
+  it('if the user deleted a shape, a save also removes the shape from the record that contained it', () => {
     expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
   })
   it('if a range layer has no record yet, a save creates a record, even if nothing is drawn', () => {

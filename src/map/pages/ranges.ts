@@ -237,7 +237,7 @@ export interface LoadedRange {
   stored: StoredRange
   /** Entries that this page can't draw. A save sends them back unchanged. */
   kept: DrawFeature[]
-  /** Shapes of the record as they were drawn when it was loaded. */
+  /** Shapes of the record as they were when the record was loaded or last saved. */
   drawn: DrawFeature[]
 }
 
@@ -283,8 +283,8 @@ export interface PlannedWrite {
 }
 
 /**
- * Returns the records to write for a save. The first record also gets the new shapes and is always written. Each other
- * record is written only if the user changed its shapes.
+ * Returns the records to write for a save. The first record also gets the new shapes and is always written. If the
+ * layer has no record, a new record gets them. Each other record is written only if the user changed its shapes.
  */
 export function recordsToWrite(
   shapes: DrawFeature[],

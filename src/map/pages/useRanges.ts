@@ -152,7 +152,7 @@ export function useRanges(
     isAsking = false
     if (isRestoreWanted) await restore(storedDraft)
     await draft.answered()
-    // After the user discarded the draft, show the first layer again instead of the draft's layer.
+    // If the draft was not restored, show the first layer again instead of the draft's layer.
     if (!isRestoreWanted && layer !== rangeLayers[0] && !isUnsaved()) await change(rangeLayers[0]!)
   }
 
@@ -225,8 +225,8 @@ export function useRanges(
 
   /**
    * The host page calls this before it closes. If shapes are unsaved, asks the user whether to lose them. Returns
-   * `false` if the user wants to stay. Otherwise returns a function that discards the draft, unless the user has
-   * changed the shapes since this call.
+   * `false` if the user wants to stay. Otherwise returns a function that discards the draft, unless a save was running
+   * or the user has changed the shapes since this call.
    */
   async function confirmLeave() {
     // Don't ask during a save, because the save continues after the page was closed.
@@ -283,8 +283,8 @@ export function useRanges(
    */
   async function joinServer() {
     const serverRanges = await onlineStore(handover, messages).reload(current.value)
-    // Keep saving on the phone if the server did not respond, or already has an unconfirmed save of this user. The
-    // upload then avoids a second record.
+    // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
+    // this user. The upload then avoids a second record.
     if (!serverRanges || serverRanges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
     toServer()
     show(serverRanges)
@@ -302,9 +302,9 @@ export function useRanges(
   }
 
   /**
-   * Result of a save. 'later': a conflict was found and the user has not decided yet. 'theirs': the user chose the
-   * server version. `reason`: why the save failed; '' if this is unknown, for example because the server did not
-   * respond.
+   * Result of a save. 'later': a conflict was found and the user has not decided yet. 'theirs': nothing was saved, and
+   * the map now shows the server version. `reason`: why the save failed; '' if this is unknown, for example because the
+   * server did not respond.
    */
   type SaveResult = 'saved' | 'later' | 'theirs' | { reason: string }
 
@@ -375,7 +375,8 @@ export function useRanges(
   }
 
   /**
-   * Whether a save may discard the unfinished shape. If the shape has too few corners to be saved, the user decides.
+   * Whether a save may begin. If an unfinished shape has too few corners to be saved, asks the user whether to discard
+   * it.
    */
   async function canDropSketch() {
     if (!isSketchTooShort(stateOf(editor()))) return true

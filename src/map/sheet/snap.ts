@@ -52,8 +52,8 @@ export function stopAfterResize(top: number, before: Stops, after: Stops): numbe
 export type Gesture = 'tap' | 'longtap' | 'swipe' | 'swipeleft' | 'swiperight' | 'swipeup' | 'swipedown'
 
 /**
- * Returns the gestures of a touch. A finger often slides up or down during a tap, so a tap may move further vertically
- * than sideways.
+ * Returns the gestures of a touch. A tap is short (not `held`) and without any movement (not `moved`). A movement of up
+ * to 10 pixels sideways and 100 pixels up or down is neither a tap nor a swipe.
  */
 export function recognizeGestures(disX: number, disY: number, held: boolean, moved: boolean): Gesture[] {
   if (Math.abs(disX) <= 10 && Math.abs(disY) <= 100) return held || moved ? [] : ['tap']

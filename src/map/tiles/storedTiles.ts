@@ -1,4 +1,7 @@
-/* Combines the map sets on the phone into one map. Replaces a missing tile by an enlarged part of another tile. */
+/*
+ * Combines the map sets on the phone into one map. Replaces a missing tile by an enlarged part of a tile of a lower
+ * zoom level.
+ */
 import type { Files } from '@/platform/types'
 import { padTileNumber } from './address'
 import { TianDiTu, type TileStore } from './layers'

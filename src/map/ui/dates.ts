@@ -18,7 +18,8 @@ export function formatWheels(format: string, order: string, values: string[]): s
 }
 
 /**
- * Returns the values of the picker wheels for a date or time as text. `undefined`: the text lacks a part of the format.
+ * Converts a date or time from text to the values of the picker wheels. `undefined`: the text lacks a part of the
+ * format.
  */
 export function parseToWheels(format: string, order: string, text: string): string[] | undefined {
   const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []

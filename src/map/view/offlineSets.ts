@@ -9,8 +9,8 @@ export const deleteOfflineSet = async (files: Files, name: string): Promise<bool
   (await files.remove(`${OFFLINE_MAPS_FOLDER}/${name}`)) || !(await listOfflineSets(files)).includes(name)
 
 /**
- * Returns the position of a tile near the middle of a map set. Reads it from the file names, because nothing else says
- * which area the set covers.
+ * Returns the position and zoom level of a tile near the middle of a map set; `undefined`: the set has no tiles. Reads
+ * them from the file names, because nothing else says which area the set covers.
  */
 export async function findMiddleOfSet(files: Pick<Files, 'list'>, name: string) {
   const root = `${OFFLINE_MAPS_FOLDER}/${name}/vec`
