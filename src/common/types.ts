@@ -110,8 +110,8 @@ export interface Session {
   /** At the start of the app: finishes a sign-out that was interrupted. */
   finishSignOut(): void
   /**
-   * Whether the pages of this window (`routes`) belong to another user, because a user has signed in or out in another
-   * window.
+   * Whether this window must close its pages, because a user has signed in or out in another window. `routes`: the
+   * routes of these pages.
    */
   pagesBelongToOther(routes: string[]): boolean
   /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
@@ -122,8 +122,8 @@ export interface Session {
    */
   signInWithToken(): Promise<boolean>
   /**
-   * Call this when the app has restored its pages after the phone had closed it. If only the home page is open, this
-   * chooses between online and offline again.
+   * Call this when the app has restored its pages after the phone had closed it. If the token is still valid and only
+   * the home page is open, this chooses between online and offline again.
    */
   onAppRestored(): Promise<void>
   /** Whether a user is signed in, as far as this phone knows. */
@@ -132,11 +132,14 @@ export interface Session {
   switchTo(mode: 'online' | 'offline'): Promise<void>
   /** Whether the token is still valid, so that an offline session can go online without a sign-in. */
   canGoOnline(): boolean
-  /** Opens an offline session for a user who has signed in on this phone before. */
+  /**
+   * Opens an offline session for a user who has signed in on this phone before. `false`: no session was opened, for
+   * example because the password is wrong.
+   */
   signInOffline(account: string, password: string): Promise<boolean>
   /**
-   * Resolves with whether the phone has the hazard record and the dictionaries, and requests them if they are missing.
-   * Offline, only the dictionaries are needed.
+   * Resolves with whether the phone has the dictionaries and the user's record from the hazard side. Requests them if
+   * they are missing. Offline, only the dictionaries are needed.
    */
   hazardReady(): Promise<boolean>
   /**

@@ -26,7 +26,10 @@ export function readServerTime(value: unknown): Date | undefined {
   return localText ? new Date(`${localText.replace(' ', 'T')}+08:00`) : undefined
 }
 
-/** Matches only if the whole text is a date, because a remark that begins with a date must not match. */
+/**
+ * Matches a date, with or without a time, but no longer text: `isSameTime` also gets remarks, and a remark may begin
+ * with a date.
+ */
 const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
 const WITHOUT_SECONDS = /^[^:]+:\d{1,2}$/
 /**

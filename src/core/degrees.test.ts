@@ -13,7 +13,7 @@ test.each([
   ...['北纬103', '-103W', '181', '180°0′1″', '1033712'],
 ])('%s is refused as a longitude', (written) => expect(readDegrees(written, 180)).toBeUndefined())
 
-test('western and southern positions, zero and the poles are read correctly', () => {
+test('western longitudes and southern latitudes are read as negative numbers, and a latitude over 90° is refused', () => {
   expect(['-71.5', '−71°30′', '71°30′W', '西经71度30分'].map((x) => readDegrees(x, 180))).toEqual(Array(4).fill(-71.5))
   expect(['S33.5', '南纬33°30′', 'N 90', '0°0′0″', '103.62', 'E31'].map((y) => readDegrees(y, 90))).toEqual([
     ...[-33.5, -33.5, 90, 0],

@@ -1,6 +1,9 @@
 /* Reads degrees as users and servers write them: 103.62, 103°37′12″, 东经103度37.2分, 103 37 12. */
 
-/** Variants of the degree, minute, second and minus signs, with the plain sign for each. */
+/**
+ * Replacements that are made in this order: each variant of a degree, minute, second or minus sign becomes the plain
+ * sign, and needless spaces are removed.
+ */
 const SIGN_VARIANTS: [written: RegExp, sign: string][] = [
   [/[º˚度]/g, '°'],
   [/[′’‘´`分]/g, "'"],
@@ -9,7 +12,7 @@ const SIGN_VARIANTS: [written: RegExp, sign: string][] = [
   [/\s+/g, ' '],
   [/ ?([-+:°'"]) ?/g, '$1'],
 ]
-/** Converts the full-width characters of a Chinese keyboard to ordinary ones: １２．５ becomes 12.5. */
+/** Converts full-width characters, which a Chinese keyboard can type, to ASCII characters: １２．５ becomes 12.5. */
 export const halfWidth = (text: string): string =>
   text.replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 const normalize = (text: string) =>
@@ -23,8 +26,8 @@ const DEGREES_PATTERN = new RegExp(
 )
 
 /**
- * Reads an angle in degrees. `max`: 180 for a longitude, 90 for a latitude. `undefined`: the text is not exactly one
- * such value.
+ * Reads an angle in degrees. `max`: 180 for a longitude, 90 for a latitude. `undefined`: the text is not a single
+ * angle, or no valid longitude or latitude.
  */
 export function readDegrees(input: unknown, max: 180 | 90): number | undefined {
   const text = String(input ?? '')

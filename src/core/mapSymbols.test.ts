@@ -32,7 +32,7 @@ it.each([
   expect(readNonZeroPosition(longitude, latitude)).toEqual(at),
 )
 
-it('map icons and warning levels are found, whether the server sends their code as text or as a number', () => {
+it('a case gets its icon and a warning its level, whether the server sends the code as text or as a number', () => {
   expect(['A', '1', 'B', 2, undefined].map(caseIcon)).toEqual([
     'dt_zaiqing_2.png',
     'dt_zaiqing_2.png',

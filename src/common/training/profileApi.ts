@@ -54,7 +54,7 @@ export const profileApi = {
   getSignupConfirmInfo: trainingCall<Row, string>('GET', '/api/gz/trainSignup/getSignupConfirmInfo', {
     data: (trainTypeId) => ({ trainTypeId }),
   }),
-  /** Reads a server setting. The query of the request contains the key twice. */
+  /** Reads a server setting. The request has the key in its query twice: from `address`, and from the record itself. */
   getParamValue: trainingCall<string, { paramkey: string }>('GET', '/api/home/getParamValue', {
     address: ({ paramkey }) => [['paramkey', paramkey]],
   }),

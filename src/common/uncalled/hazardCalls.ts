@@ -117,7 +117,7 @@ export class warningResultCalls {
     as: (_page, _rows, token) => ({ token }),
     reply: responseBody200,
   })
-  /** Marks a warning as signed. */
+  /** Saves a warning with the status "signed" (`SIGNSTATE` 1). */
   static changetype = endpoint<[token: string, record: WarningResult], SuccessReply<HazardResult>>({
     method: 'POST',
     path: '/api/TBL_YJ_RESULT/SaveForm',

@@ -93,7 +93,7 @@ export const localCalls = {
     void select(sql, [code]).then(done)
   },
 
-  // ---- the point's row in the list of hazard points
+  // ---- rows of a hazard point, in the list of points and in the survey table
   saveHazardbasicinfo(record: Row, mode: string, type = ''): void {
     const kind = type || kindByPointCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
@@ -206,7 +206,7 @@ export const localCalls = {
     const columns = template ?? (await makeTable(table, row))
     await runAndLog(table, () => insertStatement(table, pickColumns(columns, row)), ['下载成功！', '下载失败！'])
   },
-  /** Removes white space from the record's texts, and replaces empty values and 'null' by ''. */
+  /** Removes white space from the record's texts, and replaces empty values, 0 and the text 'null' by ''. */
   objcl(record: Row): Row {
     for (const [key, value] of Object.entries(record)) {
       if (!value || value === 'null') record[key] = ''

@@ -1,4 +1,4 @@
-/* Calls of `user` that no page of this app uses. */
+/* Calls that no page of this app uses. The object `user` (src/common/script/user.ts) includes them. */
 import { createWorkListCall } from '@/common/hazard/patrolApi'
 import { hazardPostCall } from '@/common/hazard/hazardCall'
 import { trainingCall } from '@/common/training/trainingCall'
