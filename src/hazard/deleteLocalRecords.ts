@@ -44,8 +44,8 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
 }
 
 /**
- * Finds a pending survey that would be lost if the user deleted its point: the survey exists only on this phone, or
- * another user of this phone has changed it. `author`: name of that other user. `undefined`: nothing would be lost.
+ * Finds a pending survey that needs a warning before the user deletes its point: the survey exists only on this phone,
+ * or another user of this phone has changed it. `author`: name of that other user. `undefined`: no warning is needed.
  */
 export async function findPendingSurvey({
   GUID,

@@ -45,8 +45,8 @@ async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | und
 }
 
 /**
- * Asks the server whether a name or number is free (`data: true`). Returns an error message if the name or number is
- * taken or the request fails, otherwise `undefined`.
+ * Waits for the server to say whether a name or number is free (`data: true`). Returns an error message if the name or
+ * number is taken or the request fails, otherwise `undefined`.
  */
 const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
   const reply = await request
@@ -89,8 +89,9 @@ export const registerForm = createProfileFormTable(
       { field: 'smsCode', refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
       { field: 'password', refuse: (r) => !r.password, message: '请输入设置密码' },
       { field: 'realName', refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-      // The request also contains the name of the document type, which only this list has. So refuse if the list got no
-      // response. If the server refused the list, send the registration without the name.
+      // The request also contains the name of the document type, which only this list has. So refuse the registration
+      // if the request for this list got no response. If the server refused the list, send the registration without the
+      // name.
       { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',

@@ -1,4 +1,7 @@
-/* Stores the last payment code on the phone. It is shown if the next request fails, but only for the same fee. */
+/*
+ * Stores the last payment code on the phone. If the server refuses to create a new code for the same fee, the page
+ * shows the stored code.
+ */
 import { storage } from '@/platform/storage'
 
 interface Fee {
