@@ -1,6 +1,8 @@
 import { onScopeDispose, ref } from 'vue'
 
-/** The current time, updated every `intervalMs` milliseconds until the calling component is closed. */
+/**
+ * Returns the current time, which is updated every `intervalMs` milliseconds until the calling component is removed.
+ */
 export function useNow(intervalMs = 1000) {
   const now = ref(Date.now())
   const timer = setInterval(() => (now.value = Date.now()), intervalMs)

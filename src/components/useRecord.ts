@@ -32,13 +32,14 @@ export interface LoadedRecord<T> {
   record: Ref<T | undefined>
   /** 'ready': the record is loaded, or there is nothing to load. 'none': the record does not exist. */
   state: Ref<'loading' | 'ready' | 'failed' | 'none'>
-  /** The server's reason for refusing, else ''. */
+  /** The server's reason if it refused the last load, otherwise ''. */
   refusal: Ref<string>
   load(): Promise<void>
 }
 
 /**
- * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is ignored.
+ * Loads one record for a page. During a reload, and if the reload fails, the page keeps showing the old record. A late
+ * response to an earlier load is ignored.
  */
 export function useRecord<T>(read: () => Promise<T | NoRecordResult | undefined> | undefined): LoadedRecord<T> {
   const record = shallowRef<T>()

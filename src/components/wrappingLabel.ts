@@ -3,8 +3,8 @@ import { h, type FunctionalComponent } from 'vue'
 const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter('zh', { granularity: 'word' }) : undefined
 
 /**
- * Splits a text into parts that a line break must not split: words and units in brackets. A single character joins the
- * part before it; at the start of the text, it joins the part after it.
+ * Splits a text into parts that a line break must not split. Such a part is a word, or a text in brackets, such as a
+ * unit. A single character joins the part before it; at the start of the text, it joins the part after it.
  */
 export function splitWords(text: string): string[] {
   if (!segmenter) return [text]

@@ -15,8 +15,9 @@ export const credentials = (): Credentials => ({
 })
 
 /**
- * Uploads a file. `key`: the server's key of the file; `undefined` if the upload failed. `refused`: the server
- * responded and doesn't accept the file. An expired sign-in (status 401) or a gateway error doesn't count as refused.
+ * Uploads a file. `key`: the server's key of the file; `undefined` if the upload failed. `tooLarge`, `refused`: the
+ * server responded and doesn't accept the file. An expired sign-in (status 401) or a gateway error doesn't count as
+ * refused.
  */
 export async function uploadFile(
   file: LocalFile,
@@ -36,7 +37,7 @@ export async function uploadFile(
   return { tooLarge: status === 413, refused: !!status && status !== 401 && !isGatewayError(status) }
 }
 
-/** Finds a group by its name, or by a part of its name. Otherwise returns the last group. */
+/** Returns the group with this name, otherwise the first group whose name contains it, otherwise the last group. */
 export const findGroup = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
   groups.find(({ nodeName }) => nodeName === name) ??
   groups.find(({ nodeName }) => nodeName.includes(name)) ??

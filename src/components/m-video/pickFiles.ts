@@ -8,8 +8,8 @@ const VIDEO_SECONDS = 60
 type Notifier = Pick<Messages, 'toast' | 'loading'>
 
 /**
- * Returns the chosen files without the empty ones, and shows a message about an empty file. Files are empty if the
- * memory card is full, or if a cloud album has not downloaded the picture yet.
+ * Returns the chosen files without the empty ones. If there are any, shows a message about the first. A file is empty
+ * if the memory card is full, or if a cloud album has not downloaded the picture yet.
  */
 function refuseEmpty(page: Notifier, chosen: LocalFile[]): LocalFile[] {
   const empty = chosen.find((f) => f.size === 0)

@@ -97,7 +97,10 @@ const checks: Check[] = [
   { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
   { field: 'THREATENASSETS', message: '请输入威胁财产！' },
 ]
-/** All fields of the position, in decimal degrees and as typed. In a conflict they are treated as one value. */
+/**
+ * All fields of the position: in decimal degrees, and in degrees, minutes and seconds. In a conflict, they are treated
+ * as one value.
+ */
 const POSITION_FIELDS = [
   ...['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ...['orzLongitude', 'orzLatitude'].flatMap((name) => ['degree', 'minute', 'second'].map((part) => `${name}.${part}`)),

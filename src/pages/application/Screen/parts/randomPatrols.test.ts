@@ -1,10 +1,11 @@
 /*
  * Property test of patrol saves. A patrol has four parts on the server: record, declaration, survey and approval. Users
- * send them one after the other over a bad connection, and change their input in between. Here a user, a colleague at the
- * same task and the levels of the approval act in random order on a small model of the server. The four parts must always
- * match, and while the connection is good, a save has to succeed at the first tap.
+ * send them one after the other over a bad connection, and change their input in between. Here a user, a colleague at
+ * the same task and the levels of the approval act in random order on a small model of the server. The four parts must
+ * always match. While the connection is good, only an approval or a colleague may stop a save.
  *
- * CHANCE=<seed> runs other sequences, CHANCE_RUNS=<n> sets their number. A failure prints its steps: add them to `known`.
+ * CHANCE=<seed> runs other sequences, CHANCE_RUNS=<n> sets their number. A failure prints its steps: add them to
+ * `known`.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -237,8 +238,8 @@ type Where = 'record' | 'answer' | 'declaration' | 'survey'
 type Step =
   | { does: 'says'; where: Where; what: string }
   /**
-   * `then`: what the user changes after a failure, before they save again. 'answer': they choose the answer with which
-   * the record was opened, or "changed" if it had no answer.
+   * `then`: what the user changes after a failure, before they save again. 'answer' stands for the result of the patrol
+   * (`ISYHDCHANGE`): the user chooses the result that the record had when it was opened, or "changed" if it had none.
    */
   | { does: 'files'; submits: boolean; fault?: Fault; then: Where | 'nothing' }
   | { does: 'submits from the list'; fault?: Fault }
@@ -311,7 +312,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   let addsPoint = isNew
 
   async function open(knows: boolean, restores = true) {
-    // A new point keeps its draft: without it the user would add a second point.
+    // Keep the drafts of a new point: without them, the user would add the point a second time.
     if (!restores && !addsPoint) [drafts, unsavedInput] = [{}, {}]
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
@@ -585,8 +586,8 @@ beforeAll(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTim
 afterAll(() => void vi.useRealTimers())
 
 const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
-  // The user submits the patrol from the list after the other form has overwritten its declaration. The record still
-  // has the old answer.
+  // The user submits the patrol from the list after the other form has overwritten its declaration. The record on the
+  // server still has the old result.
   [
     false,
     false,
@@ -611,7 +612,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'colleague files', answer: POINT_CHANGED },
     ],
   ],
-  // The user changed the answer back to the initial answer, while a colleague chose a different answer.
+  // The user changes the result of the patrol back to the initial result, while a colleague has chosen a different
+  // result.
   [
     false,
     false,
@@ -670,8 +672,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'says', where: 'declaration', what: '1' },
     ],
   ],
-  // The user changes the answer for a new point twice. The server's record then refers to the user's own declaration,
-  // not to a colleague's.
+  // The user changes the result of the patrol at a new point twice. The server's record then refers to the user's own
+  // declaration, not to a colleague's.
   [
     true,
     false,
