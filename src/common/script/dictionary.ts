@@ -50,7 +50,10 @@ export function storeDictionaries(reply: StoredReply | undefined): boolean {
   return true
 }
 
-/** Loads the dictionaries of the shipped database, for a phone that has received none from the server yet. */
+/**
+ * Loads the dictionaries of the shipped database, for a phone that has received none from the server yet. Returns
+ * whether the phone has dictionaries now.
+ */
 export async function loadShippedDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({

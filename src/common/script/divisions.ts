@@ -48,8 +48,8 @@ export const localDivisions: Divisions = {
 }
 
 /**
- * Administrative divisions for the hazard side: from the server, or from the phone database when the user works offline. If the server does
- * not respond, the app offers to work offline.
+ * Administrative divisions for the hazard side: from the server, or from the phone database when the user works
+ * offline. If the server does not respond while a page is open that works offline, the app offers to work offline.
  */
 export const hazardDivisions: Divisions = {
   async children(of, signal) {

@@ -17,7 +17,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 type CallerCredentials = Credentials | undefined
 type ApiReply<T> = ApiResult<T> | undefined
 
-/** A GET call whose query is the record that the caller passes. */
+/** Builds a GET call that sends a record as its query. */
 const getByQuery = <T>(path: string) =>
   endpoint<[as: CallerCredentials, query: Row], ApiReply<T>>({
     method: 'GET',
@@ -26,7 +26,7 @@ const getByQuery = <T>(path: string) =>
     as: (as) => as,
     reply: responseBody,
   })
-/** A GET call for one record. `name`: the parameter that contains the key of the record. */
+/** Builds a GET call that reads one record. `name`: the parameter that contains the key of the record. */
 const getByKey = <T>(path: string, name = 'id') =>
   endpoint<[as: CallerCredentials, key: string], ApiReply<T>>({
     method: 'GET',
@@ -60,7 +60,7 @@ export class mainHome extends homeCalls {
   static getZYZGList = getByKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
   static getCZDWList = getByKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
   static trainOrganDetail = getByKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
-  /** Regions directly below the root region of this deployment. */
+  /** Lists the regions directly below the root region of this deployment. */
   static trainparentCode = endpoint<[as?: Credentials], ApiReply<RegionNode[]>>({
     method: 'GET',
     path: '/blade-system/region/lazy-tree',

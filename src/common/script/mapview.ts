@@ -142,13 +142,13 @@ export class mapview {
   }
 
   // ---- divisions and tracks
-  /** Outline of an area as text in the format WKT (well-known text). */
+  /** Returns the outline of an area as text in the format WKT (well-known text). */
   static getLayerData = directGet<[area: string, token: string], string>(
     (area) => `/api/AdministrativeApi/GetAreaGeometry/${encodeURIComponent(area)}`,
     () => ({}),
     (_, token) => ({ token }),
   )
-  /** The areas below `parent` that the user may see; '0' gives the top level. */
+  /** Lists the areas below `parent` that the user may see. '0' stands for the top level. */
   static getDistrict = directGet<[parent: string], { F_AreaCode: string; F_AreaName: string }[]>(
     (parent) => `/api/AdministrativeApi/GetAreaListJsonWithAuth/${encodeURIComponent(parent)}`,
     () => ({}),
@@ -163,7 +163,7 @@ export class mapview {
     unwatched: true,
     reply: (r, ..._a) => read(r),
   })
-  /** Newest tracks first. */
+  /** Lists the ten newest tracks that match the filter. */
   static getGj = directGet<[token: string, filter: Row], HazardPage<TrackRecord>>(
     () => '/api/TBL_TRACKRECORDApi/GetPageListJson',
     (_, queryJson) => ({
@@ -234,7 +234,7 @@ export class mapview {
     'Management_Warning/GetMonitorWaringResultForManagement',
     (filter) => filter,
   )
-  /** Sensors of a device. */
+  /** Lists the sensors of a device. */
   static getDeviceListByRtu = platformCall<[virtualkey: string], PlatformResult<Row[]>>(
     'GET',
     'Server/GetDeviceListByRtu',

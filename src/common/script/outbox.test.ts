@@ -99,7 +99,7 @@ test('if the upload of a photo got no response, the app sends it again only if t
   expect(await countPendingFiles()).toBe(0)
 })
 
-test("a photo is sent even if the server's list of files can't be read", async () => {
+test("if the upload of a photo got no response and the server's list of files can't be read, the app sends the photo again", async () => {
   phone.files = ['unlisted']
   await addToOutbox(of('d', 'unlisted', '4'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('4 of d'))

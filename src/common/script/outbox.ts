@@ -1,6 +1,6 @@
 /*
- * Uploads photos and recordings of saved records. Each file stays on the phone until it is on the server, even if the
- * page is left, the network is lost or the app is closed.
+ * Uploads photos and recordings of saved records. Each file stays on the phone until the server has received or refused
+ * it, even if the page is left, the network is lost or the app is closed.
  */
 import { hazardServerFileUrl } from './fileUrls'
 import { hazardToken } from './hazardToken'

@@ -269,7 +269,10 @@ export function definitionOf(table: string): TableDefinition | undefined {
   return Object.values(tableDefinitions).find((t) => t.name.toLowerCase() === name)
 }
 
-/** Statement that creates a table whose columns hold text. */
+/**
+ * Returns a statement that creates a table whose columns hold text. `withId`: whether the table also gets a numeric
+ * key, the column `id`.
+ */
 export function createTableStatement(table: string, template: object, withId: boolean): string {
   const columns = Object.keys(template).map((key) => `${key} varchar(255)`)
   if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')

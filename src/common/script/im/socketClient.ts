@@ -97,7 +97,10 @@ export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, 
     }
   }
 
-  /** Closes a connection and opens a new one later. Calls that still wait for a response end with `NO_RESPONSE`. */
+  /**
+   * Closes a connection. Calls that still wait for a response end with `NO_RESPONSE`. Unless the session has ended, a
+   * new connection opens later.
+   */
   function closeConnection(closing: WebSocket | undefined) {
     if (!closing || socket !== closing) return
     socket = undefined

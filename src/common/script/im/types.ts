@@ -66,7 +66,7 @@ export interface ImClient {
   /** Asks the server to create the account of a user who has never signed in. */
   importAccount(person: ImMember): Promise<ImResult>
   /**
-   * Creates a work group and returns its id. A second call with the same `key` returns the same group, with these
+   * Creates a group chat and returns its id. A second call with the same `key` returns the same group, with these
    * members.
    */
   createGroup(group: { name: string; owner: string; members: string[]; key?: string }): Promise<ImResult<string>>
