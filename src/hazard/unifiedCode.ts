@@ -14,8 +14,8 @@ export const isCompleteCode = (code: string, county: string): boolean =>
   county !== '' && code.startsWith(county) && code.length === county.length + 2 + SERIAL
 
 /**
- * Returns the serial after the highest serial in `codes`. If the highest possible serial is taken, returns the lowest
- * free serial. `undefined`: no serial is free.
+ * Returns the serial after the highest serial in `codes`, ignoring serials with letters. If the highest possible serial
+ * is taken, returns the lowest free serial. `undefined`: no serial is free.
  */
 export function nextSerial(codes: string[]): string | undefined {
   const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))

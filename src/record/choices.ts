@@ -65,7 +65,7 @@ function choiceOf(
   { name, show, both, sections }: FieldLabels,
 ): Choice {
   // Leave out fields without a label, such as the code of a region: users don't know the codes, and the name of the
-  // region is another field. If no field has a label, show them all.
+  // region is another field. If no field has a label, show all fields.
   const fieldsWithName = fields.filter(name)
   const shown = fieldsWithName.length ? fieldsWithName : fields
   const values = (of: Row) =>

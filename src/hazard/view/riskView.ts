@@ -1,4 +1,4 @@
-/* Views of records that the app can't edit: risk surveys, write-offs, quick reports. */
+/* The view table for risk surveys, and `codeRow`, which the views of write-offs and quick reports use, too. */
 import type { Read } from '../recordByKey'
 import { dict } from '@/record/codes'
 import { named, type Settings, type ViewRow, type ViewTable } from '@/record/view/table'
@@ -6,7 +6,8 @@ import { named, type Settings, type ViewRow, type ViewTable } from '@/record/vie
 export interface RiskView extends ViewTable {
   read: Read
   /**
-   * Whether to ignore a record in a response with `Success: false`. Some calls send valid records in such a response.
+   * Ignores a record in a response with `Success: false`. By default the record is shown, because some calls send valid
+   * records in such a response.
    */
   onlySuccess?: true
 }

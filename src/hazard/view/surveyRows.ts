@@ -38,7 +38,7 @@ export const nameAndCodeRows: ViewItem[] = [
   plain('统一编号', 'UNIFIEDCODE'),
 ]
 
-/** Rows for the administrative divisions, from the province to the group of houses. */
+/** Rows for the administrative divisions, from the province to the group (组) within a village. */
 export const administrativeDivisionRows: ViewItem[] = [
   plain('省', 'PROVINCENAME'),
   plain('市', 'CITYNAME'),

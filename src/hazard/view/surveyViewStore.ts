@@ -1,4 +1,4 @@
-/* Decides whether a survey view reads its record from the server or from the phone. */
+/* Reads the record of a survey view, from the server or from the phone. */
 import type { Query } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 import type { ViewTable } from '@/record/view/table'
@@ -9,7 +9,7 @@ export interface SurveyView extends ViewTable {
   kind: HazardKind
 }
 
-/** Where a view reads its record. `undefined`: the view stays empty. */
+/** Where a view reads its record. `undefined`: there is no record to read. */
 export type ReadFrom = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
 
 const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE })

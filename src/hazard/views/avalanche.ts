@@ -65,8 +65,9 @@ export const avalancheView: SurveyView = {
         ...rockRows,
         heading('控制面结构'),
         ...repeatRows(4, (n) => {
-          // Always show the first control surface (控制面). Hide the fourth control surface even if its fields are
-          // missing, because local records don't have these fields.
+          // Always show the first control surface (控制面). Show a row of the second or third unless the user has emptied
+          // its field. Show a row of the fourth only if its field has a value, because local records don't have these
+          // fields.
           const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
           return [
             named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE'), shown('CTRLSURFTYPE')),

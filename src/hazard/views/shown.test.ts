@@ -66,7 +66,7 @@ const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {
   const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOfSection))
 
-  test('the survey view shows every value that the survey form can store, under the same label', () => {
+  test('the survey view shows every value that the survey form can store, under a matching label', () => {
     const lost = formRows(allRows(form)).flatMap((row) =>
       writtenBy(row)
         .filter((field) => !hidden[kind]?.includes(field))

@@ -7,7 +7,7 @@ import type { RecordStore } from '@/record/store'
 type ReadCall = (token: string, key: string) => Promise<CallOutcome<HazardResult<string>>>
 const FAILED = '详情请求失败！'
 
-/** Reads a record that the server sends as JSON text. `refused`: why it could not be read. */
+/** Reads a record that the server sends as JSON text. `refused`: why the record could not be read. */
 export async function readRecordSentAsJsonText<T>(
   call: ReadCall,
   key: string,

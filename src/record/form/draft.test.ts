@@ -13,7 +13,7 @@ vi.mock('@/components/m-video/localMedia', () => ({
 }))
 beforeEach(() => kept.clear(''))
 
-// A patrol with a draft can't be submitted, so an empty draft would block it.
+// A patrol with a draft can't be submitted, so an empty draft would block the patrol.
 test('if a draft contains only photos and the user deletes them, `addToDraft` deletes the draft', async () => {
   const { addToDraft } = createFormDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')

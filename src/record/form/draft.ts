@@ -120,8 +120,8 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
   return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
 /**
- * For pages with several forms: one summary of all drafts. The question whether to restore shows it in place of the
- * summary of a single draft.
+ * For pages with several forms: one summary of all drafts. The question whether to restore shows this summary instead
+ * of the summary of a single draft.
  */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
 export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
@@ -142,12 +142,13 @@ function ask(page: Page, summary: DraftSummary): Answer {
 }
 /**
  * For each page, the user's answers to the question whether to restore a draft. The forms of a page share the answers,
- * so that the user is asked only once.
+ * so that not every form asks the user.
  */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
- * Asks the user whether to restore a draft, only once for each page. `n`: number of the draft, if there are several.
- * Returns `true` without a question if the draft was typed after the user discarded an earlier one on this page.
+ * Asks the user whether to restore a draft, and returns the answer. All forms of a page share the answer for their
+ * draft number `n`. Returns `true` without a question if the draft was typed after the user discarded an earlier draft
+ * on this page.
  */
 export async function confirmRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
   const answers = answersByPage.get(page.ref) ?? []
@@ -276,8 +277,8 @@ export async function moveDrafts(name: string, drafts: PageDraft[], as = (offer:
     if (await kept.set(offer.key.replace(`:${offer.draftKey}`, `:${name}`), as(offer))) await kept.remove(offer.key)
 }
 /**
- * Marks the page with this draft key as being saved until `save` ends. During that time, the user is not asked whether
- * to restore its drafts.
+ * Marks drafts as being saved until `save` ends. During that time, no page asks the user whether to restore them.
+ * `name`: the storage key of one draft, or the draft key of a page.
  */
 export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
   beingSaved.add(name)

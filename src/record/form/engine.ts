@@ -155,7 +155,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
 
   /**
    * Returns a function that reads the record again before a save, so that the save keeps changes by colleagues.
-   * `undefined`: there can be no such changes, because the record is new or stored on the phone.
+   * `undefined`: the record is new or stored on the phone, so there is no server version to read.
    */
   function rereadOf(found: OpenedForm) {
     const { isNew, onPhone, record: base } = found
@@ -378,7 +378,7 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     id: () => id,
     typedSoFar: unsavedInput,
     restore,
-    /** Whether a draft would change anything in the opened record. */
+    /** Whether restoring a draft can change the opened record. */
     adds: (typed: DraftInput): boolean => {
       const draft = mergeDraft(typed)
       return !draft || draft.clashes.length > 0 || Object.keys(changedFieldValues(draft.merged, record)).length > 0
