@@ -14,13 +14,16 @@ export const setStorage = (key: string, value: unknown) => localStorage.setItem(
 export const S4 = () => crypto.getRandomValues(new Uint16Array(1))[0]!.toString(16).padStart(4, '0')
 export { NewGuid } from '@/core/ids'
 
-/** Converts GCJ-02 to WGS-84, by subtracting the offset at the given position; exact to a few metres. */
+/**
+ * Converts a position from the datum GCJ-02 to WGS-84, by subtracting the offset at this position. Exact to a few
+ * metres.
+ */
 export function gcj02towgs84([longitude, latitude]: LonLat): LonLat {
   const [east, north] = gcjOffset(longitude, latitude)
   return [longitude - east, latitude - north]
 }
 
-/** Converts BD-09 to GCJ-02. */
+/** Converts a position from the datum BD-09 to the datum GCJ-02. */
 export function baiduDecrypt(longitude: number, latitude: number): LonLat {
   const x = longitude - 0.0065
   const y = latitude - 0.006

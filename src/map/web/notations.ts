@@ -25,7 +25,7 @@ const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s /
 
 /**
  * Converts an angle to the notation `target`. A value that already has this notation stays unchanged. `undefined`: the
- * value has none of the three notations.
+ * value is a number whose digits fit none of the notations.
  */
 export function zbTransform(value: unknown, target?: Notation): unknown {
   if (!value) return ''

@@ -66,9 +66,9 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * Sends a POST request, to save data or to read a list. Returns false after a failure, without a second try or a
-   * message. A string `body` is sent unchanged, as JSON. `emptyResult` is returned if a successful response contains no
-   * result.
+   * Sends a POST request. Returns false after a failure, without a second try or a message, but returns a response with
+   * `Success: false` unchanged. A string `body` is sent unchanged, as JSON. `emptyResult` is returned if a successful
+   * response contains no result.
    */
   async function getPostData<T>(
     url: string,
@@ -91,8 +91,8 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * Sends data to save. Returns whether the server accepted the data: besides a successful status, its response must
-   * contain `type: 1`.
+   * Sends data to save. Returns whether the server accepted the data: the response must have a successful status, and a
+   * result with `type: 1` or no result.
    */
   async function accepted(url: string, body: string): Promise<boolean> {
     const reply = await getPostData<{ type?: unknown }>(url, body, EMPTY_SUCCESS)

@@ -52,8 +52,8 @@ export const mapSettings: MapSettings = {
 }
 
 /**
- * Applies the map settings of a deployment. A tile server that is missing in the settings has the same host as the main
- * server (`domain`).
+ * Applies the map settings of a deployment. If `tileServer2` is missing, it is the same as `tileServer`. Any other
+ * missing tile server has the same host as the main server (`domain`).
  */
 function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
   for (const key of Object.keys(mapSettings) as (keyof MapSettings)[])

@@ -1,6 +1,6 @@
 /* Titles and display texts of the web pages. */
 
-/** "镇" if `XZQHTitle` was last called for the town picker, else "省". */
+/** "镇" if `XZQHTitle` was last called for the town picker, "省" if for another picker, '' before the first call. */
 export let XZJB = ''
 
 const REGION_LEVELS = ['省', '地/市', '区/县', '街/镇']

@@ -21,7 +21,7 @@ import {
 
 const PENDING = '待核查'
 
-/** SQL condition and its value, for the smallest region that is chosen. */
+/** Returns the SQL condition for the smallest region that the user has chosen, and the value for this condition. */
 function regionOf({ province, city, county }: FilterValues): [string, string | undefined] {
   if (county) return ['COUNTY = ?', county]
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]

@@ -1,7 +1,7 @@
 /*
  * Script of the demo page for the map kit. The HTML of the page must contain the element `mapDiv`, a side menu, links
- * for the three sources of base maps, buttons and a legend. Its `onclick` attributes call the functions that this
- * script sets on `window`.
+ * for the three sources of base maps, buttons and a legend. The `onclick` attributes in the HTML call the functions
+ * that this script sets on `window`.
  */
 import 'ol/ol.css'
 import type Map from 'ol/Map.js'
