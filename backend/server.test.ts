@@ -50,7 +50,7 @@ it('hazard data can be read only with a hazard token, and not after the sign-out
   expect((await ask(token)).Success).toBe(false)
 })
 
-it('the demo news and warnings are at most three days old, and the demo certificates are valid', () => {
+it('the newest demo news and warnings are at most three days old, and the demo certificates are valid', () => {
   for (const [table, field] of [
     ['WARNINGRESULT', 'ALARMTIME'],
     ['NEWS', 'F_ReleaseTime'],

@@ -16,7 +16,7 @@ import { WebSocketServer } from 'ws'
 import type { Account, Answer, Call, Failure, Family, Handler, Server, SocketHandler, Upload } from './types'
 
 export interface Options {
-  /** Folder of the built client. Without it the server provides only the back-ends, not the app. */
+  /** Folder of the built client. Without `dist` and `client`, the server provides only the back-ends, not the app. */
   dist?: string
   /** Serves the client from its sources instead of from `dist`. */
   client?: (req: IncomingMessage, res: ServerResponse, next: () => void) => void
@@ -55,7 +55,7 @@ export interface StandIn extends Server {
 interface Route {
   method: string
   pattern: RegExp
-  /** Patterns with fewer placeholders have a lower rank and are tried first. */
+  /** Routes with a lower rank are tried first. Patterns with few placeholders have a low rank, those with '*' a high one. */
   rank: number
   handler: Handler
 }

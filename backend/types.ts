@@ -26,7 +26,7 @@ export interface Call {
   uploads: Upload[]
   /** Account of the caller, found by the bearer token of the training side or by the token of the hazard side. */
   account?: Account
-  /** Whether the caller has a token of the hazard side. Training tokens are not accepted there. */
+  /** Whether the caller has a token of the hazard side. The hazard side accepts no tokens of the training side. */
   hazard: boolean
   /** URL by which the client reached the server, without a closing slash. */
   origin: string

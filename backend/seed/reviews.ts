@@ -37,7 +37,7 @@ const reviews: Review[] = [
     STATUS: '2',
   },
   ...Array.from({ length: 7 }, (_, n): Review => ({ kind: '滑坡', at: n + 1, SJLY: '2', type: 'U', level: 3 })),
-  // The newest declarations are first in the list.
+  // Later entries are newer declarations. So the following entries are on the first page of the list.
   { kind: '斜坡', SJLY: '4', type: 'U', level: 3 },
   { kind: '地裂缝', SJLY: '7', type: 'A', level: 3 },
   { kind: '地面塌陷', SJLY: '6', type: 'D', level: 3 },
