@@ -4,7 +4,10 @@ import type { PageStyle } from './platform/pages'
 import type { QueryIn } from './platform/types'
 
 interface Style extends PageStyle {
-  /** The page opens only after the hazard sign-in, when the dictionaries are loaded. */
+  /**
+   * The page needs the dictionaries and the user's record from the hazard side. If they are missing, the app requests
+   * them and waits a few seconds before it opens the page.
+   */
   hazard?: true
   /** The page works offline, with the data on the phone. */
   offline?: true

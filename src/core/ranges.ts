@@ -37,8 +37,8 @@ export interface RangeHost {
  */
 export interface RangeDrawing {
   /**
-   * Asks the user about unsaved drawings. `false`: the user stays on the map. Otherwise returns a function that
-   * discards the drawings.
+   * If there are unsaved drawings, asks the user whether to lose them. `false`: the user wants to stay on the map.
+   * Otherwise returns a function that discards the drawings.
    */
   confirmLeave(): Promise<false | (() => Promise<void>)>
 }

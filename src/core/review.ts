@@ -26,8 +26,8 @@ export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡
 export const decisionText = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
 
 /**
- * `SHJB`: the level of an approval, with the person who decides at this level. Unlike all other codes, the server sends
- * this one as a number. Text is no valid level.
+ * `SHJB`: the level of an approval, with the person who decides at this level. The server always sends this code as a
+ * number, so a text is no valid level.
  */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevelName = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''

@@ -172,7 +172,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     },
 
     /**
-     * Ends the recording and returns the track. The track stays on the phone until `sent` is called after its upload.
+     * Ends the recording and returns the track. A track with at least one position stays on the phone until `sent` is
+     * called after the upload.
      */
     stop(): Track | undefined {
       const ended = endRecording()

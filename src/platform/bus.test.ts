@@ -5,7 +5,7 @@ function party(opener?: BusClient) {
   return { alive: true, opener }
 }
 
-test('if several exclusive listeners wait for an event, only the newest one gets it, unless its page is closed', () => {
+test('of several exclusive listeners for an event, only the newest listener whose page is still open gets the event', () => {
   const hub = createEventHub()
   const received: string[] = []
   const [first, second] = [party(), party()]

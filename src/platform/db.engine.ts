@@ -190,8 +190,9 @@ export function isIntact(db: Connection, complete: string, deep = false): boolea
 }
 
 /**
- * Builds a new database from the shipped file and the rows that can still be read from the broken file. If the shipped
- * file has rows for a table, the table's rows in the broken file are ignored.
+ * Builds a new database from the shipped file, with which a new installation starts, and from the rows that can still
+ * be read from the broken file. If the shipped file has rows for a table, the table's rows in the broken file are
+ * ignored.
  */
 export function rebuildDatabase(
   sqlite3: Sqlite3Static,
