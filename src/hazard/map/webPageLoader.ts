@@ -2,9 +2,9 @@ import { ref } from 'vue'
 import type { Webview } from '@/platform/types'
 
 /**
- * Opens a local web page and shows it as soon as its code is loaded. Until then, and after a failure, the host page
- * shows `state` with `<LoadState>`. `isWanted`: called when the code is loaded. If it returns `false`, the page is not
- * shown.
+ * Returns the function `load`, which opens a local web page and shows it as soon as its code is loaded. Until then, and
+ * after a failure, the host page shows `state` with `<LoadState>`. `isWanted`: called when the code is loaded. If it
+ * returns `false`, the page is not shown.
  */
 export function webPageLoader(open: () => Webview, isWanted = () => true) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')

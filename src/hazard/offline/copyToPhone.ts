@@ -37,8 +37,8 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
  * offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
-  // Refuse a form that was read from one source and would be saved to another. An upload can't do that: it always
-  // changes the record that was read.
+  // Refuse a form that was read from one family of survey tables and would be saved to another. An upload can't do
+  // that: it always changes the record that was read.
   if (recordFamilyOf(read.sjly) !== recordFamilyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = createDownloadedRowWriter(async () => false)

@@ -42,7 +42,7 @@ export const markDownloadedStatement = (table: string, guid: string): Statement 
 export const unchangedCondition = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
 
-/** Whether a row has changes that are not on the server. */
+/** Whether a row has changes that are not on the server. Also returns `true` if the phone database can't be read. */
 export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
   if (String(ISUPLOAD) === '2') return false
   const sql = `select 1 from ${checkedName(table)} t where t.GUID = ? and ${unchangedCondition(table)}`

@@ -50,8 +50,8 @@ export function createDownloadQueue(
   /** Counts how often the queue has stopped. Work that began before the last stop no longer writes or asks anything. */
   let stopCount = 0
   /**
-   * Writes one entry at a time. So if the phone runs out of space, the earlier entries are complete, and the later
-   * entries have not been started.
+   * Writes one entry at a time. So if the phone runs out of space, the later entries have not been started, and the
+   * earlier entries are complete, except for rows that wait for an answer of the user.
    */
   const writeInTurn = makeQueue()
   const askInTurn = makeQueue()

@@ -22,7 +22,7 @@ export interface DrawnRange {
   place: { LONGITUDE?: string; LATITUDE?: string }
   /** The point is on the phone too. */
   listed: boolean
-  /** The current user has drawn the range. */
+  /** The current user has drawn the range, or the phone does not know who has drawn it. */
   isOwn: boolean
 }
 
@@ -52,7 +52,7 @@ export const moveRangesToNewCodeStatements = ({ UNIFIEDCODE: from }: Row, { UNIF
     ? []
     : [
         ...changeTrackingStatements(RANGES),
-        // The other ranges need no upload, because the server has moved them itself.
+        // Mark the ranges without pending changes as uploaded: the server has already moved them to the new code.
         {
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [from],

@@ -334,7 +334,7 @@ const step = fc.oneof(
 
 /** Values of one field that the test expects on the phone or on the server. */
 interface FieldState {
-  /** Value that the server had when nothing was pending the last time. */
+  /** Value on the server at the last moment when the phone had no pending changes. */
   base: string
   /** Value that was saved on the phone and is pending. */
   pendingValue?: string
