@@ -33,7 +33,7 @@ test('a user who has signed in online once can sign in offline with the same pas
   // The token is still valid, so the app opens without a sign-in, but in offline mode.
   await expect(tabs(page)).toHaveCount(5)
   expect(await mode()).toBe('2')
-  // Each time the app restarts, it checks the network, and changes to online or offline mode.
+  // If the app restarts on the home page, it chooses its mode again: online if the server responds, otherwise offline.
   await context.setOffline(false)
   await page.reload()
   await expect.poll(mode).toBe('1')

@@ -8,7 +8,7 @@ const field = (page: Page, name: string) => top(page).getByRole('textbox', { nam
 const stored = (page: Page, key: string) =>
   page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
 
-/** Paths of the files on the phone. */
+/** Returns the paths of all files that the app has stored on the phone. */
 const filesOn = (page: Page) =>
   page.evaluate(async () => {
     const paths: string[] = []

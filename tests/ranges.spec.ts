@@ -83,8 +83,8 @@ for (const [width, height] of [
         return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
     /**
-     * Checks whether a tap reaches the map at half of all positions (`half`), and near the hazard point (`around`). The
-     * hint text counts as an element that covers the map.
+     * Returns whether a tap reaches the map on at least half of the screen (`half`), and at the positions around the
+     * hazard point (`around`). The hint text counts as an element that covers the map.
      */
     const free = async () => {
       const at = (await point()) as [number, number]
@@ -203,8 +203,6 @@ test('while the user draws a circle on the map, the texts with its radius and it
   const [a, r] = [(await area.boundingBox())!, (await radius.boundingBox())!]
   expect(r.y + r.height).toBeLessThanOrEqual(a.y)
 })
-
-// ---- Drafts, conflicts and offline use
 
 const drawn = (frame: Frame) =>
   frame.evaluate(() => {
@@ -398,8 +396,8 @@ test('offline, the map shows the ranges that the user opened online before, and 
   await button(page, '保存').click()
   await expect(page.getByText('范围表新增成功！')).toBeVisible()
 
-  // After its upload, a range on the phone has two keys: its own key and the key of the server record. So another
-  // download must find this range, and not store it twice.
+  // After the upload of a range, the phone stores two keys for it: the key that the phone chose, and the key of the
+  // server record. The next download must recognise the range by the server's key, and not store it twice.
   const rows = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
     const table = 'tbl_spatialinfo_history'
@@ -489,7 +487,7 @@ test('the user can restore shapes right after clearing the map, but not after sw
   const restore = view(page).getByRole('button', { name: '已清除 2 个图形，恢复' })
   await button(page, '清除全部').click()
   expect(await drawn(frame)).toBe(0)
-  // After a second tap on the button, the user must still be able to restore the shapes.
+  // The user taps "清除全部" twice. They must still be able to restore the shapes.
   await button(page, '清除全部').click()
   await restore.click()
   await expect(restore).toBeHidden()
@@ -543,8 +541,8 @@ test('if the user leaves the map during the save of a range, the range is still 
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
-  // Before the save sends the range, it loads the layer. Delay this request, so that the user can leave during the
-  // save.
+  // Before the app saves a range, it loads the saved shapes of the layer. Delay this request, so that the user can
+  // leave during the save.
   const release = server.hold('GetDataLayer')
   await button(page, '保存').click()
   await page.goBack()

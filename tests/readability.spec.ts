@@ -91,7 +91,7 @@ test.describe(() => {
   })
 })
 
-// ---- cards
+// ---- cards and buttons
 
 test.describe(() => {
   test.beforeEach(({ app }) => app.signIn('trainee'))
@@ -121,7 +121,7 @@ test('the button for approving a declaration has another colour than the other b
   expect(await backgroundOf('审批')).not.toBe(await backgroundOf('详情'))
 })
 
-// ---- records
+// ---- pages that show a survey
 
 test.describe(() => {
   test.beforeEach(({ app }) => app.signIn('field'))
@@ -169,7 +169,7 @@ test.describe(() => {
   })
 })
 
-// ---- colours and sizes
+// ---- enlarged text
 
 test('the names in the menu bar are not cut off if the user has doubled the text size', async ({ page, app }) => {
   await app.signIn('trainee')
@@ -414,7 +414,7 @@ for (const [where, who, ready, open] of areas)
     expect(await tooSmall(ground)).toEqual([])
   })
 
-// ---- texts
+// ---- times, dates and positions
 
 test('a weather warning with a long text still shows its time', async ({ page, app, server }) => {
   await app.signIn('field')

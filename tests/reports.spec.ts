@@ -30,8 +30,8 @@ test('a new disaster report is stored only once, even if the user repeats the sa
   await expect(form.row('XZQHNAME')).toHaveText(/行政区划.+/)
   await form.pick('ALARMLEVEL', '特大型')
   await form.fill('THREATENMONEY', '12.5')
-  // A phone number may contain any text. The number of threatened people must be a number, because the server stores no
-  // other text in this field: a message warns the user, and the field keeps the text.
+  // The field for the phone number accepts any text. The field for threatened people also keeps text that is not a
+  // number, but a message warns the user, because the server does not store such text.
   await form.fill('PHONE', '028-87101000转3')
   await form.fill('THREATENPERSON', '30-40')
   await form.row('THREATENMONEY').locator('input').focus()

@@ -5,7 +5,7 @@ import { signInAgain } from './forms'
 const detail = 'pages/main/maindetail'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-/** Returns the first card of a list that contains this text. */
+/** Returns the first card that contains this text. */
 const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).first()
 
 test.beforeEach(({ app }) => app.signIn('trainee'))
@@ -143,8 +143,8 @@ test('a trainee can register for a class, and withdraw the registration', async 
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
 
-  // The network fails during the registration. The form keeps its input, and the next tap on the button sends this
-  // input.
+  // The server responds to the registration with an error page. The form keeps its input, and the next tap on the
+  // button sends this input.
   server.fail('submitTrainSignup', { status: 502, text: '<html>', times: 1 })
   await signUp.click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
