@@ -63,7 +63,7 @@ export function newConsultationStore(): FormStore {
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
   let key = ''
   /**
-   * Store of the consultation, set when the server is found to have it already. Further saves then update this
+   * Store of the new consultation, once `reread` has found it on the server. Further saves then update this
    * consultation instead of adding a second one.
    */
   let created: FormStore | undefined

@@ -31,7 +31,10 @@ export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): 
   })
 
 const imported = new Set<string>()
-/** Creates accounts of the messaging service for persons who have none. Only persons with an account can be invited. */
+/**
+ * Creates accounts of the messaging service for these persons, unless the app has already done so. Only persons with an
+ * account can be invited.
+ */
 export async function importAccounts(people: Person[]): Promise<void> {
   const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
   await Promise.all(

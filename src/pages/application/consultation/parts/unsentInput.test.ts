@@ -13,7 +13,8 @@ vi.mock('@/platform/kept', () => ({
 let chats = 0
 /**
  * Sends the text `sent`, changes the input to `then`, and lets the message arrive. Returns the text of the input after
- * that.
+ * that. `meanwhile`: what happens before the message arrives. 'lost': the request gets no response; 'closed': the phone
+ * closes the app; 'cleared': the user empties the input before typing `then`.
  */
 async function inputAfterArrival(sent: string, then: string, meanwhile: 'as usual' | 'lost' | 'closed' | 'cleared') {
   const group = `chat ${chats++}`

@@ -24,7 +24,10 @@ interface SentText extends KeyedMessage {
   text: string
   /** Whether the attempt got no response. */
   lost?: boolean
-  /** Whether the user has changed the input since this attempt. If it has the same text now, they typed it again. */
+  /**
+   * Whether the user has changed the input since this attempt. If the input has the same text now, the user has typed
+   * it again.
+   */
   anew?: boolean
 }
 interface StoredInput {
@@ -41,7 +44,7 @@ export interface UnsentInput {
    * the message only once.
    */
   messageKeyFor(text: string, at: number): string
-  /** Notes that the text that was sent got no response. */
+  /** Notes that the last attempt to send the text got no response. */
   noteNoResponse(): void
   /** Removes text and pictures that have arrived. `messages`: the user's own messages that the service has. */
   noteArrived(messages: ImMessage[]): void
@@ -56,7 +59,7 @@ export interface UnsentInput {
    */
   oldestUncertain(): Promise<number | undefined>
   dropPicture(picture: PendingPicture): void
-  /** Stores everything now. Resolves when it is written. */
+  /** Stores the text and the pictures at once. Resolves when they are written. */
   storeNow(): Promise<void>
 }
 

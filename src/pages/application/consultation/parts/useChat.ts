@@ -102,7 +102,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     },
     { exclusive: true },
   )
-  // Load the messages again after a reconnect: the service does not push the user's own messages.
+  // After a reconnect, load the messages again. The service pushes only the messages of other members, so the user's
+  // own may be missing.
   watch(connectionState, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()
@@ -121,7 +122,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (muted || ended) page.toast(muted ? '禁言中!' : '会商已结束，不能再发送')
     return !muted && !ended
   }
-  /** Time of the latest message. It replaces the current time, because the phone's own clock may be wrong. */
+  /** Returns the time of the latest message, in place of the current time: the phone's own clock may be wrong. */
   const latestTime = () => list.value.at(-1)?.time ?? Date.now() / 1000
 
   const sending = ref(false)
