@@ -1,6 +1,6 @@
 /*
  * Database access for the upload. Also reads and writes metadata: information about single rows, which the table
- * `local_extra` stores. If a statement fails, an `UploadError` ends the upload.
+ * `local_extra` stores. The functions that run statements throw an `UploadError` if a statement fails.
  */
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'

@@ -23,7 +23,8 @@ async function readNodes(): Promise<(category: string) => string> {
 /**
  * Uploads the pending files of a row and assigns them to the records of the row on the server. `owners`: keys of these
  * records. If a file is missing or refused, the other files are still uploaded, and an error at the end lists the
- * failed files. If a request gets no response, the upload stops immediately.
+ * failed files. If a request gets no response, or the server doesn't assign a file to the records, the function throws
+ * an error immediately.
  */
 export async function uploadPendingFiles(guid: string, owners: string[]): Promise<void> {
   const pending = await readRowsOrThrow('select * from mediaTable where unifiedcode = ? and sent is null order by id', [

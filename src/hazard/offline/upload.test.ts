@@ -347,7 +347,7 @@ it('if the upload of a change got no response, the user can still undo the chang
   expect(server.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
 })
 
-it("if an online save got no response, a later upload does not take its values for a colleague's change", async () => {
+it("if an online save got no response, a later upload does not take the sent values for a colleague's change", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })

@@ -37,8 +37,8 @@ function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
 }
 
 /**
- * Returns the shapes on this phone, and the shapes that a colleague has added on the server. `undefined`: a text is
- * damaged.
+ * Returns the JSON text for the shapes on this phone and the shapes that a colleague has added on the server.
+ * `undefined`: the text of a range is damaged.
  */
 function mergeShapes(own: unknown, serverVersion: unknown, baseVersion: unknown): string | undefined {
   const [local, server, base = []] = [own, serverVersion, baseVersion].map(shapesIn)
