@@ -14,7 +14,7 @@ function fieldText(value: unknown): string | undefined {
 
 /**
  * Converts a record to a query string or a form body. Each key and value is percent-encoded once, and the record's
- * order is kept.
+ * order is kept. A text is returned unchanged.
  */
 export function encodeFields(data: unknown): string {
   if (typeof data === 'string') return data

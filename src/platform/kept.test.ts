@@ -25,7 +25,7 @@ test('stored values are read back unchanged, and a prefix selects only the keys 
   expect(await kept.get('draft:1:a')).toBeUndefined()
 })
 
-test('input is stored at regular intervals while the user types', async () => {
+test('input is stored at regular intervals while the user types, but never again after it was dropped', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let text: string | undefined = ''
   const draft = createAutosave('k', () => text)

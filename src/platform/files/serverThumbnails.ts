@@ -19,8 +19,9 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
 }
 
 /**
- * Returns the thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels the download when the
- * photo is scrolled off the screen, because mobile data costs money.
+ * Returns the thumbnail of a photo on the server. If no thumbnail can be made, returns the photo itself if it is small,
+ * otherwise `undefined`. `stop` cancels the download when the photo is scrolled off the screen, because mobile data
+ * costs money.
  */
 export async function loadServerThumbnail(
   address: string,

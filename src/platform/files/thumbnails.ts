@@ -54,7 +54,8 @@ export function thumbnailUrl(
     if (storedCopy) return storedCopy
     const small = await makeThumbnail(original, isNeeded)
     const { folder, name } = parsePath(path)!
-    // When the phone is full, show the thumbnail without storing it. The next call makes it again.
+    // When the phone is full, show the thumbnail without storing it. After a restart, the app makes the thumbnail
+    // again.
     if (small && isPermanent && isNeeded()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
     // Delete the new thumbnail if the photo was removed meanwhile.
     if (isPermanent && !thumbnails.has(path)) await deleteThumbnail(path)

@@ -47,7 +47,7 @@ export interface StartOptions {
    * restores the pages.
    */
   replaceRestored?: (routes: string[]) => string | undefined
-  /** Called when the pages from before a reload are restored. */
+  /** Called after a reload, when the previous pages are restored or `replaceRestored` has replaced them. */
   onRestored?: () => void
   /** Called when the user pressed back on the first page and only the next press closes the app. */
   onCannotLeave?: () => void
@@ -356,8 +356,8 @@ export function handleBackPress(by: 'key' | 'bar') {
 const REMEMBERED_KEYS = ['typed', 'asks']
 
 /**
- * Reads an address from outside the app, such as a link from a stranger. The address may open any page, but its
- * `internalKeys` are removed.
+ * Reads an address from outside the app, such as a link from a stranger. The address may open any page, but the page's
+ * `internalKeys` and the `REMEMBERED_KEYS` are removed from the query.
  */
 function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)
@@ -367,7 +367,10 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
   return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !kept.includes(key)))]
 }
 
-/** Starts the page stack: restores the pages from before a reload, or opens the page of the address. */
+/**
+ * Starts the page stack: restores the pages from before a reload, or opens the page of the address. Without such a
+ * page, opens the entry page.
+ */
 export function startPages(startOptions: StartOptions) {
   options = startOptions
   styles = new Map(startOptions.table.map((row) => [row[0], row]))
