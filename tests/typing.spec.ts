@@ -136,7 +136,7 @@ test('when the on-screen keyboard is open, the text at the cursor stays visible 
   await expect(findings).toBeFocused()
   await findings.fill(Array(30).fill('裂缝长约三米').join('\n'))
   await page.keyboard.type('。')
-  // Subtract the padding below the text.
+  // Subtract the 12 px of padding between the text and the lower edge of the field.
   await expect.poll(async () => (await bottomOf(findings)) - 12).toBeLessThanOrEqual(await bar())
   expect(await findings.evaluate((area) => area.scrollHeight - area.clientHeight)).toBe(0)
 })

@@ -15,7 +15,7 @@ async function open(page: Page, section: string, extras: object = {}): Promise<F
   await frame.waitForSelector('#app > *')
   return frame
 }
-/** Events that the components have emitted since the last call. */
+/** Returns the events that the components have emitted since the last call of this function. */
 const takeEvents = (frame: Frame) =>
   frame.evaluate(() => (window as unknown as { heard: unknown[][] }).heard.splice(0)) as Promise<unknown[][]>
 const press = (frame: Frame, name: string) => frame.getByRole('button', { name, exact: true }).click()
@@ -249,7 +249,7 @@ test.describe('regions', () => {
     await wheel(1).getByText('自贡市').click()
     await wheel(0).getByText('贵州省').click()
     await press(frame, '完成')
-    // The wheel stays at the second city, which is now in the other province.
+    // The wheel for cities stays at its second row, which now shows a city of the other province.
     const chosen = { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }
     expect(await takeEvents(frame)).toEqual([['wheels', chosen]])
     // The page clears the value of the picker. The picker still returns the same choice.

@@ -253,8 +253,8 @@ test('selecting another certificate object (发证对象) in the filter clears t
   await tile('电工作业').click()
   await tile('低压电工作业').click()
   expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
-  // Without a certificate object (发证对象), all categories are allowed, so the selected category and its types stay
-  // selected.
+  // The user deselects the certificate object (发证对象). All categories are allowed then, so the selected category and
+  // its types stay selected.
   const response = page.waitForResponse(/worktype/)
   await tile('特种作业人员').click()
   await response

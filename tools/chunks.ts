@@ -1,7 +1,7 @@
 /*
  * Decides which modules the build combines into one file. Modules that are needed together are in one file, because on
- * a slow connection every additional file takes time. The pages of each family are in a file of their own, so that
- * after an update phones download only the files of changed pages.
+ * a slow connection every additional file takes time. Code that only one folder of src/pages/ needs has its own file,
+ * so that after an update phones download only the files that have changed.
  */
 import type { Rolldown } from 'vite'
 
@@ -15,8 +15,8 @@ const FOLDER = /\/src\/(?:hazard\/(?=forms|views))?(\w+)\//
 const WEB_PAGE_CODE = /\/src\/(map|webkit)\//
 
 /**
- * The modules that a module imports. Vant's index imports all components of the library, so its imports are ignored.
- * The imported style of a component shows which component is really used.
+ * Returns the modules that a module imports. Vant's index imports all components of the library, so its imports are
+ * ignored. The imported style of a component shows which component is really used.
  */
 function importsOf(id: string, info: Info): readonly string[] {
   if (id.endsWith('/vant/es/index.mjs')) return []
@@ -25,7 +25,7 @@ function importsOf(id: string, info: Info): readonly string[] {
   return component ? [...ownImports, `${component}index.mjs`] : ownImports
 }
 
-/** The given modules, and all modules that they import statically, directly or through other modules. */
+/** Returns the given modules, and all modules that they import statically, directly or through other modules. */
 function withImports(from: Iterable<string>, info: Info): Set<string> {
   const found = new Set(from)
   for (const id of found) for (const imported of importsOf(id, info)) found.add(imported)

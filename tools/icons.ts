@@ -7,7 +7,7 @@ import type { Plugin } from 'vite'
 const ICON_RULE = /\.van-icon-([\w-]+):before\{content:"\\([0-9a-f]+)"\}/g
 const POSSIBLE_NAME = /(?<=['"`]|van-icon-)[a-z][a-z\d-]*(?=['"`\s])/g
 
-/** All words in the source files that could be the name of an icon. */
+/** Returns all words in the source files that could be the name of an icon. */
 export function possibleIconNames(folders: string[]): Set<string> {
   const found = new Set<string>()
   for (const folder of folders)

@@ -38,7 +38,10 @@ const pages: [who: string, route: string, ...taps: ((page: Page) => Locator)[]][
   ['xueyuan', 'pages/index?data=2'],
 ]
 
-/** Takes a screenshot as soon as, for three seconds, no request was pending, no message was shown and nothing moved. */
+/**
+ * Waits until the page is at rest, and returns a screenshot. At rest means: for three seconds, no request was pending,
+ * no message was shown and nothing moved.
+ */
 async function screenshotAtRest(page: Page, awaited: Set<Request>): Promise<Buffer> {
   let last: Buffer = Buffer.of()
   let stillSeconds = 0

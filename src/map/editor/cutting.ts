@@ -16,7 +16,10 @@ import { removeTips } from './tips'
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
 
-/** Cuts every drawn shape along the polygons of the option `boundWKT`, and removes the parts outside all polygons. */
+/**
+ * Cuts every drawn shape along the polygons of the option `boundWKT`, and removes the parts outside all polygons. A
+ * shape whose outline crosses itself can't be cut and stays as it is.
+ */
 export async function mapCut(e: EditorState): Promise<void> {
   const clearSelection = () => {
     removeInteraction(e)

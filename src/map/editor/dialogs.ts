@@ -81,7 +81,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   })
 }
 
-/** Opens the dialog for all shapes that a dragged box touches. If it touches none, closes an open dialog. */
+/** Opens the dialog for all shapes that the dragged box touches. If the box touches no shape, closes the dialog. */
 export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()

@@ -1,4 +1,7 @@
-/* Converts drawn shapes to records and back. Stored records have exactly these field names, in this order. */
+/*
+ * Converts drawn shapes to records and back. Don't change the names or the order of the fields, because saved records
+ * have the same fields in the same order.
+ */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'

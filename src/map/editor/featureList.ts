@@ -32,7 +32,7 @@ function unfinishedShape(e: EditorState): Feature[] {
   return [feature]
 }
 
-/** Lists the drawn shapes, including the unfinished shape. Changes nothing on the map. */
+/** Lists the drawn shapes, and the unfinished shape if it has enough corners. Changes nothing on the map. */
 export function listFeatures(e: EditorState): DrawFeature[] {
   return [...e.vectorDrawSource.getFeatures(), ...unfinishedShape(e)].map((feature) => {
     const record = toDrawFeature(feature)
@@ -41,7 +41,10 @@ export function listFeatures(e: EditorState): DrawFeature[] {
   })
 }
 
-/** Completes the unfinished shape and lists the drawn shapes. Removes corner marks, handles and labels from the map. */
+/**
+ * Completes the unfinished shape if it has enough corners, and lists the drawn shapes. Removes corner marks, handles
+ * and labels from the map.
+ */
 export function getFeatrues(e: EditorState): DrawFeature[] {
   completeSketch(e)
   const list = listFeatures(e)

@@ -69,7 +69,7 @@ export class LevelTracker {
 
   /**
    * Call this after a request for points, with the area whose points the map shows now. `undefined`: the map shows no
-   * points, so the next pan or zoom requests them again.
+   * points, so the next pan or zoom requests them again. Has no effect if the map shows regions by now.
    */
   setLoadedArea(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent

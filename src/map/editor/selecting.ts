@@ -187,8 +187,8 @@ export function completeSketch(e: EditorState) {
 }
 
 /**
- * Handles the button "结束绘画": completes the unfinished shape, ends the tool and smooths the selected shapes. If the
- * map shows names, also asks for the names of new shapes.
+ * Handles the buttons "结束绘画" and "结束画图": completes the unfinished shape, ends the tool and smooths the edited
+ * shapes. If the map shows names, also asks for the names of new shapes.
  */
 export function finishEditing(e: EditorState) {
   completeSketch(e)
