@@ -22,7 +22,9 @@ export function recordFromHazardReply<T>(reply: Partial<HazardResult<T>> | undef
     reply && (((reply.Success ?? true) && reply.Result) || new NoRecordResult(reply.Success ? '' : refusalText(reply)))
   )
 }
-/** Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecordResult`. */
+/**
+ * Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecordResult`.
+ */
 export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
   const result = await page
   return result?.refused === undefined ? result : new NoRecordResult(result.refused || LOAD_FAILED_MESSAGE)

@@ -52,7 +52,7 @@ const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFI
 /** Calls for the patrols of watched points (群测群防), and for the cracks that are measured there. */
 export class monitorRecordApi {
   static GetLineCHartRealtion = relations
-  /** Reads the measured widths of one crack. */
+  /** Reads the measured widths of one crack. `relationguids`: key of the crack. */
   static GetLineChartData = read<[option: { startTime?: string; endTime?: string; relationguids?: string }], Row[]>(
     'GetValueFormList',
     ({ startTime = '', endTime = '', relationguids = '908a9210-c184-4ca7-be27-ddaf1c5ffdb4' }) => ({

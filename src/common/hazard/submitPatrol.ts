@@ -1,7 +1,8 @@
 /*
  * Submits a patrol and then sends its declaration (申请表) to the approval. A declaration asks to add, change or write off
- * a point. After the patrol is submitted, the user can no longer send the declaration. So the phone stores a note
- * before it submits the patrol, and the app tries to send the declaration until the server has responded.
+ * a point. Once a patrol is submitted, the list of tasks shows it as read-only, and the user can't send its declaration
+ * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
+ * the server has responded.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'

@@ -42,7 +42,7 @@ export class regionCodeApi {
     return typeof as === 'string' ? hazardAreas(as, of as string[]) : trainingRegions(as, of as { parentCode: string })
   }
 
-  /** The next free serial number for a hazard point in a county. */
+  /** Returns the next free serial number for a hazard point in a county. */
   static GetMaxCodeNew = endpoint<[token: string, county: string], HazardResult<string> | undefined>({
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/GetMaxCodeNew',

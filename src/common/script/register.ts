@@ -1,8 +1,8 @@
 import { trainingCall } from '@/common/training/trainingCall'
 
 /**
- * Result of two checks. `verification`: does the name belong to the identity number? `faceAuth`: does the picture show
- * the person with this name and number?
+ * Result of an identity check. `verification` checks whether a name belongs to an identity number. `faceAuth` checks
+ * whether a picture shows the person with this name and number.
  */
 export interface IdentityCheck {
   success: boolean
@@ -15,7 +15,7 @@ export class register {
   static getSMSCode = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/SMSCode')
   static updatePassword = trainingCall<boolean>('POST', '/tbl_temuserinfo/temuserinfo/updatePassword')
   static updateIdentityPassword = trainingCall<boolean>('POST', '/tbl_temuserinfo/temuserinfo/updateIdentityPassword')
-  /** `true`: no account has this phone number. */
+  /** `data` in the response is `true` if no account has this phone number yet. */
   static CheckPhone = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckPhone')
   static CheckName = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckName')
   static CheckIdentityNumber = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckIdentityNumber')

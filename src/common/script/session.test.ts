@@ -137,7 +137,7 @@ test('the first sign-in on a phone does not wait for the local table of users', 
   expect(seen.opened).toEqual(['pages/index'])
 })
 
-test('a user who has signed in with a password can sign in offline later', async () => {
+test('a sign-in with a password stores the user and the hash of the password on the phone, but no token', async () => {
   seen.wait = 9000
   void session.signIn(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)

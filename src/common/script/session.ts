@@ -107,8 +107,8 @@ function reportStorageFull(error: unknown): false {
 }
 
 /**
- * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with whether the phone has
- * the hazard record and the dictionaries. Calls with the same access token share one run.
+ * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with `false` if the hazard
+ * record or the dictionaries did not arrive or could not be stored. Calls with the same access token share one run.
  */
 function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
@@ -249,7 +249,8 @@ export const session: Session = {
     // Stop if the user did not want to wait, and has signed in offline meanwhile.
     if (!isLast()) return
     if (fallback && !session.user().token) storeUser({ ...reply, ...fallback })
-    // The user may have opened another page meanwhile, such as the registration. That page stays open.
+    // The user may have opened another page meanwhile, such as the registration. `by.relaunch` waits until the user has
+    // left that page.
     const from = by?.ref.alive ? by : pages
     if (keepsPages) by?.back()
     else from.relaunch(HOME)

@@ -33,9 +33,9 @@ export const waitUntilSignInCloses = (): Promise<void> =>
   })
 
 /**
- * Returns a function that shows the current user the result of a save, on the page that is open by then. If this user
- * is no longer signed in, it shows nothing and resolves with `false`. `insists`: shows a dialog that stays until the
- * user closes it.
+ * Returns a function that shows the current user the result of a save, on the page that is open by then. If the session
+ * has expired, the function waits for the next sign-in. If another user is signed in by then, it shows nothing and
+ * resolves with `false`. `insists`: shows a dialog that stays until the user closes it.
  */
 export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
   const userId = signedInUserId()

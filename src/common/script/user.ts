@@ -3,5 +3,8 @@ import { patrolApi } from '@/common/hazard/patrolApi'
 import { profileApi } from '@/common/training/profileApi'
 import { userCalls } from '@/common/uncalled/userCalls'
 
-/** All server calls about the signed-in user, in one object. */
+/**
+ * Calls about the profile of the signed-in user, their patrols and tasks, and the downloads for offline work, in one
+ * object.
+ */
 export const user = { ...profileApi, ...patrolApi, ...downloadApi, ...userCalls }

@@ -43,7 +43,10 @@ const result = (b: Row) => b.Result
 
 /** Calls for signing in and out, on both back-ends, and for the data that a new session needs. */
 export class userLogin {
-  /** `password` is an encrypted digest. `captchaCode` is "1" when an SMS code replaces the captcha. */
+  /**
+   * Signs in with an account name and a password. `password`: the encrypted hash. `captchaCode`: "1" if an SMS code
+   * replaces the captcha.
+   */
   static loginInner = endpoint<
     [
       username: string,
@@ -134,7 +137,7 @@ export class userLogin {
     reply: toSuccessWithData(result),
   })
 
-  /** Requests the hazard area with this division code. `F_AreaName` of the result is the name of the region. */
+  /** Requests the administrative division with this code. `F_AreaName` in the result is its name. */
   static getXZQHName = endpoint<[code: string, token: string], SuccessReply<Row[]>>({
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
@@ -183,7 +186,7 @@ export class userLogin {
     reply: responseBody,
   })
 
-  /** All dictionaries of the hazard side. */
+  /** Requests all dictionaries of the hazard side. */
   static getDataItem = endpoint<[token: string], SuccessReply<HazardResult<Dictionaries>>>({
     method: 'GET',
     path: '/api/DataItemApi/GetBusinessDataItemDic',
@@ -192,7 +195,7 @@ export class userLogin {
     reply: toReplyWithData((b) => b),
   })
 
-  /** Menu entries of the hazard applications, each with `F_FullName`. */
+  /** Requests the menu entries of the hazard applications, each with `F_FullName`. */
   static GetBusinessMenu = endpoint<[], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',

@@ -11,7 +11,7 @@ type AnyRecord = Record<string, any>
 
 const WEEK = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
 
-/** Random hexadecimal digits in lower case. */
+/** Returns random hexadecimal digits in lower case. */
 function randomHex(digits: number): string {
   const bytes = crypto.getRandomValues(new Uint8Array(Math.ceil(digits / 2)))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0'))
@@ -49,12 +49,12 @@ export const util = {
     return address + (address.includes('?') ? '&' : '?') + pairs.join('&')
   },
 
-  /** Type name of a value: "array", "object" for a plain record, "null", "date", "string" and so on. */
+  /** Returns the type name of a value: "array", "object" for a plain record, "null", "date", "string" and so on. */
   typeOf: (value: unknown): string => Object.prototype.toString.call(value).slice(8, -1).toLowerCase(),
 
   /**
-   * Returns a copy. Lists and plain records inside it are copied, too, but other values, such as dates, are the same
-   * objects.
+   * Returns a copy of a value. Lists and plain records inside it are copied, too. Other values, such as dates, are
+   * shared with the original.
    */
   deepCopy<T>(value: T): T {
     if (Array.isArray(value)) return value.map((item) => util.deepCopy(item)) as T
@@ -64,7 +64,7 @@ export const util = {
 
   firstLetterCase: (text: string): string => text.charAt(0).toUpperCase() + text.slice(1),
 
-  /** 36 hexadecimal digits without hyphens. */
+  /** Returns 36 random hexadecimal digits without hyphens. */
   uuid(): string {
     const digits = randomHex(36)
     const variant = ((parseInt(digits[20], 16) & 3) | 8).toString(16)
@@ -74,7 +74,7 @@ export const util = {
   /** Makes the key of a record that is created on the phone: 8-4-4-4-12 digits. */
   NewGuid,
 
-  /** The current time, as 2024-03-05 08:09:10. */
+  /** Returns the current time, as 2024-03-05 08:09:10. */
   getDateStr: (): string => timeText(),
 
   getCurrentMonthFirstDay: (): string => `${dayText().slice(0, 8)}01`,
@@ -89,7 +89,7 @@ export const util = {
     return { time: dayText(day ?? ''), week: day ? WEEK[day.getDay()] : '' }
   },
 
-  /** The day that is `days` after `date`, or after today if `date` is empty. */
+  /** Returns the day that is `days` after `date`, or after today if `date` is empty. */
   getNearDay(date: Date | string | number | undefined | null, days: number): string {
     const from = date ? localDate(date) : new Date()
     if (!from) return ''

@@ -12,9 +12,9 @@ import { updateStatement, insertStatement, checkedName, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
- * Creates the table `local_extra`, which holds JSON about rows of other tables. If `tbl` is the name of a table, the JSON
- * has the fields without a column in that table; an upload must send them, too. Otherwise `tbl` is a type of metadata,
- * such as `AUTHOR_TYPE`.
+ * Creates the table `local_extra`, which holds JSON about rows of other tables. If `tbl` is the name of a table, the
+ * JSON has the fields without a column in that table; an upload must send them, too. Otherwise `tbl` is a type of
+ * metadata, such as `AUTHOR_TYPE`.
  */
 export const CREATE_LOCAL_EXTRA =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
