@@ -8,7 +8,7 @@ import { allRows, type FormTable } from './table'
 
 /** A list of files in a form, such as the photos and videos of a survey. */
 export interface RecordFiles {
-  /** Assigns the files that wait for the save to the record with this key. `only` selects some of them. */
+  /** Assigns the waiting files to the saved record with this key. `only` selects some of these files. */
   bind(key: string, only?: (file: PendingAttachment) => boolean): void
   /** Number of files that belong to no record until the form is saved. */
   waiting(): number
@@ -55,8 +55,8 @@ export function createFormFiles(table: FormTable, record: Row) {
       if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
     /**
-     * Call this when an earlier, unconfirmed save has created a separate record (`key`). It moves the files that were sent
-     * with that save (`names`) from the current record to the separate one.
+     * For an earlier, unconfirmed save that has created a separate record (`key`): moves the files that were sent with
+     * that save (`names`) from the current record to the separate record.
      */
     async part(as: FormStore['photoTarget'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))

@@ -41,8 +41,8 @@ export async function findKeyInPages<T extends Row>(
 
 /**
  * Finds a record by the key that the phone gave it, and returns its key. `reply`: the server's response to a request
- * for that key. If the server does not know the key, `otherwise` looks for the record: the server may have given it
- * another key.
+ * for that key. If the server does not know the key, `otherwise` looks for the record: the server may have given the
+ * record another key.
  */
 export async function findByKeyOr(
   reply: Reply<unknown>,

@@ -89,7 +89,7 @@ it.each<[Row, boolean, string | undefined]>([
   expect((await open(record, {}, online)).missing()?.message).toBe(message),
 )
 
-it('if a save with several steps fails, the next save skips finished steps, even after a restart', async () => {
+it('if a save with several steps fails, the next save skips finished steps with unchanged data, even after a restart', async () => {
   const ran: string[] = []
   let refuse = true
   const save: FormStore['save'] = async (record, { step }) => {
@@ -107,8 +107,8 @@ it('if a save with several steps fails, the next save skips finished steps, even
   const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
   await again.restore(kept)
   await again.save()
-  // The data of the step has changed, so the step runs again. It must change its earlier result (c1), and not create a
-  // second one.
+  // The data of the step has changed, so the step runs again. The step must change its earlier result (c1), and not
+  // create a second result.
   again.record.NAME1 = 'y'
   refuse = false
   expect((await again.save()).ok).toBe(true)
@@ -177,7 +177,7 @@ it.each<[Row, Row, Row]>([
   expect(changedFieldValues(now, opened)).toEqual(changed),
 )
 
-it('if a record is stored on the phone, its record key is also the key of its files', async () => {
+it('if a record is stored on the phone, its record key is by default also the key of its files', async () => {
   const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }
   expect((await open({}, { ...isNew, onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'id' })
   expect((await open({ GUID: 'g' }, { onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'g' })

@@ -104,7 +104,7 @@ export function createFormRecord(table: FormTable, { online = () => true, mode =
   }
 
   return {
-    /** The record as it was opened or last saved: fields that differ from it are unsaved. */
+    /** The record as it was opened or last saved. Fields of `record` with another value contain unsaved input. */
     base: {} as Row,
     ...{ record, shown, state, opened, gone, locked, locks, counts, count, folds, options, lost, doubts, missing },
     askLists: () => Promise.all([...asked.values()].map(ask)),

@@ -1,4 +1,7 @@
-/* Handles the time fields that a form sets itself in a new record: they keep the time at which the user started it. */
+/*
+ * Handles the time fields that a form sets itself in a new record: they keep the time at which the user started the
+ * record.
+ */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'

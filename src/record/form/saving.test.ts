@@ -135,7 +135,7 @@ test('after a lost response, the next save changes the stored record instead of 
   expect(rows.map(({ NAME }) => NAME)).toEqual(['b'])
 })
 
-test("if a stored record can't be changed any more, a second record is sent only if the user agrees", async () => {
+test("if a stored record can't be changed any more, changed input is sent as a second record only if the user agrees", async () => {
   const { rows, state, store } = serverWith({ appendOnly: 'many' })
   const form = await openForm(store)
   form.record.NAME = 'a'
@@ -182,7 +182,7 @@ test.each([
   expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
 })
 
-test('if a save stored a new name but then failed, the next save can store the old name again', async () => {
+test('if a save stored new values but then failed, the next save can store the old values again', async () => {
   let stored: Row = { NAME: '旧' }
   const form = await openForm({
     open: async () => ({ record: { ...stored } }),
@@ -341,7 +341,7 @@ test("if one record of a form with several records was deleted on the server, th
   expect(save).not.toHaveBeenCalled()
 })
 
-test("if a store sent its own value and the response was lost, the value does not count as a colleague's", async () => {
+test("if a store sent its own value and the response was lost, the value does not count as a colleague's change", async () => {
   const stored: Row = { X: '2', Y: 'd' }
   let lost = true
   const form = await openForm({

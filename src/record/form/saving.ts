@@ -4,7 +4,7 @@
  * - Before the record is sent, the phone stores the input as an attempt. The next save first asks the server whether
  *   that attempt has arrived (`find`): this file.
  * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
- * - The attempts are stored in the draft. The user can restore it when they open the record again: useDraft.ts.
+ * - The attempts are stored in the draft. The user can restore the draft when they open the record again: useDraft.ts.
  * - The attempts show which values on the server come from the user, and which from a colleague: applyDraft.ts and
  *   ../merge.ts.
  * - If the form continues offline, the later upload uses the attempts, too: `unconfirmed` in store.ts.
@@ -205,7 +205,8 @@ function firstCounts(
 /**
  * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
  * keeps changes by colleagues. If the created record can't be changed any more and the input is different, `another`
- * asks the user whether to send a second record. It returns that record, or `false` if the user does not want one.
+ * asks the user whether to send a second record. `another` returns the second record, or `false` if the user does not
+ * want to send it.
  */
 export async function saveNewRecord(
   method: SaveMethod,
@@ -231,7 +232,7 @@ export async function saveNewRecord(
     }
     newRecord = next
     record = next.record
-    // Start without attempts: the earlier ones belong to the first record.
+    // Start without attempts: the earlier attempts belong to the first record.
     progress.tries = []
     existingKey = ''
   } else if (earlier) {

@@ -9,7 +9,7 @@ import type { Row } from '@/platform/types'
 import type { OpenedRecord, StoreOrSelector } from '../store'
 import type { SaveMessages, Source } from './table'
 
-/** A record that was opened in a form. It also has fields that the form does not show; they are saved unchanged. */
+/** A record that was opened in a form. A save sends fields that the form does not show back unchanged. */
 export interface OpenedForm extends OpenedRecord {
   /** The record was never saved. */
   isNew?: boolean
@@ -52,7 +52,7 @@ export type Outcome =
       message: string
       /** Show the message alone, without "save failed" before it: the message already says what happened. */
       withoutPrefix?: true
-      /** There was no response. 'unsent': nothing was sent yet; 'sent': the record may have arrived. */
+      /** There was no response. 'unsent': the record itself was not sent. 'sent': the record may have arrived. */
       noResponse?: 'unsent' | 'sent'
       /** The record was saved, but something that belongs to it was not. */
       arrived?: true
@@ -153,7 +153,7 @@ export interface FormStore extends SaveMethod {
   ownsEarlierDraft?(typed: Row): boolean
   /**
    * Reads the record. `id`: record key to use if the record is new; with a restored draft, the record key from that
-   * draft. `undefined`: no response.
+   * draft. `undefined`: the record could not be read, for example because there was no response.
    */
   open(id: string): Promise<OpenedForm | undefined>
   /**
@@ -161,11 +161,11 @@ export interface FormStore extends SaveMethod {
    * result contains no record, there are no changes to keep. `opened`: the record as it was opened or last saved.
    */
   reread?: (opened: OpenedForm) => Promise<OpenedRecord | undefined>
-  /** Messages during and after a save. They replace those of the form table. */
+  /** Messages during and after a save. They replace the messages of the form table. */
   saveMessages?(isNew: boolean): SaveMessages
   /**
-   * The record and its files are stored on the phone, where no colleague can change them. The files are stored under
-   * the record key, unless `open` returns another key for them.
+   * The record and its files are stored on the phone, so the engine does not read the record again before a save. The
+   * files are stored under the record key, unless `open` returns another key for them.
    */
   onPhone?: true
   /** A new record can be started offline, with a copy of data from the phone. It has to be saved online. */
