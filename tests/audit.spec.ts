@@ -232,7 +232,7 @@ test('when an approver returns to a tab, the tab shows corrections by colleagues
   await expect(top(page).locator('textarea')).toHaveValue('情况属实')
 })
 
-test('if a declared change was refused, the user who declared it can see the reason', async ({ page, app, server }) => {
+test('if a declaration was refused, the user who submitted it can see the reason', async ({ page, app, server }) => {
   const task = server.store.find('TASK_ASSIGNMENT', 'STATUS', '已巡查')!
   const [item, step] = [
     server.store.rows('AUDITINFO').find(({ STATUS }) => STATUS === '2')!,

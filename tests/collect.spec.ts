@@ -18,7 +18,7 @@ const openFilter = (page: Page) => top(page).getByRole('button', { name: '筛选
 /** Taps a button in the dialog that the app shows. */
 const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click()
 
-// ---- the required fields of the landslide form
+// ---- the landslide form and its photos, and maps
 const row = (page: Page, field: string) => top(page).locator(`[data-field="${field}"]`)
 const fill = (page: Page, field: string, text: string) => row(page, field).locator('input, textarea').fill(text)
 async function newLandslide(page: Page, name: string, online = true) {
@@ -609,7 +609,7 @@ test.describe('upload', () => {
     await tapSheet(page, '以后再选')
     await tapSheet(page, '继续上传')
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
-    // If the response to the save is lost, the retry doesn't ask again which value to keep.
+    // If the save gets no response, the retry doesn't ask again which value to keep.
     server.fail('SaveBySH', { silent: true, times: 1 })
     // The upload dialog ignores a second tap within 0.4 seconds, so that a double tap doesn't hit the next button.
     await page.waitForTimeout(500)
@@ -746,7 +746,11 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
-  test('after an upload, only small copies of the uploaded photos stay on the phone', async ({ page, app, server }) => {
+  test('after an upload, only small copies of the photos stay on the phone, except for damaged photos', async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -896,7 +900,7 @@ test.describe('offline', () => {
     await expect(page.locator('.menu-bar button').last()).toBeVisible()
   }
 
-  test('a hazard point that was added and edited offline is uploaded when the user is online again', async ({
+  test('a hazard point that was added and edited offline can be uploaded when the user is online again', async ({
     page,
     app,
     context,

@@ -360,7 +360,8 @@ test('sending a message does not disturb the text that the user is composing wit
   await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
 
-  // The user taps the send button while the text in the input method is unfinished. The tap doesn't finish this text.
+  // The user taps the send button while the text in the input method is unfinished. The message contains this text, but
+  // the input method also keeps it.
   await compose('r')
   await compose('儿')
   release = hold()
@@ -371,7 +372,8 @@ test('sending a message does not disturb the text that the user is composing wit
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
-  // With some keyboards, the text in the input method stays unfinished even when the user switches to another app.
+  // With some keyboards, the text in the input method always stays unfinished. So the app removes the sent text from the
+  // field at the latest when the user switches to another app.
   release = hold()
   await button(page, '发送').click()
   await compose('组')

@@ -122,7 +122,7 @@ test('when a class ends, the button for clocking in is no longer highlighted for
   await expectPlain([false])
   await page.clock.fastForward('01:00:00')
   await expectPlain([true])
-  // A user who is late can still open the page for clocking in.
+  // Even after the class has ended, the user can open the page for clocking in.
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
   await openBooked()
@@ -143,7 +143,7 @@ test("a trainee can't clock in before a class starts, and can retry if the respo
   server.fail('clockInOperTrain', { silent: true, times: 1 })
   await button(page, '签到').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
-  // The server has saved the first request, although its response was lost.
+  // Change the record, as if the server had saved the first request and only the response was lost.
   server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'
   await button(page, '签到').click()
   await expect(page.getByText('签到成功！')).toBeVisible()
@@ -152,7 +152,7 @@ test("a trainee can't clock in before a class starts, and can retry if the respo
   await expect(page.getByText('2024-05-01 09:00:00')).toBeVisible()
 })
 
-test('a trainee can rate a finished training once', async ({ page, app, server }) => {
+test('a trainee can rate a finished training only once', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   const finished = card(page, '已达标')
   await finished.getByRole('button', { name: '评分' }).click()

@@ -319,7 +319,7 @@ test('the app reduces the size of large pictures, and the back key closes the pi
   await expect(page.getByText('2 / 2')).toBeHidden()
 })
 
-test('a list shows the original photo if no thumbnail can be made', async ({ page, server }) => {
+test('if the app cannot make a thumbnail of a photo, it uses the original photo', async ({ page, server }) => {
   // The app can show a picture from another server, but can't read its data to make a thumbnail.
   await page.route('https://elsewhere.example/**', (route) =>
     route.fulfill({

@@ -19,7 +19,7 @@ const expectText = (page: Page, text: string | RegExp) =>
   expect(page.getByText(text, { exact: true }).first()).toBeVisible()
 const saves = (server: StandIn) => server.calls('QCQFSaveForm').map(({ body }) => body)
 
-test('a household card also shows data from the prevention plan and the work card of its hazard point', async ({
+test('a household card that is opened beside the prevention plan and the work card also shows data from them', async ({
   page,
   app,
   server,

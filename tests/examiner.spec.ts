@@ -265,7 +265,8 @@ test("if a colleague has already saved the same marking sheet, the examiner sees
   await expect(top(page).getByText('55', { exact: true })).toBeVisible()
   expect(server.calls('UpdateMediaInfo')).toHaveLength(0)
 
-  // An examiner who returns to an unfinished sheet is told that its marks were not submitted.
+  // A colleague saves a sheet that the examiner has not finished. When the examiner returns to this sheet, the app says
+  // that their own marks were not submitted.
   await app.open('pages/appraisal/detail/Operat', { id: 'sheet-3-8' })
   await page.getByText('未先切断电源').click()
   await page.waitForTimeout(700) // input is stored at intervals
@@ -466,7 +467,7 @@ for (const action of ['submits it again', 'reloads the page', 'returns to the li
     expect(server.store.rows('markingSheet')).toHaveLength(1)
   })
 
-test('if a marking sheet is not on the server yet, the app reminds the examiner of it once after each start', async ({
+test('if the server answers that it does not have a marking sheet, the app reminds the examiner once after each start', async ({
   page,
   app,
   server,
@@ -521,7 +522,7 @@ test('if the session expires before a marking sheet is saved, the examiner can s
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-test('a message is marked as read after the user has opened it', async ({ page, app, server }) => {
+test('a message is marked as read only after its text has been loaded', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')
   await expect(page.getByLabel('未读')).toHaveCount(2)

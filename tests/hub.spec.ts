@@ -122,7 +122,7 @@ test('field staff see a notice about pending uploads until everything is uploade
   await app.signIn('field')
   await app.open('pages/index')
   await uploadButton.click()
-  // The button is displayed even if all listed rows are uploaded, because a patrol or a check may be pending.
+  // The button "全部上传" (upload all) is for all pending uploads on the phone, not only for those in this list.
   const all = top(page).getByRole('button', { name: '全部上传' })
   await all.click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()

@@ -69,7 +69,7 @@ test('messages that were sent while the connection was down are received when th
   await page.goto('/tests/harness/im.html')
   const other = await colleague(server.origin)
   const group = other.groupID
-  // The user is already signed in, so no sign-in opens the messaging session. It opens when a page requests the client.
+  // The user is already signed in, so no sign-in opens the messaging session. The call of `imClient` opens the session.
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(true)
   await other.say('一')
   await expect.poll(() => heard(page)).toEqual(['一'])

@@ -23,8 +23,8 @@ const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as nev
 
 const views: Record<string, Component> = {
   'm/list': defineComponent(() => () => card(button('新增', () => pages.push(addressAsRoute('m/form'))))),
-  // Query parameters: `keys`: record keys that the save returns ("a,b"); `id`, `type`: props of the component;
-  // `closed`: the panel with the files was never opened.
+  // Query parameters: `keys`: the record keys that the save returns, such as "a,b"; `id` and `type`: props of
+  // `MediaDetail`; `closed`: hides `MediaDetail`, as if the user had never opened the panel around it.
   'm/form': defineComponent(() => {
     const { id = '', type = '', keys = 'rec-1', closed } = usePage().query
     const commonMedia = ref<InstanceType<typeof MediaDetail>>()
