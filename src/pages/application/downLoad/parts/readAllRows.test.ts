@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest'
 import { readAllRows } from './readAllRows'
 
-/** A server with 450 rows. `meanwhile` changes the rows before each page is sent. */
+/**
+ * A server with 450 rows. `meanwhile` changes the rows before each page is sent. `most`: the largest page that the
+ * server sends.
+ */
 function server(meanwhile: (rows: number[], call: number) => void = () => {}, most = Infinity) {
   let rows = Array.from({ length: 450 }, (_, at) => at)
   let calls = 0

@@ -34,8 +34,8 @@ let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
 /**
- * Opens the form for a patrol of a watched point, with two cracks: a new one with this code, 3.3 mm wide, and an old
- * one that has closed (0 mm).
+ * Opens the form for a patrol of a watched point, with two cracks: a new crack with the code `code`, 3.3 mm wide, and
+ * an old crack that has closed (0 mm).
  */
 async function patrol(code: string) {
   const send = registerCracksFirst(async ({ values }) => {
@@ -59,7 +59,7 @@ beforeEach(() => {
   isOwn.mockClear()
 })
 
-test('if the save of a new crack got no response and the user then changes its code, the form gets back the code on the server', async () => {
+test('if the request for a new crack got no response and the user then changes the code, the next save puts the code on the server back into the form', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
@@ -72,7 +72,7 @@ test('if the save of a new crack got no response and the user then changes its c
 
 test.each([
   ['with a measured width', 'LF2', [{ of: 'theirs' }], 0],
-  ['without a code', 'LF', [], 1],
+  ['with the initial code', 'LF', [], 1],
 ])("a colleague's crack %s is not mistaken for the crack that the user has added", async (_, code, widths, asked) => {
   const form = await patrol(code)
   server.next = 'request lost'
@@ -85,7 +85,7 @@ test.each([
 })
 
 test.each([
-  ['it has already reached the server', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
+  ['the server already has the crack', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
   ["a colleague's crack has the same code", 'request lost', [{ of: 'theirs' }], 3, ['old: 0', 'crack 2: 3.3']],
 ])('the new crack of a restored draft is stored once, even if %s', async (_, next, widths, shownCracks, readings) => {
   const firstForm = await patrol('LF4')
@@ -101,7 +101,7 @@ test.each([
   expect(stored).toEqual([readings])
 })
 
-test('after the server has refused a new crack, the retry does not search for it on the server', async () => {
+test('after the server has refused a new crack, the retry sends the crack again without searching for it on the server', async () => {
   const form = await patrol('LF2')
   server.next = 'refused'
   server.cracks.push(crack('theirs', 'LF2'))
@@ -112,7 +112,7 @@ test('after the server has refused a new crack, the retry does not search for it
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
-test('a patrol of a watched point is saved without the cracks that a colleague has deleted', async () => {
+test('if a colleague has deleted a crack, the save of the patrol stops with a message, and the next save leaves out the crack', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
   Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })

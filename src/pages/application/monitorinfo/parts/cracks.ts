@@ -25,7 +25,10 @@ export interface Crack {
   MONITORPOINTCODE: string
   MONITORTYPE: string
 }
-/** A crack in the form. Its values are fields of the form's record, with names that end with this id. */
+/**
+ * A crack in the form. The crack's code, position and width are fields of the form's record. The names of these fields
+ * end with `id`.
+ */
 export interface CrackRow {
   id: string
   /** Key of the crack on the server. `undefined`: the user has added the crack in this form. */
@@ -143,7 +146,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
       MONITORTYPE: record[positionField(crack)],
       UNIFIEDCODE,
     }
-    /** Shows the crack in the form as the server has stored it. */
+    /** Copies the key, code and position of the crack on the server into the form. Returns the key. */
     function setStored({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
       const fields = {
         [KEY + crack.id]: GUID,
@@ -201,7 +204,8 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
  * `values` of the measured widths.
  */
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
-  // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
+  // Leave out cracks without a width, for example because they are under snow: a stored width can't be corrected. 0 is
+  // a width.
   const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthField(crack)] ?? '').trim())
   // Send each crack once: a crack of a restored draft may by now also be in the server's list.
   const crackByKey = new Map(measured.map((crack) => [serverKeyOf(crack, record), crack]))
@@ -215,8 +219,8 @@ export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row 
 }
 
 /**
- * Registers the new cracks of a watched point before it sends the patrol. After a refusal it loads the cracks again
- * into the form.
+ * Registers the new cracks of a watched point, then sends the patrol. If the server refuses one of these requests, the
+ * cracks are loaded into the form again.
  */
 export const registerCracksFirst =
   (send: SendPatrol, isOwn: IsOwn): SendPatrol =>

@@ -86,7 +86,7 @@ export const dangerForm: FormTable = {
   saving: saveMessages,
 }
 
-/** All fields of a report. The server also expects the fields that this form never fills in. */
+/** Fields that are empty in a new report. The server also expects those that this form never fills in. */
 const FIELDS = [
   ...['DANGECASETITLE', 'OCCURPLACE', 'PHONE', 'ALARMTIME', 'VILLAGE', 'ALARMLEVEL', 'ALARMDETAIL', 'RECEIVEPERSONID'],
   ...['RECEIVEUNITID', 'STATUS', 'CHECKPERSONID', 'CHECKUNITID', 'RECEIVEPERSON', 'RECEIVEUNIT', 'THREATENPERSON'],

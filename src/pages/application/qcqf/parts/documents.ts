@@ -192,12 +192,12 @@ const blank = (name: string, ...less: string[]): Row => {
   return record
 }
 const blankPlan = () => blank('plan')
-/** Leaves out two fields: a new work card sends them only once they have a value. */
+/** Returns a new work card without two fields, which are sent only once they have a value. */
 const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 
 /**
  * Message if a colleague has saved the documents first. A point has only one plan and one work card, and a second save
- * would hide the colleague's.
+ * would hide the colleague's documents.
  */
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 

@@ -145,7 +145,7 @@ export function householdStore(query: Query): FormStore {
   const { card, filled: prefilled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
-  /** The server version of the card. A save takes from it the fields that the user has not changed. */
+  /** The server version of the card. A save needs this version for the birth dates and for `UPDATETIME`. */
   let latest: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseRecord(query.unsaved)
