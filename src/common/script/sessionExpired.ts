@@ -34,7 +34,7 @@ export const waitUntilSignInCloses = (): Promise<void> =>
 
 /**
  * Returns a function that shows the current user the result of a save, on the page that is open by then. If the session
- * has expired, the function waits for the next sign-in. If another user is signed in by then, it shows nothing and
+ * has expired, the function waits for the next sign-in. If this user is not signed in by then, it shows nothing and
  * resolves with `false`. `insists`: shows a dialog that stays until the user closes it.
  */
 export function createUserNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
