@@ -97,7 +97,10 @@ const TIME_FORMATS: ((time: string) => string)[] = [
   (time) => `${time.replace(' ', 'T')}.000`,
 ]
 const accepted = (resultdata: unknown) => ({ type: 1, resultdata })
-/** Finds a record by its key, or returns the list of all records. */
+/**
+ * Answers a call that reads data: with one record if the path contains `GetFormJson`, otherwise with the list of all
+ * records.
+ */
 const read = (key: string, path: string) =>
   /GetFormJson/.test(path)
     ? (world.rows.find((row) => [row.GUID, row.UNIFIEDCODE].includes(key)) ?? null)

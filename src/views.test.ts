@@ -1,5 +1,7 @@
-/* Tests every view table of the app with a record that has a value in every field. View tables are the exports of all
-   folders named `views`. */
+/*
+ * Tests every row of the app's view tables with a value in its field, and every view table with an empty record. View
+ * tables are the exports of all folders named `views`.
+ */
 import { afterAll, describe, expect, test } from 'vitest'
 import { dictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'

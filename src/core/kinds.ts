@@ -50,8 +50,8 @@ export const kindFacts: readonly KindFacts[] = [
 ]
 
 /**
- * Maps an old type code to the present one. Slopes once had the type code 00, and hazard points with this type code
- * still exist.
+ * Maps an old type code to the present type code. Slopes once had the type code 00, and hazard points with this type
+ * code still exist.
  */
 const OLD_CODES: Record<string, string> = { '00': '07' }
 /** Returns the kind of the hazard point with this code; `undefined` if the code contains no known type code. */

@@ -18,8 +18,8 @@ function waitForInstall(worker: ServiceWorker): Promise<boolean> {
 
 /**
  * Returns a hidden frame that works around a fault of Chromium: if a request restarts the old service worker while it
- * stops, the new service worker has to wait. Chromium tries to start the new one again whenever a page opens. An image
- * that opens in a frame counts as a page, too.
+ * stops, the new service worker has to wait. Chromium tries again to start the new service worker whenever a page
+ * opens. An image that opens in a frame counts as a page, too.
  */
 function makeWakeUpFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe')

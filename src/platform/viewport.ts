@@ -2,7 +2,7 @@ import { reactive, readonly } from 'vue'
 import type { WindowInfo } from './types'
 
 const info = reactive<WindowInfo>({ width: 0, height: 0, keyboardOpen: false, statusBar: 0, unit: 0 })
-/** Size of the window without the soft keyboard. */
+/** Size of the part of the window that the soft keyboard doesn't cover. */
 export const windowInfo = readonly(info) as Readonly<WindowInfo>
 
 const tallestByWidth = new Map<number, number>()

@@ -16,7 +16,7 @@ interface WindowLock {
   release(): void
 }
 
-/** `onRequested` is called when another window asks for the lock. */
+/** `onRequested` is called when another window asks for the lock while this window has it. */
 export function createWindowLock(name: string, onRequested: () => void): WindowLock {
   const channel = new BroadcastChannel(name)
   let release: (() => void) | undefined

@@ -124,7 +124,7 @@ export const checkSentSheets = (messages: Messages) =>
     return { settled, absent }
   })
 
-/** Longest time that a sign-out waits for the server. */
+/** How long a sign-out waits while `checkSentSheets` asks the server for the sheets. */
 const LOOKUP_TIMEOUT_MS = 3000
 /** Returns a warning that a sign-out will delete unconfirmed sheets; '' if there are none. */
 export async function checkSheetsBeforeSignOut(messages: Messages): Promise<string> {

@@ -17,7 +17,7 @@ export interface PageStyle {
   tab?: true
   /** Marks a page with a native map. No code reads it. */
   native?: true
-  /** The edge from which the page slides in; by default the right one. */
+  /** The edge from which the page slides in; by default the right edge. */
   from?: 'bottom'
   ground?: string
   /**

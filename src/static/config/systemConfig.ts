@@ -1,7 +1,7 @@
 import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 
-/** Settings of a deployment, loaded from `settings.json` beside the app. Nothing else differs between deployments. */
+/** Settings of a deployment, loaded from `settings.json` beside the app. */
 export interface SystemConfig {
   /** Address of both back-ends; ends in "/". */
   baseUrl: string
@@ -70,7 +70,7 @@ export interface SystemConfig {
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** The character with which each address must end. '': the address must not end in "/". */
+/** How the app ends each address: `parseSettings` adds a missing "/", or removes the "/" if the ending is ''. */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',
@@ -126,8 +126,8 @@ const record: SystemConfig = {
 type Given = Record<string, unknown>
 
 /**
- * Reads the known settings from a file. An address without a host gets the host of `origin`. `undefined`: the file
- * contains no settings.
+ * Reads the known settings from a file. An address without a host gets the host of `origin`. `undefined`: the file is
+ * no settings file, because `baseUrl` is missing.
  */
 export function parseSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
   const given = file as Given | undefined

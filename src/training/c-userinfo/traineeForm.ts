@@ -1,4 +1,7 @@
-/* The form for a trainee's own profile. */
+/*
+ * The form in which trainees correct their own profile. For a resident identity card, the form reads gender, birthday
+ * and age from the card's number.
+ */
 import { findIdentityMismatch } from '@/common/training/identityChecks'
 import { isSameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'

@@ -33,8 +33,8 @@ export const examStates: Names = {
 }
 
 /**
- * Whether the trainee can sign up for an examination. They can't if they have already signed up, even if that sign-up
- * was refused.
+ * Whether the trainee can sign up for an examination. A missing `auditstatus` or 0 counts as no sign-up. Any other
+ * status means that the trainee has signed up. They can't sign up again, even if that sign-up was refused.
  */
 export const canSignUpForExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
   isSameCode(auditstatus, '') || isOneOf(auditstatus, 0)

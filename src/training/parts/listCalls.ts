@@ -4,7 +4,10 @@ import { openPages } from '@/platform/pages'
 import { outcomeOf, refusedOutcome, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
-/** Waits for a call that reads a page of a list, and returns that page. `undefined`: no response. */
+/**
+ * Waits for a call that reads a page of a list. Returns that page, or the server's reason for a refusal. `undefined`:
+ * no response.
+ */
 export async function readPageOfList<T>(
   call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
