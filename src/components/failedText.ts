@@ -2,8 +2,8 @@ import { LOAD_FAILED_MESSAGE } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 /**
- * Text of a button that repeats a failed load. `reason`: the server's message about the failure. Offline and without a
- * reason, the text says that the network is missing.
+ * Returns the text of a button that repeats a failed load. `reason`: the server's message about the failure. Offline
+ * and without a reason, the text says that the network is missing.
  */
 export const retryButtonText = (reason = '') =>
   !reason && session.mode === 'offline'

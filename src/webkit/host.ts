@@ -1,4 +1,4 @@
-/* Functions that the components of the web pages use to call the app around their page. */
+/* Functions with which the components of the web pages call the app around their page, and the servers. */
 import { storage } from '@/platform/storage'
 import type { BridgeFrame, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
@@ -28,7 +28,7 @@ export async function sendRequest(request: HttpRequest): Promise<unknown> {
   return reply && reply.statusCode >= 200 && reply.statusCode < 300 ? reply.data : undefined
 }
 
-/** Opens another local web page over the current page. `page` is the path relative to the current page. */
+/** Opens another local web page over the current page. `page` is its path relative to `hybrid/html/views/page/`. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
   if (page) appBridge().open(webFileUrl(page), title, value)
   else void appBridge().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })

@@ -80,7 +80,7 @@ export async function loadMapSettings() {
 export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port + path
 
 /**
- * Returns the full URL of an image. The code and stored records contain paths relative to the folder of a web page,
- * such as "../../img/location.png".
+ * Returns the full URL of a file for the web pages, such as an image. `path` is relative to the folder
+ * `hybrid/html/views/page/`, for example "../../img/location.png".
  */
 export const webFileUrl = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

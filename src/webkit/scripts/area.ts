@@ -1,5 +1,6 @@
 /*
- * Don't load this script on the same page as `area0.ts`, which registers another component with the name `area-select`.
+ * Region pickers for web pages. Don't load this script on the same page as `area0.ts`, which registers another
+ * component with the name `area-select`.
  */
 import { componentPlugin } from '..'
 import AreaRange from '../regions/AreaRange.vue'

@@ -1,5 +1,6 @@
 /*
- * Don't load this script on the same page as `area.ts`, which registers another component with the name `area-select`.
+ * More region pickers for web pages. Don't load this script on the same page as `area.ts`, which registers another
+ * component with the name `area-select`.
  */
 import { componentPlugin } from '..'
 import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
