@@ -93,7 +93,7 @@ const courses: Family = (server) => {
     return apiResult(null, '预约成功')
   })
 
-  // ---- clock-ins
+  // ---- clock-ins, theory classes, and completed hours
   const record = (operReserveId: string, of: Rec, done?: Rec): ClockInRecord => ({
     operReserveId,
     name: of.name,

@@ -5,7 +5,8 @@ import type { Family } from '../types'
 import { areaOf } from './regions'
 
 const places: Family = (server) => {
-  // This call needs no credentials: in a deployment a public address service handles it, and the app sends none there.
+  // This call needs no credentials. In a deployment, a public address service handles the call, and the app sends no
+  // credentials to this service.
   server.on('GET', '/api/address', (c) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)

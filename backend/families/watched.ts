@@ -28,7 +28,7 @@ const family: Family = (server) => {
     })
   const pageOf = (c: Call, rows: Rec[]) => hazardResult(hazardPage(rows, c.query('page'), c.query('rows')))
 
-  // ---- watched points
+  // ---- watched points with their measuring places, and contact persons
   on('POST', 'TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson', (c) => {
     const { DISASTERNAME = '', PEOPLE } = filterOf(c)
     const rows = store
@@ -156,7 +156,8 @@ const family: Family = (server) => {
       .map(({ time, value, max, X }) => ({ monitortime: time, monitordata: value || max || X || 0 }))
     return pageOf(c, rows.reverse())
   })
-  // Unlike in other tables, every call adds a new record, even if the same record is sent twice.
+  // Saves a patrol without widths of cracks. Unlike in other tables, every call adds a new record, even if the same
+  // patrol is sent twice.
   on('POST', `${patrol}/SaveForm`, (c) => {
     if (!c.body?.UNIFIEDCODE) return saveRefusal('缺少灾害点编号')
     const GUID = randomUUID()

@@ -41,8 +41,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
 
   const trainee = accounts.find((a) => a.role === 'xy')
   if (!trainee) return
-  // One examination in each state. The examination with an unpaid fee is the newest one, so it is the first in the
-  // list.
+  // One examination in each state, in the order of the list. The first one waits for the payment of its fee (4).
   const states = [4, 5, 6, 0, 1, 2, 3, 7, 8, 9, 10, 11]
   fill(
     'examine',

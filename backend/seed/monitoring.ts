@@ -1,5 +1,5 @@
 /* Records for the maps: reported disasters and dangers, rain stations, monitoring points with their devices, rescue
-   teams, experts and supplies. All of them are near hazard points. */
+   teams, experts and supplies. Most of them are near hazard points, and a few have no valid position. */
 import { dayText, hour, timeOf, timeText } from '../clock'
 import { areaOf } from '../families/regions'
 import type { Rec, Store } from '../store'
