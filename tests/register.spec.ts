@@ -20,7 +20,7 @@ async function signIn(page: Page, account: string, password: string) {
   await button(page, '登录').click()
 }
 
-test('a new trainee can register and sign in, and their identity number is not stored on the phone', async ({
+test('a new trainee can register and sign in, and their identity number is not in `localStorage`', async ({
   page,
   app,
   server,

@@ -175,7 +175,7 @@ test('when a new build becomes active, it does not delete the files of a newer b
   await start(page, host.server.origin)
   await expect.poll(state).toBe('waiting,active')
 
-  // Delay the first file of the third build, so that this build is not complete yet.
+  // Delay one of the three changed files, so that the third build is not complete yet.
   await host.deploy('third', 'index.html', 'static/img/app.svg', 'static/img/home.png')
   const release = host.server.hold('/index.html')
   await page.reload()

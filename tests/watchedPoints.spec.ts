@@ -169,7 +169,7 @@ test('the patrol form for watched points warns of a crack width that is not a nu
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
 })
 
-test("a user can't submit the patrol of a watched point while they are more than 2 km away from it", async ({
+test('if the server demands a check of the position, a user can submit the patrol of a watched point only within 2 km of the point', async ({
   page,
   app,
   server,

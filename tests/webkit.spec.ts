@@ -117,7 +117,7 @@ test('input fields remove characters that are not allowed, and then report the t
   ])
 })
 
-test('select fields, slide shows and tabs report the choice of the user to the page', async ({ page }) => {
+test('select fields, slide shows and tabs tell the page which item is selected or shown', async ({ page }) => {
   const frame = await open(page, 'choice')
   const part = (name: string) => frame.getByTestId(name)
   await press(frame, '选项到了')
@@ -428,8 +428,8 @@ test('the write-off of a hazard point is saved with the reasons that the user ha
     }),
   ])
 
-  // The user opens the form again, but the server has deleted the hazard point. The fields show their saved values and
-  // can be edited.
+  // The user opens the form again, but the server has deleted the hazard point. The text field still shows its saved
+  // value and can be edited.
   server.store.rows('HAZARDBASICINFO').splice(0)
   await press(frame, '销号表')
   await expect(frame.getByRole('checkbox', { name: '完成搬迁避让' })).not.toBeChecked()

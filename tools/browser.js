@@ -7,8 +7,8 @@ import { spawnSync } from 'node:child_process'
 const NAMES = ['chromium-headless-shell', 'chromium', 'google-chrome']
 
 /**
- * Returns the path of the browser; '' if none is installed. `whole`: the browser must be able to show PDFs, which the
- * headless shell can't.
+ * Returns the path of the browser; '' if none is installed. The environment variable `CHROMIUM` replaces the search.
+ * `whole`: the browser must be able to show PDFs, which the headless shell can't.
  */
 export function findBrowser(whole = false) {
   const look = NAMES.slice(whole ? 1 : 0).map((name) => `command -v ${name}`)

@@ -33,7 +33,7 @@ function fingerprint(list) {
 }
 
 /**
- * Builds the app. Returns whether that succeeded.
+ * Builds the app, unless the last build is up to date. Returns false if the build failed, otherwise true.
  * @param {string} [purpose] 'test' and 'bench' add the test pages. 'test' also enables Vue's development checks.
  */
 export function build(purpose) {

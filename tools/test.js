@@ -18,8 +18,8 @@ const run = (command, args, env = {}) =>
 const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' }).stdout?.trim() ?? ''
 
 /**
- * Installs Chromium and a Chinese font if they are missing. If it can't install them, it prints the command for that.
- * Returns whether a browser is installed.
+ * Installs Chromium and a Chinese font if they are missing. If no browser can be installed, prints the command for
+ * that. Returns whether a browser is installed.
  */
 function browser() {
   const font = output('sh', ['-c', 'fc-list :lang=zh family'])
