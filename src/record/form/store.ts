@@ -9,7 +9,7 @@ import type { Row } from '@/platform/types'
 import type { OpenedRecord, StoreOrSelector } from '../store'
 import type { SaveMessages, Source } from './table'
 
-/** A record that was opened in a form. A save sends fields that the form does not show back unchanged. */
+/** A record that was opened in a form. A save also sends the fields that the form does not show, unchanged. */
 export interface OpenedForm extends OpenedRecord {
   /** The record was never saved. */
   isNew?: boolean

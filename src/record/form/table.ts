@@ -1,6 +1,7 @@
 /*
- * Types and functions for form tables. A form table is plain data: sections of rows, checks, and messages around a
- * save. If a form needs something new, add it here, so that the form itself stays plain data.
+ * Types and functions for form tables. A form table describes a form: its sections of rows, its checks, and the
+ * messages around a save. If a form needs a new kind of row or a new setting, add it here, so that every form table can
+ * use it.
  */
 import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
@@ -50,7 +51,7 @@ export interface RowSettings {
 
 /** A list of options that is read from a server when the form opens. */
 export interface AskedList {
-  /** Rows with the same name share one list. */
+  /** Name of the list. Rows that use the same name share one list. */
   list: string
   /**
    * Reads the list. `undefined`: no response, so the row offers to load the list again. If the server refuses, return
@@ -65,8 +66,8 @@ type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { k
 export type InputRow =
   | RowOf<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
   /**
-   * Selects one code. `shows`: the field that stores its name. `fills`: returns other fields that follow from the
-   * choice. `always`: the user can change the value, but not remove it.
+   * Selects one code. `shows`: the field that stores the name of the code. `fills`: returns other fields that follow
+   * from the choice. `always`: the user can change the value, but not remove it.
    */
   | RowOf<
       'pick',
@@ -144,13 +145,13 @@ export interface Fold {
   when?: RowSettings['when']
 }
 /**
- * A block of rows that repeats. `rows(n)` names the fields of block n. Blocks beyond those that the form shows stay
+ * A block of rows that repeats. `rows(n)` names the fields of block n. Blocks that the form does not show stay
  * unchanged in the record.
  */
 export interface Group {
   kind: 'group'
   label: string
-  /** If the form shows this many blocks, the user can't add another. */
+  /** If the form shows this many blocks, the user can't add another block. */
   max: number
   /** How many blocks a record can have. Default: `max`. */
   slots?: number
@@ -177,8 +178,8 @@ export interface Section {
 }
 
 /**
- * A check of the input before a save. It fails if the field is empty. A check with `refuse` fails only if `refuse`
- * returns `true`.
+ * A check of the input before a save. A check with `refuse` fails if `refuse` returns `true`. Any other check fails if
+ * its field is empty.
  */
 export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }
@@ -210,18 +211,21 @@ export interface SaveMessages {
   again?: string
   /** Milliseconds until the page closes after the save. */
   leaveAfter?: number
-  /** Name of the event that tells other pages about the save. `payload` is sent with it. */
+  /** Name of the event that tells other pages about the save. `payload` is sent with the event. */
   tells?: string
   payload?: unknown
 }
 
 export interface FormTable {
-  /** Name of the form in draft keys. Pages with the same name share their drafts. Default: the page's route. */
+  /**
+   * Name of the form in the storage keys of its drafts. Pages with the same name share their drafts. Default: the
+   * page's route.
+   */
   name?: string
   sections: Section[]
   /**
-   * Returns the name of a record for messages. Default: the first field with a star in a row of the kind 'text', 'own'
-   * or 'opens'.
+   * Returns the name of a record for messages. Default: the value of the first row with a star whose kind is 'text',
+   * 'own' or 'opens'.
    */
   called?: (record: Row) => string
   /** 'panels' (default): only one section is open. 'cards': all sections are open, one below the other. */
@@ -242,7 +246,7 @@ export interface FormTable {
   drafts?: 'offered' | 'returned'
   /**
    * The field with the date of a new record, which the form sets itself. If the record was started on an earlier day,
-   * the user is asked which day it belongs to.
+   * the user is asked which day the record belongs to.
    */
   time?: string
   /**

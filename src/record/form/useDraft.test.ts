@@ -363,8 +363,8 @@ test('if the user discards input that was typed after an offline save, the input
   }
   await (await type()).discard()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
-  // If the phone closes the app before the user discards the input, the app asks at the next opening. The input that was
-  // saved offline stays then, too.
+  // If the phone closes the app before the user discards the input, the app asks at the next opening whether to restore
+  // the input. If the user then discards it, the input that was saved offline stays, too.
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const formDraft = await type()
@@ -383,8 +383,8 @@ test('if the user discards input after an offline save, only the photos that wer
   held.push(since)
   await formDraft.discard()
   expect((await openRecord()).held).toEqual([saved])
-  // If the phone closes the app before the user discards the input, the app asks at the next opening. The input that was
-  // saved offline stays then, too.
+  // If the phone closes the app before the user discards the input, the app asks at the next opening whether to restore
+  // the input. If the user then discards it, the input that was saved offline stays, too.
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
   storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })

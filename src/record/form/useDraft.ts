@@ -111,8 +111,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
-   * Merges these drafts into one, asks the user whether to restore this draft, and returns it. `false`: nothing
-   * was restored. `undefined`: the user has not answered, and nothing changes.
+   * Merges these drafts into one and restores the merged draft, if necessary after asking the user. Returns the
+   * restored draft. `false`: nothing was restored. `undefined`: the user has not answered, or the record did not load.
    */
   async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
@@ -291,7 +291,10 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
         (photo) => !savedPart?.photos.includes(photo),
       ),
-    /** Whether input or photos were added since the draft was saved offline. `undefined`: it was not saved offline. */
+    /**
+     * Whether input or photos were added since the draft was saved offline. `undefined`: the draft was not saved
+     * offline.
+     */
     isOverSaved: () => savedPart && !isSavedOffline(describe()!),
     /**
      * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
@@ -312,8 +315,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     addToDraftOf: (next: FormStore, draft: Draft, saved?: boolean) =>
       drafts?.addToDraft(next.draftKey, { ...draft, here: localPhotos }, saved),
     /**
-     * Returns the drafts of another record, the newest last. Their photos move to the phone's media table, under the
-     * record key `owner`.
+     * Asks the user about the drafts of another record, and returns the drafts that the user has not discarded, the
+     * newest last. Their photos move to the phone's media table, under the record key `owner`.
      */
     async takeDraftsFor(next: FormStore, owner: string) {
       const readOffers = async () => (await drafts?.storedDrafts(next.draftKey)) ?? []

@@ -76,7 +76,10 @@ export function useRecordForm(
 
   // ---- the phone goes online or offline while the form is open
   let moving: Promise<unknown> = Promise.resolve()
-  /** Switches to the store for online or offline work. The input and the pending files are kept. */
+  /**
+   * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
+   * take over the record, the form keeps its current store and tells the user.
+   */
   function follow(online: boolean): Promise<void> {
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'

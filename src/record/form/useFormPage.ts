@@ -19,7 +19,7 @@ export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
   /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
   before?: () => Promise<boolean>
-  /** How many pages to go back after a save. */
+  /** Returns how many pages to go back after a save. Default: one page. */
   back?: (saved: Saved) => number
   /** Runs after a save, instead of leaving the page. */
   then?: (saved: Saved) => unknown
@@ -74,7 +74,7 @@ export function showOutcomeElsewhere(
 
 /**
  * Offers to open the current version of a record, because a colleague has saved first or the record has become
- * read-only. `elsewhere`: the query of the colleague's record. If it is set, the user can't decline.
+ * read-only. `elsewhere`: the query of the colleague's record. If this query is set, the user can't decline.
  */
 export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
@@ -83,8 +83,8 @@ export async function offerToReopen(page: Page, text: string, elsewhere?: Query)
 }
 
 /**
- * Handles the save and exit buttons of a page with one form: saves only once, closes the page after the save, and asks
- * the user before input is lost.
+ * Handles the save and exit buttons of a page with one form: saves only once, closes the page after the save (or runs
+ * `then`), and asks the user before input is lost.
  */
 export function useFormPage(
   form: RecordForm,
@@ -131,7 +131,7 @@ export function useFormPage(
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
     saved = true
-    // If there is no page to go back to, the form stays open, and it has to show a success message.
+    // If there is no page to go back to, the form stays open, and the user needs a success message.
     const stays = !then && !page.pageBelow()
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
     const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
