@@ -55,7 +55,7 @@ export interface StandIn extends Server {
 interface Route {
   method: string
   pattern: RegExp
-  /** Routes with a lower rank are tried first. Patterns with few placeholders have a low rank, those with '*' a high one. */
+  /** Routes with a low rank are tried first. These have few placeholders. Patterns with '*' have the highest rank. */
   rank: number
   handler: Handler
 }

@@ -372,8 +372,8 @@ test('sending a message does not disturb the text that the user is composing wit
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
-  // With some keyboards, the text in the input method always stays unfinished. So the app removes the sent text from the
-  // field at the latest when the user switches to another app.
+  // With some keyboards, the text in the input method always stays unfinished. Then the app removes the sent text when
+  // the user switches to another app.
   release = hold()
   await button(page, '发送').click()
   await compose('组')

@@ -177,7 +177,7 @@ const common: Record<string, Operation> = {
   removeform: remove,
 }
 
-/** Returns the ranges on one layer. The query names the hazard point, or the declaration or task, that they belong to. */
+/** Returns the ranges on one layer that belong to the requested hazard point, declaration or task. */
 const ranges: Operation = (ask) => {
   const [layer, source] = [ask.call.query('layerid'), ask.call.query('sjlyid')]
   return saveResult(

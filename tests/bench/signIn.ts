@@ -47,8 +47,8 @@ const signIn: Measure = async ({ open, report }) => {
           checkInput()
         }, account)
         await page.goto(server.origin, { waitUntil: 'commit' })
-        // The first query from the test takes 80 ms, because it adds a script to the page. Wait until the form is ready,
-        // so that this time is not measured.
+        // The first query from the test adds a script to the page, which takes 80 ms. So that this time is not measured,
+        // wait until the form is ready.
         await page.waitForTimeout(3000)
         const input = await page.waitForFunction(() => (window as { input?: { readyAt: number; drawn: number } }).input)
         const { readyAt, drawn } = (await input.jsonValue())!
