@@ -1,8 +1,8 @@
 import { watch, type App } from 'vue'
 import { clearRegistration, restoreAfterReload } from './common/script/unfinishedInput'
-import { storeRecentSignIns } from './common/script/localUser'
+import { copyRecentSignInsToTable } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
-import { sendOutbox } from './common/script/outbox'
+import { sendPendingFiles } from './common/script/outbox'
 import { findAddress } from './common/script/addresses'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
@@ -27,7 +27,7 @@ import { setAddressService } from './platform/device'
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.hazardReady()
-  void sendOutbox()
+  void sendPendingFiles()
   if (isExaminer(String(storage.get('role_name')))) {
     const { offerToResendSheet } = await import('./training/unconfirmedSheets')
     void offerToResendSheet(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
@@ -98,7 +98,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   import('./common/script/Im').catch(() => undefined)
   setUpLocalTables(app)
   // Finish storing a sign-in that was interrupted because the app was closed.
-  void storeRecentSignIns()
+  void copyRecentSignInsToTable()
   setAddressService(findAddress)
   watchNetwork({
     worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),

@@ -1,7 +1,7 @@
 import { requirePath, openFolder, extensionOfType, extensionOf, parsePath, viewableType, typeOf } from './files/paths'
 import { showPicturePreview } from './files/preview'
 import { compressPhoto } from './files/compressPhoto'
-import { loadServerThumbnail } from './files/serverThumbnails'
+import { thumbnailOfServerPhoto } from './files/serverThumbnails'
 import { releaseThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
 import type { WriteOrder } from './files/store.worker'
 import { effectiveStatus } from './http'
@@ -311,7 +311,7 @@ export const files: Files = {
   async thumbnail(path, stop) {
     if (parsePath(path)) return (await thumbnailUrl(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
-    const copy = await loadServerThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
+    const copy = await thumbnailOfServerPhoto(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
     // Return a data URL, because an object URL would have to be revoked.
     return (copy && (await dataUrlOf(copy))) || path
   },

@@ -18,7 +18,8 @@ vi.mock('@/platform/db', async () => {
 })
 vi.mock('./request', () => ({ parseRecord: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const { findLocalUser, readStoredHazardFields, hasStoredPassword, storeRecentSignIns } = await import('./localUser')
+const { findLocalUser, readStoredHazardFields, hasStoredPassword, copyRecentSignInsToTable } =
+  await import('./localUser')
 const { recentSignIns } = await import('./recentSignIns')
 const { hashPassword, passwordMatches } = await import('./passwordHash')
 
@@ -46,7 +47,7 @@ test('a password matches only its own hash, and two hashes of one password diffe
 test('a user can sign in offline with their account name and with each of their phone numbers', async () => {
   await recentSignIns.save({ ...reply, ...hazard }, await hashQuickly('old'), '13900000002')
   await recentSignIns.save({ user_id: '8', account: 'other', userId: '8' }, await hashQuickly('new'), 'other')
-  await storeRecentSignIns()
+  await copyRecentSignInsToTable()
   expect(keyValueStore.size).toBe(0)
   expect(await readStoredHazardFields('7')).toEqual({
     userId: '9',
@@ -70,7 +71,7 @@ test('a user can sign in offline with their account name and with each of their 
     }
     expect(await findLocalUser('other', 'new')).toMatchObject({ userID: '8', account: 'other' })
     expect(await findLocalUser('', 'new')).toBeUndefined()
-    await storeRecentSignIns()
+    await copyRecentSignInsToTable()
   }
 })
 
@@ -78,15 +79,15 @@ test("a user who has just signed in can sign in offline even while the local tab
   table.isThere = false
   expect(await hasStoredPassword()).toBeUndefined()
   await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
-  await storeRecentSignIns()
+  await copyRecentSignInsToTable()
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha', userID: '7' })
   expect(JSON.stringify([...keyValueStore.values()])).not.toContain('secret')
 
   table.isThere = true
-  await storeRecentSignIns()
+  await copyRecentSignInsToTable()
   await recentSignIns.addFields({ ...reply, ...hazard })
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ userID: '9', xzqhcode: '510181' })
-  await storeRecentSignIns()
+  await copyRecentSignInsToTable()
   expect(keyValueStore.size).toBe(0)
   expect(await database.run({ sql: 'select userID from user' })).toMatchObject({ rows: [{ userID: '9' }] })
   expect([await hasStoredPassword('7'), await hasStoredPassword('8'), await hasStoredPassword()]).toEqual([

@@ -85,7 +85,7 @@ export async function hasStoredPassword(user_id?: unknown): Promise<boolean | un
  * Copies recent sign-ins into the local table. A sign-in is deleted from `recentSignIns` only when it has the fields
  * from the hazard side, because these may arrive later.
  */
-export async function storeRecentSignIns(): Promise<void> {
+export async function copyRecentSignInsToTable(): Promise<void> {
   for (const signIn of await recentSignIns.all()) {
     const before = (await usersInTable())?.filter(isUser(signIn.user))
     if (!before) return

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { addToOutbox, sendOutbox, countPendingFiles } from './outbox'
+import { addToOutbox, sendPendingFiles, countPendingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
 /** Names of the files in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
@@ -81,11 +81,11 @@ test('if a photo is no longer on the phone, the app tells the user once', async 
   await addToOutbox(of('b', 'gone', '3'))
   await vi.waitFor(() => expect(sent).toContain('3 of b'))
   phone.files = ['gone']
-  await sendOutbox()
+  await sendPendingFiles()
   expect([await countPendingFiles(), dialog.mock.calls]).toEqual([1, []])
   phone.files = []
-  await sendOutbox()
-  await sendOutbox()
+  await sendPendingFiles()
+  await sendPendingFiles()
   expect([await countPendingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })
 
@@ -93,8 +93,8 @@ test('if the upload of a photo got no response, the app sends it again only if t
   phone.files = ['unconfirmed', 'unsent']
   await addToOutbox(of('c', 'unconfirmed', 'unsent'))
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
-  await sendOutbox()
-  await sendOutbox()
+  await sendPendingFiles()
+  await sendPendingFiles()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
   expect(await countPendingFiles()).toBe(0)
 })
@@ -103,8 +103,8 @@ test("if the upload of a photo got no response and the server's list of files ca
   phone.files = ['unlisted']
   await addToOutbox(of('d', 'unlisted', '4'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('4 of d'))
-  await sendOutbox()
-  await sendOutbox()
+  await sendPendingFiles()
+  await sendPendingFiles()
   expect([sent.at(-1), await countPendingFiles()]).toEqual(['unlisted of d', 0])
 })
 
@@ -113,8 +113,8 @@ test('if the server already has a large video, the app recognises it by its size
   await addToOutbox(of('e', 'video'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
   const before = sent.length
-  await sendOutbox()
-  await sendOutbox()
+  await sendPendingFiles()
+  await sendPendingFiles()
   expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
 })
 
@@ -123,8 +123,8 @@ test('if the media server does not respond, the check of all photos takes at mos
   await addToOutbox(of('f', 'late', 'later'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('later of f'))
   Object.assign(media, { isHanging: true, waited: 0 })
-  await sendOutbox()
-  await sendOutbox()
+  await sendPendingFiles()
+  await sendPendingFiles()
   expect(await countPendingFiles()).toBe(0)
   expect(media.waited).toBeLessThanOrEqual(20_000)
 })

@@ -109,7 +109,7 @@ const outbox = createRetrier(async (tries) => {
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
 })
-export const sendOutbox = outbox.now
+export const sendPendingFiles = outbox.now
 
 /** Returns the number of files that the signed-in user has saved and that are not on the server yet. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length

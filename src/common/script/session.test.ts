@@ -56,7 +56,7 @@ vi.mock('./localUser', () => ({
   // On a new phone the phone database is still downloading, so this promise never resolves.
   readStoredHazardFields: () =>
     seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined),
-  storeRecentSignIns: async () => undefined,
+  copyRecentSignInsToTable: async () => undefined,
   findLocalUser: async (account: string) => ({ user_id: '8', account }),
 }))
 vi.mock('./userLogin', async (real) => ({

@@ -237,7 +237,7 @@ export const session: Session = {
     if (passwordSaved)
       void Promise.all([passwordSaved, completed])
         .then(() => import('./localUser'))
-        .then((localUser) => localUser.storeRecentSignIns())
+        .then((localUser) => localUser.copyRecentSignInsToTable())
         .catch(() => undefined) // the next start tries again
     // Don't read the local table of users on a new phone: the phone database is still downloading, and contains no user
     // yet.

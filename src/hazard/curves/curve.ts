@@ -51,7 +51,7 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
  * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or the first
  * value that is not empty isn't a number.
  */
-export function firstValueAsNumber(...found: unknown[]): number | null {
+export function firstNonEmptyAsNumber(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
@@ -72,8 +72,8 @@ export function axisLimitsOf(series: Series[]): Curve['limits'] {
 export const rainCurve = (list: Row[]): Curve => ({
   categories: list.map(({ TimeInter }) => String(TimeInter ?? '')),
   series: [
-    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => firstValueAsNumber(Value)), column: true },
-    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => firstValueAsNumber(Total)) },
+    { name: '单日雨量值', color: LIGHT, data: list.map(({ Value }) => firstNonEmptyAsNumber(Value)), column: true },
+    { name: '雨量累计值', color: ORANGE, data: list.map(({ Total }) => firstNonEmptyAsNumber(Total)) },
   ],
 })
 
@@ -89,13 +89,13 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   const lines =
     type === '07'
       ? [
-          line('X', ORANGE, (p) => firstValueAsNumber(p.X, p.value)),
-          line('Y', GREEN, (p) => firstValueAsNumber(p.Y)),
-          line('Z', LIGHT, (p) => firstValueAsNumber(p.Z)),
+          line('X', ORANGE, (p) => firstNonEmptyAsNumber(p.X, p.value)),
+          line('Y', GREEN, (p) => firstNonEmptyAsNumber(p.Y)),
+          line('Z', LIGHT, (p) => firstNonEmptyAsNumber(p.Z)),
         ]
       : [
           line(unit ? `${label}(${unit})` : label, ORANGE, (p) =>
-            firstValueAsNumber(type === '30' ? p.max : undefined, p.value, p.X),
+            firstNonEmptyAsNumber(type === '30' ? p.max : undefined, p.value, p.X),
           ),
         ]
   const series = lines.filter(({ data }) => data.some((value) => value !== null))
@@ -108,7 +108,7 @@ export function latestRainCurve(list: Row[]): Curve {
   const latest = list.slice(-8)
   const monthAndDay = ({ COLLECTIONTIME }: Row) => /\d+[-/](\d+)[-/](\d+)/.exec(String(COLLECTIONTIME ?? ''))
   const series = [
-    { name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => firstValueAsNumber(RAINFALLVALUE)) },
+    { name: '雨量', color: ORANGE, data: latest.map(({ RAINFALLVALUE }) => firstNonEmptyAsNumber(RAINFALLVALUE)) },
   ]
   return {
     categories: latest.map((row) => monthAndDay(row)?.slice(1).join('/') ?? ''),

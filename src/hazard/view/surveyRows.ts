@@ -2,7 +2,7 @@
 import { dict } from '@/record/codes'
 import {
   attitude,
-  repeatRows,
+  numberedRows,
   fieldsOf,
   group,
   heading,
@@ -25,7 +25,7 @@ export const deformationSignRows = (n: number): ViewItem[] => [
 const eighth = deformationSignRows(8)
 /** Rows for seven signs of deformation. The rows for an eighth sign are shown only if the record has one. */
 export const allDeformationSignRows: ViewItem[] = [
-  ...repeatRows(7, deformationSignRows),
+  ...numberedRows(7, deformationSignRows),
   group(ifAny(...eighth.flatMap(fieldsOf)), eighth),
 ]
 

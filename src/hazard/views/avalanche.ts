@@ -1,5 +1,5 @@
 import { dict } from '@/record/codes'
-import { attitude, repeatRows, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
+import { attitude, numberedRows, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
@@ -64,7 +64,7 @@ export const avalancheView: SurveyView = {
         named('坡面形态', 'ACCUMULATIONBODYFLATSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         ...rockRows,
         heading('控制面结构'),
-        ...repeatRows(4, (n) => {
+        ...numberedRows(4, (n) => {
           // Always show the first control surface (控制面). Show a row of the second or third unless the user has emptied
           // its field. Show a row of the fourth only if its field has a value, because local records don't have these
           // fields.
@@ -129,7 +129,7 @@ export const avalancheView: SurveyView = {
         heading('变形发育史'),
         plain('形成时间', 'DISTORTIONFORMDATE'),
         plain('发生崩塌次数(次)', 'AVALANCHETIMES'),
-        ...repeatRows(3, (n) => {
+        ...numberedRows(3, (n) => {
           const shown = (field: string) => (n === 1 ? {} : ifSet(field))
           const past = (label: string, field: string) => plain(label, field, shown(field))
           return [
@@ -142,7 +142,7 @@ export const avalancheView: SurveyView = {
           ]
         }),
         heading('现今变形破坏迹象'),
-        ...repeatRows(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSignRows(n))]),
+        ...numberedRows(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSignRows(n))]),
       ],
     },
     {

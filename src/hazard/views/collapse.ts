@@ -1,6 +1,6 @@
 import { letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, repeatRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
+import { attitude, numberedRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
@@ -44,7 +44,7 @@ export const collapseView: SurveyView = {
       title: '地面塌陷特征',
       rows: [
         heading('陷坑单体'),
-        ...repeatRows(3, (n) => [
+        ...numberedRows(3, (n) => [
           group(n === 1 ? {} : when(`MONOCOAREA${n}`, notEmptied), [
             text('坑号', String(n)),
             named(`形状${n}`, `MONOCOSHAPE${n}`, dict('MONOCOSHAPE2TX')),
@@ -76,7 +76,7 @@ export const collapseView: SurveyView = {
         plain('停止时间', 'ENDTIME'),
         named('发展变化', 'DEVELOPING', dict('DEVELOPINGTX')),
         heading('单缝特征'),
-        ...repeatRows(3, (n) => [
+        ...numberedRows(3, (n) => [
           group(n === 1 ? ifAny(...firstCrack) : when(`ONECRACKFORM${n}`, notEmptied), [
             text('缝号', String(n)),
             named(`形态${n}`, `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),

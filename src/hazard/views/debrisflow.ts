@@ -1,6 +1,6 @@
 import { letterOptions, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
-import { repeatRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
+import { numberedRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
@@ -139,7 +139,7 @@ export const debrisflowView: SurveyView = {
       title: '活动历史',
       rows: [
         heading('灾害史'),
-        ...repeatRows(5, (n) => [
+        ...numberedRows(5, (n) => [
           plain(`发生时间(年月日)${n}`, `DISHISTORYOCCURT${n}`),
           plain(`死亡人口(人)${n}`, `DISHISTORYDEATHS${n}`),
           plain(`牲畜损失(头)${n}`, `DISHISTORYLOSSLIVESTOCK${n}`),

@@ -1,5 +1,5 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
-import { repeatRows, plain } from '@/record/view/table'
+import { numberedRows, plain } from '@/record/view/table'
 import { codeRow, type RiskView } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
@@ -91,7 +91,7 @@ export const debrisflowRiskView: RiskView = {
         plain('流域面积(km²)', 'DRAINAGESIZE'),
         plain('相对高差(m)', 'RELATIVEHEIGHT'),
         codeRow('堵塞程度', 'BLOCKDEGREE', 'BLOCKDEGREENS'),
-        ...repeatRows(15, (n) => [plain(`评分${n}`, `SCORE${n}`)]),
+        ...numberedRows(15, (n) => [plain(`评分${n}`, `SCORE${n}`)]),
         plain('总分', 'TOTAL'),
         codeRow('易发程度', 'PRONEDEGREE', 'FXYFCD'),
         codeRow('发展阶段', 'DEVELOPINGSTAGE', 'FXFZJD'),

@@ -1,5 +1,5 @@
 import { dict } from '@/record/codes'
-import { attitude, repeatRows, heading, named, plain, text } from '@/record/view/table'
+import { attitude, numberedRows, heading, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
@@ -28,7 +28,7 @@ export const landcrackView: SurveyView = {
       tab: '地裂缝特征',
       rows: [
         heading('单缝特征'),
-        ...repeatRows(3, (n) => [
+        ...numberedRows(3, (n) => [
           text('缝号', String(n)),
           named('形态', `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),
           plain('延伸方向', `ONECRACKDIRE${n}`),
@@ -96,7 +96,7 @@ export const landcrackView: SurveyView = {
         plain('含水量%', 'EXPCONTSOILMOICONT'),
         named('膨胀性', 'EXPCONTSOILEXPANSION', dict('EXPCONTSOILEXPANSIONDL')),
         heading('裂缝区构造断裂'),
-        ...repeatRows(2, (n) => [
+        ...numberedRows(2, (n) => [
           plain(`走向${n}`, `CRACKAREASTRUFAULTTREND${n}`),
           plain(`倾向${n}`, `CRACKAREASTRUFAULTDIRE${n}`),
           plain(`倾角${n}`, `CRACKAREASTRUFAULTANGLE${n}`),
@@ -108,7 +108,7 @@ export const landcrackView: SurveyView = {
         plain('倾向', 'SOILNEWFRACDIRE'),
         plain('倾角', 'SOILNEWFRACANGLE'),
         heading('主要构造断裂产状'),
-        ...repeatRows(2, (n) => [
+        ...numberedRows(2, (n) => [
           plain(`走向${n}`, `MAINSTRUFRACTREND${n}`),
           plain(`倾向${n}`, `MAINSTRUFRACDIRE${n}`),
           plain(`倾角${n}`, `MAINSTRUFRACANGLE${n}`),

@@ -1,6 +1,6 @@
 import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, repeatRows, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { attitude, numberedRows, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import {
@@ -54,7 +54,7 @@ export const landslipView: SurveyView = {
         named('斜坡结构类型1', 'SLOPEARCHTYPE', dict('SLOPEARCHTYPE_YHD')),
         named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
         heading('控制面结构'),
-        ...repeatRows(4, (n) => [
+        ...numberedRows(4, (n) => [
           named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), ifSet(`SURFACETYPE${n}`)),
           attitude(`控滑结构面产状(°)${n}`, `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`, ifSet(`SURFACEDIRECTION${n}`)),
           plain(`长度(m)${n}`, `SURFACELENGTH${n}`, ifSet(`SURFACELENGTH${n}`)),

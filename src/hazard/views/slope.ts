@@ -1,5 +1,5 @@
 import { dict } from '@/record/codes'
-import { attitude, repeatRows, heading, named, plain, text } from '@/record/view/table'
+import { attitude, numberedRows, heading, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyView } from '../view/surveyViewStore'
@@ -66,7 +66,7 @@ export const slopeView: SurveyView = {
         named('坡面形态', 'SLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         ...rockRows,
         heading('控制面结构'),
-        ...repeatRows(4, (n) => [
+        ...numberedRows(4, (n) => [
           named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
           attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
           plain(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),

@@ -23,7 +23,7 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
  * otherwise `undefined`. `stop` cancels the download when the photo is scrolled off the screen, because mobile data
  * costs money.
  */
-export async function loadServerThumbnail(
+export async function thumbnailOfServerPhoto(
   address: string,
   download: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
   stop?: AbortSignal,

@@ -142,7 +142,7 @@ export const blocks = (label: string, field: string, rows: ViewRow[], more: Sett
 })
 export const slot = (name: string): ViewSlot => ({ kind: 'slot', name })
 /** Returns the rows for each number from 1 to `count`. */
-export const repeatRows = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
+export const numberedRows = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
   Array.from({ length: count }, (_, at) => rows(at + 1)).flat()
 
 export const when = (field: string, is: Condition['is']): Settings => ({ when: { fields: [field], is } })

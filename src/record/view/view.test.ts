@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict, codeNames, type CodeFormat } from '../codes'
-import { combineRecordsOf, storeForRecordInQuery, type OpenedRecord } from '../store'
+import { combineRecordsOf, storeForJsonRecord, type OpenedRecord } from '../store'
 import { viewLines } from './lines'
 import * as words from './table'
 import { fieldsOf, type ViewItem } from './table'
@@ -29,7 +29,7 @@ const {
   attitude,
   blocks,
   day,
-  repeatRows,
+  numberedRows,
   grid,
   group,
   heading,
@@ -84,7 +84,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['two fields with text between them', text('期', '{WIDTH1} 至 {WIDTH2}'), [row('期', '3 至 4')]],
   ['direction and angle', attitude('产状', 'WIDTH1', 'WIDTH2'), [row('产状', '3∠4')]],
   ['a heading', heading('一'), [{ kind: 'heading', label: '一' }]],
-  ['numbered fields', repeatRows(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
+  ['numbered fields', numberedRows(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
   ['nothing for a row whose condition fails', plain('零', 'ZERO', ifSet('ZERO')), []],
   ['an empty row for a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
   ['nothing for a group whose condition fails', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
@@ -150,7 +150,7 @@ test('`fieldsOf` returns all fields that a view reads', () => {
 test('if one of several records does not load, `combineRecordsOf` still shows the others', async () => {
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
-  const both = { case: case_, plan: storeForRecordInQuery('{"B":2}') }
+  const both = { case: case_, plan: storeForJsonRecord('{"B":2}') }
   expect(await combineRecordsOf(both).open((part) => parts.push(part))).toEqual({
     record: { case: { A: 1 }, plan: { B: 2 } },
   })
@@ -163,5 +163,5 @@ test('if one of several records does not load, `combineRecordsOf` still shows th
 })
 
 test.each([undefined, '', '{', 'null'])('the query value %j contains no record', async (json) =>
-  expect((await storeForRecordInQuery(json).open())?.record).toBe(undefined),
+  expect((await storeForJsonRecord(json).open())?.record).toBe(undefined),
 )

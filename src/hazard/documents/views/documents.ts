@@ -1,7 +1,7 @@
 /* Views of the emergency documents of a hazard point, and of the projects that remove the danger. */
 import { optionsFromZero, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
-import { repeatRows, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
+import { numberedRows, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
 /** Shows the prevention plan (`plan`) with the basic record of the point (`basic`). */
 export const preventionPlanView: ViewTable = {
@@ -127,7 +127,7 @@ export const householdCardView: ViewTable = {
     {
       title: '家庭成员基本情况',
       rows: [
-        ...repeatRows(8, (n) => [
+        ...numberedRows(8, (n) => [
           plain(`姓名${n}`, `household.NAME${n}`),
           plain(`性别${n}`, `household.SEX${n}`),
           plain(`年龄${n}`, `household.AGE1${n}`),

@@ -1,6 +1,6 @@
 /* Curves of crack widths and device readings over time. */
 import type { Row } from '@/platform/types'
-import { axisLimitsOf, firstValueAsNumber, type Curve } from '@/hazard/curves/curve'
+import { axisLimitsOf, firstNonEmptyAsNumber, type Curve } from '@/hazard/curves/curve'
 
 export interface Crack extends Row {
   GUID: string
@@ -43,7 +43,8 @@ export function crackCurves(cracks: Crack[]): Curve {
     const data: (number | null)[] = categories.map(() => null)
     // If a crack has two widths for the same time, use the first of them in the list.
     for (const row of [...spot].reverse())
-      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = firstValueAsNumber(row.MONITORVALUE)
+      if (row.MONITORGUID === GUID)
+        data[indexOf.get(String(row.MONITORTIME))!] = firstNonEmptyAsNumber(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }
   })
   const [, most = 1] = axisLimitsOf(series) ?? []
@@ -54,7 +55,7 @@ export function crackCurves(cracks: Crack[]): Curve {
 export function deviceCurve(rows: Row[]): Curve {
   const latest = [...rows].reverse().slice(0, 8)
   const series = [
-    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstValueAsNumber(monitordata)) },
+    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstNonEmptyAsNumber(monitordata)) },
   ]
   const label = ({ monitortime }: Row) =>
     String(monitortime ?? '')
