@@ -23,8 +23,8 @@ const save: Style = { hazard: true, buttons: ['保存'] }
 const choose: Style = { hazard: true, buttons: ['选择'] }
 
 /**
- * All pages: the route (the file below src/), the title, and differences from a page with a white title bar. The first
- * row is the entry page.
+ * All pages: the route (the file below src/), the title, and the style. Without a style, a page has a white title bar and
+ * no buttons. The first row is the entry page.
  */
 const rows = [
   ['pages/login/login', '', { bar: 'none', quit: true, from: 'bottom' }],

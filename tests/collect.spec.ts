@@ -431,7 +431,7 @@ test('a download that stopped because the phone was full can be continued when t
   await expect(question).toHaveCount(0)
 })
 
-test.describe('upload', () => {
+test.describe('upload of records that were saved offline', () => {
   const CODE = '510181019001'
   const point = { GUID: 'u1', UNIFIEDCODE: CODE, SJLY: '3', ISUPLOAD: '1', DATASTATUS: '1' }
   const insert = (page: Page, table: string, row: Row) => {

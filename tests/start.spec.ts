@@ -41,7 +41,10 @@ for (const [problem, prepare, message] of [
     await expect(page.getByText(message)).toBeVisible()
   })
 
-test('the test session of a field worker has the same data as after a sign-in', async ({ page, app }) => {
+test('`app.signIn` of the test fixture stores the name and the region of the user, as a real sign-in does', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/index')
   const user = await page.evaluate(() => JSON.parse(localStorage.getItem('app:userInfo') ?? '{}'))

@@ -324,7 +324,7 @@ test.describe('regions', () => {
     expect(await takeEvents(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
   })
 
-  test('the code of a hazard point consists of the code of a town and two numbers that the user types', async ({
+  test('the code of a hazard point consists of the code of its town, two numbers that the user types, and the code of its kind', async ({
     page,
   }) => {
     const frame = await open(page, 'selects', { code: '510000' })

@@ -24,7 +24,7 @@ const open = (page: import('@playwright/test').Page) =>
       }),
   )
 
-test('if another page covers a framed web page, the web page keeps its input, and it closes with the page around it', async ({
+test('a local web page keeps its input while another page covers it, and closes together with its host page', async ({
   page,
 }) => {
   await open(page)

@@ -189,7 +189,7 @@ export interface PagedList<Q, T> {
   rows: T[]
   total: number
   state: 'loading' | 'more' | 'end' | 'failed'
-  /** The server's reason for refusing the latest request; '' if it gave none. */
+  /** Why the server refused the latest request. '': it was not refused, or the server gave no reason. */
   refusal: string
   filter: Q
   /** Loads page 1 again and scrolls to the top. Responses to earlier requests are dropped. */

@@ -65,7 +65,7 @@ describe('a broken file', async () => {
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
-  it('an invalid state, which some browsers report when the phone is full, is not taken for a broken file', () => {
+  it('an `InvalidStateError`, which some browsers throw when the phone is full, is not reported as a broken file', () => {
     expect(fileFailureOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 

@@ -15,7 +15,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
     expect(named.filter((name) => !dictionaries[name])).toEqual([])
   })
 
-  test('if a survey form validates a field or fills it from another form, the survey form has a row for the field', () => {
+  test('every field that a survey form validates or fills from another form has a row in the survey form', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const filledFields = Object.values(form.messageFields ?? {})

@@ -108,7 +108,7 @@ export async function hasPendingUpload(table: string, owner = ''): Promise<boole
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }
 
-/** Whether the user is online and still has to edit the record on the phone because it has a pending upload. */
+/** Whether the user, although online, has to edit the local copy, because it has a pending upload. */
 export const mustEditOnPhone = async (...args: Parameters<typeof hasPendingUpload>): Promise<boolean> =>
   session.mode === 'online' && hasPendingUpload(...args)
 

@@ -31,7 +31,7 @@ export const saveMetadataStatement = (what: string, guid: string, about: unknown
 })
 /** Metadata type for the base version: the record as the phone last read it from the server, or last sent it. */
 export const BASE_VERSION_TYPE = 'came'
-/** Metadata type for the changed fields of each save that got no response. */
+/** Type of the metadata that lists the unconfirmed saves of a row, each with the fields that it changed. */
 export const UNCONFIRMED_SAVES_TYPE = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */

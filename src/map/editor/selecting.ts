@@ -134,6 +134,7 @@ export function mapBorderSelect(e: EditorState) {
 
 // ---- corners
 
+/** Lets the user move the corners of the selected shapes. */
 export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return

@@ -340,10 +340,10 @@ export function createForm(table: FormTable, first: FormStore, settings: FormOpt
     progress = typed.achieved ?? emptyProgress()
     Object.assign(record, restored)
     beforeCopy = before
-    // Count restored fields as input even if the phone's copy has the same values, because that copy may be outdated.
+    // Count restored fields as input even if the local copy has the same values, because that copy may be outdated.
     if (isCopy()) for (const field in restored) delete formRecord.base[field]
-    // If a field was not restored, remove it from the attempts to save, too: the server has its value already, or the
-    // user changed it back.
+    // Remove the fields that were not restored from the unconfirmed saves, too. They need no save any more, because the
+    // record already has the value that the user wants.
     if (!opened.value.isNew)
       for (const { typed } of progress.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
     formRecord.count()

@@ -6,8 +6,8 @@ const MAX_MINUTES = 10
 const MAX_METRES = 200
 
 /**
- * Returns whether a check-in at `place` only repeats the check-in `before`, which was sent at the time `at`: on the
- * same day, within ten minutes, and at nearly the same place.
+ * Whether a check-in at `place` only repeats the previous one: it is on the same day, within ten minutes, and at nearly
+ * the same place. `before`: the previous check-in. `at`: when that check-in was sent.
  */
 export function isRepeatedCheckIn(place: Row, before: Row, at: string, now = new Date()): boolean {
   const passed = Math.abs(now.getTime() - (localDate(at)?.getTime() ?? 0))

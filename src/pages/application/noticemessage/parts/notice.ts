@@ -53,8 +53,8 @@ export const noticeStore: FormStore = {
       async (page, size) =>
         (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: NOTICE_CATEGORY })).data,
       (row) => matchesSent(row, { F_FullHead, F_CreateDate }),
-      // The server sorts by release time: the time of the save or the date that the user entered. Search from the
-      // earlier of these two times.
+      // The server sorts by release time, which is either the time of the save or the date that the user entered. So
+      // search back to the earlier of the two.
       { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
     ),
 }

@@ -89,7 +89,7 @@ export const householdForm: FormTable = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
-/** Fields that a card copies from each document of its point. */
+/** For each document of a hazard point: the fields that the card of a household copies from it. */
 const COPIED = {
   basic: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
   plan: [
