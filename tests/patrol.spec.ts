@@ -698,7 +698,7 @@ test('if the save of a new hazard point got no response, the user can continue l
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('if the first save of a new point got no response, a retry saves the point, even if a colleague's new point has the same code', async ({
+test('if the first save of a new point got no response, a retry saves it, even if the new point of a colleague has the same code', async ({
   page,
   app,
   server,
