@@ -37,7 +37,7 @@ export interface DeclarationRecord {
   UNIFIEDCODE: string
   DISASTERTYPE: string
   DISASTERUNITNAME: string
-  /** What the declaration asks for, a code of `changeTypeOptions`, such as "U" (change) or "D" (write off). */
+  /** Purpose of the declaration: a code of `changeTypeOptions`, such as "U" (change) or "D" (write off). */
   STATETYPE: string
   /** Status of the approval. */
   AUDITSTATUS: string

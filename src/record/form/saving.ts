@@ -44,7 +44,7 @@ export interface SaveAttempt extends UnconfirmedRequest {
 }
 /** Returns the fields that an attempt may have changed on the server. */
 export const fieldsChangedByAttempt = ({ typed, as }: SaveAttempt): Row => ({ ...typed, ...as })
-/** What is known about a save that has not succeeded yet, from all its attempts. */
+/** Progress of a save that has not succeeded yet, over all its attempts. */
 export interface SaveProgress {
   /** For each finished step: its data and its result. */
   steps: { [name: string]: { data: string; result: unknown } }

@@ -14,7 +14,7 @@ import type { Route, Row } from '@/platform/types'
 import type { OptionSource as Listed } from '../codes'
 import type { FieldGroup } from '../merge'
 
-/** What the functions in a form table can read of the form. */
+/** The part of the form that functions in a form table can read. */
 export interface FormState {
   readonly online: boolean
   /** How the form was opened: "browse", "edit" ... */

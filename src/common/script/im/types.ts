@@ -44,7 +44,7 @@ export interface ImProfile {
   avatar: string
   gender: 'male' | 'female'
   motto: string
-  /** Who may add this user as a friend. 'any': all users, without a confirmation. */
+  /** Users who may add this user as a friend. 'any': all users, without a confirmation. */
   friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {

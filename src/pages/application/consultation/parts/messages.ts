@@ -4,7 +4,7 @@ import { util } from '@/common/script/util'
 
 export type MessageKind = 'picture' | 'file' | 'text'
 
-/** What a message contains. `undefined`: no picture, file or text, so the message is not drawn. */
+/** Type of the content of a message. `undefined`: no picture, file or text, so the message is not drawn. */
 export function messageKindOf({ payload }: ImMessage): MessageKind | undefined {
   if (payload?.imageInfoArray?.length) return 'picture'
   if (payload?.fileUrl) return 'file'
