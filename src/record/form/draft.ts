@@ -30,12 +30,17 @@ export interface Draft extends DraftInput {
    */
   saved?: OfflineSave
 }
-export interface OfflineSave extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
+export interface OfflineSave extends Omit<Draft, 'files' | 'here' | 'saved'> {
   /** Paths of the photos that belong to this part of the draft. */
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
 export const photoPathsOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(fileLocation), ...here]
+/** Returns the whole draft as a part that was saved offline. */
+export const toOfflineSave = ({ files, here, saved: _, ...input }: Draft): OfflineSave => ({
+  ...input,
+  photos: photoPathsOf({ files, here }),
+})
 /** Whether the whole draft was saved offline: since then nothing was typed and no photo was added. */
 export const isSavedOffline = (draft: Draft): boolean =>
   !!draft.saved &&
@@ -362,13 +367,12 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       const merged = mergeDrafts(existing ?? { fields: {} }, more)
       // Leave out photos that were deleted or uploaded meanwhile.
       merged.here = (await findUnsentFiles(merged.here)).map(fileLocation)
-      const { fields, before, achieved } = merged
-      const photos = photoPathsOf(merged)
       // Store no empty draft: it would count as unfinished input.
-      if (!photos.length && !Object.keys(fields).length && !achieved) return !existing || kept.remove(keyOf(record))
-      const at = more.at ?? ((!Object.keys(more.fields).length && existing?.at) || timeText())
-      if (saved) merged.saved = { fields, before, achieved, at, photos }
-      return kept.set(keyOf(record), { ...merged, at })
+      if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
+        return !existing || kept.remove(keyOf(record))
+      merged.at = more.at ?? ((!Object.keys(more.fields).length && existing?.at) || timeText())
+      if (saved) merged.saved = toOfflineSave(merged)
+      return kept.set(keyOf(record), merged)
     },
   }
 }

@@ -336,19 +336,26 @@ test.each<[string, { k?: object; earlier?: object }, string[], string[], number]
 })
 
 test("if a draft was continued in an offline copy, a colleague's later change is still a conflict", async () => {
-  storeDrafts({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
+  const draft = { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' }
   const copied = { NAME: 'copy', TEAM: 'copy' }
-  const offline = await openRecord(['ok'], true, {
-    record: { ...copied },
-    copied,
-    onPhone: true,
-    isNew: true,
-    key: 'n',
-  })
+  const openCopy = () =>
+    openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
+  storeDrafts({ k: draft })
+  const offline = await openCopy()
   expect(offline.shown).toEqual(['mine', 'copy'])
   offline.form.record.TEAM = 'offline'
   await offline.formDraft.now()
   expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
+
+  // The same applies if the input was saved offline, and the user has discarded later input since.
+  storeDrafts({ k: draft })
+  const { form, formDraft } = await openCopy()
+  form.record.TEAM = 'offline'
+  await formDraft.markSavedOffline()
+  form.record.TEAM = 'later'
+  await formDraft.now()
+  await formDraft.discard()
+  expect((await openRecord()).shown).toEqual(['stored', 'offline'])
 })
 
 test('if the user discards input that was typed after an offline save, the input that was saved offline stays', async () => {

@@ -25,6 +25,7 @@ import {
   photoPathsOf,
   movePhotosToMediaTable,
   offlineSavedPartOf,
+  toOfflineSave,
   type Draft,
   type DraftSummary,
   type StoredDraft,
@@ -303,9 +304,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     async markSavedOffline() {
       const draft = keeping && describe()
       if (!draft) return
-      const { fields, before, achieved, at } = draft
       const earlier = savedPart
-      savedPart = { fields, before, achieved, at, photos: photoPathsOf(draft) }
+      savedPart = toOfflineSave(draft)
       await drafts?.now()
       if (drafts?.isRefused()) savedPart = earlier
     },
