@@ -2,6 +2,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { App } from 'vue'
 import { demoPassword } from '../backend/seed/accounts'
+import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { drag, expect, hears, way } from './fixture'
 
@@ -138,6 +139,20 @@ export const savedIsSaid = (page: Page) =>
   page.waitForFunction(() =>
     [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
   )
+
+/**
+ * Makes the server fail for a moment, so that the app asks whether to continue offline, and confirms. `endRequest` lets
+ * a held request continue: the next request fails.
+ */
+export async function continueOfflineAfter(page: Page, server: StandIn, endRequest: () => void) {
+  const failing = ['GetLoginUserInfo', 'GetByKey']
+  for (const call of failing) server.fail(call, { status: 503 })
+  endRequest()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  // A form must not change to the phone during a save. Give it the time to do so by mistake.
+  await page.waitForTimeout(2500)
+  for (const call of failing) server.fail(call, {})
+}
 
 /** Leaves a form while it is being saved. During a save, the user has to press the back key twice. */
 export async function leaveDuringSave(page: Page) {

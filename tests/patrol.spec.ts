@@ -9,7 +9,16 @@ import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { formOn, giveCode, keptValues, leaveDuringSave, localRows, refuseToKeep, savedIsSaid } from './forms'
+import {
+  continueOfflineAfter,
+  formOn,
+  giveCode,
+  keptValues,
+  leaveDuringSave,
+  localRows,
+  refuseToKeep,
+  savedIsSaid,
+} from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
@@ -1663,6 +1672,29 @@ test('if the network fails, a patrol that the user corrected to "no change" is s
   await page.unroute(CALLS)
   await uploadAll(page, app)
   expect(String(record.ISYHDCHANGE)).toBe('1')
+})
+
+test('if the user continues offline during a save that still succeeds, the whole patrol is on the server', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  await tab(page, '巡排查记录').click()
+  const endUpload = server.hold('UplodaFile')
+  const endSave = server.hold('DECLAREApi/SaveBySH')
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '巡排查记录' }))
+  await form.save.click()
+  await expect.poll(() => server.calls('DECLAREApi/SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, endUpload)
+  endSave()
+  await savedIsSaid(page)
+  const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)).toMatchObject({ VILLAGE: '一村' })
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])
 })
 
 test('if the network fails after the declaration of a patrol was saved, the other parts of the patrol are not lost', async ({

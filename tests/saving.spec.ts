@@ -5,7 +5,7 @@ import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
-import { answer, formOn, keptValues, leaveDuringSave, localRows } from './forms'
+import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows } from './forms'
 
 const APP = 'pages/application'
 const COLLECTION = `${APP}/dataCollection`
@@ -506,6 +506,24 @@ test('if the user taps the save button while the form is switching to offline mo
   const stored = () => localRows(page, 'select VILLAGE from tbl_landslip_history')
   await expect.poll(stored).toEqual([{ VILLAGE: '白果村' }])
   await expect(page.getByText(/不确定是否成功/)).toHaveCount(0)
+})
+
+test('if the user continues offline during a save that still succeeds, the record keeps its new photo', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  const endUpload = server.hold('UplodaFile')
+  const endSave = server.hold('SaveBySH')
+  await form.addPhoto()
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, endUpload)
+  endSave()
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
 })
 
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({

@@ -78,10 +78,11 @@ export function useRecordForm(
   let moving: Promise<unknown> = Promise.resolve()
   /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
-   * take over the record, the form keeps its current store and tells the user.
+   * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
+   * the files, and the store that it began with.
    */
   function follow(online: boolean): Promise<void> {
-    const moved = moving.then(async () => {
+    const moved = Promise.allSettled([moving, saving]).then(async () => {
       const isOpen = state.value === 'ready'
       if (typeof stores !== 'function') {
         // Load the record again if it could not be read before: it may be available now.
@@ -161,10 +162,12 @@ export function useRecordForm(
     return answer === undefined ? undefined : answer === 0
   }
   async function run(wrap?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+    // Wait only for a change of the store that began before this save: a later change waits for the save.
+    const earlierMove = moving
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
     await draft.restored()
-    await moving
+    await earlierMove
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
     if (!(await readAnew())) return notSentOutcome
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
