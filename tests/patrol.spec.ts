@@ -60,6 +60,13 @@ async function openSurvey(page: Page) {
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toBeVisible()
 }
+/** Changes the hazard kind in the declaration of a new point. */
+async function changeKind(page: Page, kind: string) {
+  await tab(page, '申请表').click()
+  const declaration = formOn(page, ROUTE).form.getByRole('tabpanel', { name: '申请表' })
+  await declaration.locator('[data-field="DISASTERTYPE"]').click()
+  await page.getByRole('option', { name: kind, exact: true }).click()
+}
 /** Fills in a patrol that found a change: its record, its declaration and its survey. */
 async function fillChange(page: Page, village: string) {
   const form = await fillRecord(page, '变更隐患点信息')
@@ -629,33 +636,36 @@ test('if only the survey of a new hazard point could not be saved, the retry sen
   ])
 })
 
-test('survey input is kept when the user switches the hazard kind and back, even after they discarded an older draft', async ({
-  page,
-  app,
-}) => {
-  await app.signIn('field')
-  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
-  const form = formOn(page, ROUTE)
-  const drafts = async () => (await keptValues(page, 'draft:')).join()
-  await form.fill('XCINFO', '裂缝加宽')
-  await expect.poll(drafts).toContain('裂缝加宽')
-  await page.reload()
-  for (const name of ['不恢复', '删除']) await page.getByRole('button', { name, exact: true }).click()
-
-  await openSurvey(page)
-  await villageOn(page).fill('新村')
-  await expect.poll(drafts).toContain('新村')
-  for (const [kind, village] of [
-    ['崩塌', ''],
-    ['滑坡', '新村'],
-  ] as const) {
-    await tab(page, '申请表').click()
-    await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="DISASTERTYPE"]').click()
-    await page.getByRole('option', { name: kind, exact: true }).click()
+for (const isDraftDiscarded of [false, true])
+  test(`the surveys of both hazard kinds are kept when the user switches the kind and back${
+    isDraftDiscarded ? ', even after they discarded an older draft' : ''
+  }`, async ({ page, app }) => {
+    await app.signIn('field')
+    await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+    const form = formOn(page, ROUTE)
+    const drafts = async () => (await keptValues(page, 'draft:')).join()
+    await form.fill('XCINFO', '裂缝加宽')
+    if (isDraftDiscarded) {
+      await expect.poll(drafts).toContain('裂缝加宽')
+      await page.reload()
+      for (const name of ['不恢复', '删除']) await page.getByRole('button', { name, exact: true }).click()
+    }
     await openSurvey(page)
-    await expect(villageOn(page)).toHaveValue(village)
-  }
-})
+    await villageOn(page).fill('新村')
+    await expect.poll(drafts).toContain('新村')
+    for (const [kind, village] of [
+      ['崩塌', ''],
+      ['滑坡', '新村'],
+      ['崩塌', '老村'],
+    ] as const) {
+      await changeKind(page, kind)
+      await openSurvey(page)
+      await expect(villageOn(page)).toHaveValue(village)
+      if (village) continue
+      await villageOn(page).fill('老村')
+      await expect.poll(drafts).toContain('老村')
+    }
+  })
 
 test('if the save of a new hazard point got no response, the user can continue later from the draft', async ({
   page,
