@@ -637,7 +637,7 @@ test('if only the survey of a new hazard point could not be saved, the retry sen
 })
 
 for (const isDraftDiscarded of [false, true])
-  test(`the surveys of both hazard kinds are kept when the user switches the kind and back${
+  test(`the surveys of both hazard kinds are kept until the user leaves, when they switch the kind and back${
     isDraftDiscarded ? ', even after they discarded an older draft' : ''
   }`, async ({ page, app }) => {
     await app.signIn('field')
@@ -665,6 +665,9 @@ for (const isDraftDiscarded of [false, true])
       await villageOn(page).fill('老村')
       await expect.poll(drafts).toContain('老村')
     }
+    await page.getByRole('button', { name: '取消', exact: true }).click()
+    await page.getByRole('button', { name: '离开', exact: true }).click()
+    await expect.poll(drafts).toBe('')
   })
 
 test('if the save of a new hazard point got no response, the user can continue later from the draft', async ({
@@ -678,6 +681,11 @@ test('if the save of a new hazard point got no response, the user can continue l
   const info = () => formOn(page, ROUTE).row('XCINFO').locator('textarea')
   async function leaveUnconfirmed(name: string, code: string) {
     const form = await fillNewPoint(page, app, name, code)
+    // The user chooses another kind by mistake, and has begun to fill in its survey when they notice it.
+    await changeKind(page, '崩塌')
+    await openSurvey(page)
+    await villageOn(page).fill('老村')
+    await changeKind(page, '滑坡')
     await page.route(/SaveEntity_XZ/, async (route) => (await route.fetch(), route.abort()), { times: 1 })
     await form.save.click()
     await expectText(page, /不确定是否成功/)
@@ -712,6 +720,7 @@ test('if the save of a new hazard point got no response, the user can continue l
   await formOn(page, ROUTE).save.click()
   await savedIsSaid(page)
   expect(find(server, 'XC_RECORD', 'GUID', XCRECORDGUID)).toMatchObject({ XCINFO: '乙滑坡，已立警示牌' })
+  expect(await keptValues(page, 'draft:')).toEqual([])
   await add()
   await expect(info()).toHaveValue('')
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)

@@ -3,7 +3,7 @@ import { session } from '@/common/script/session'
 import { completesTask, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { hasDraft, findDraftsByPrefix, type PageDraft } from '@/record/form/draft'
+import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/draft'
 import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploadsByRecord } from '../offline/pendingUploads'
 import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, patrolDraftKey } from './patrolForm'
@@ -39,7 +39,7 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))).map(async (storageKey) => {
       const name = storageKey.slice(patrolProgressKey('').length)
-      const drafts = (await findDraftsByPrefix(name)).filter((pageDraft) => pageDraft.draftKey === name)
+      const drafts = await findPageDrafts(name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID

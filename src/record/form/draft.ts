@@ -276,6 +276,9 @@ export async function findDraftsByPrefix(begins: string): Promise<PageDraft[]> {
     return { ...offer, draftKey, saving: offer.saving || beingSaved.has(draftKey) }
   })
 }
+/** Returns the drafts of all forms of the page with this draft key, whether the forms are open or not. */
+export const findPageDrafts = async (draftKey: string): Promise<PageDraft[]> =>
+  (await findDraftsByPrefix(draftKey)).filter((offer) => offer.draftKey === draftKey)
 /** Moves drafts to the page with the draft key `name`. `as` can change a draft before it is stored there. */
 export async function moveDrafts(name: string, drafts: PageDraft[], as = (offer: StoredDraft): Draft => offer.draft) {
   for (const offer of drafts)
