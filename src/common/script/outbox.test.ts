@@ -10,10 +10,11 @@ const dialog = vi.hoisted(() => vi.fn())
 /** Content of the files on the server, by file name. */
 const onServer = vi.hoisted(() => ({}) as Record<string, string>)
 const uploadsWithoutResponse = vi.hoisted(
-  () => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'late', 'later']),
+  () => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'half', 'late', 'later']),
 )
-/** A file that is too large to be compared byte by byte. */
-const VIDEO = { size: 30_000_000 }
+/** Contents of the files `video` and `half`. The server has only the first half of `half`. */
+const VIDEO = new Uint8Array(30_000_000)
+const PHOTO = new Uint8Array(300_000)
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
@@ -31,9 +32,16 @@ vi.mock('@/platform/http', () => ({
 }))
 /**
  * `isHanging`: the media server doesn't respond, and each request ends with its timeout. `waited`: milliseconds until
- * the latest timeout.
+ * the latest timeout. `sentBytes`: how much of the video the app has read from the server.
  */
-const media = { isHanging: false, waited: 0 }
+const media = { isHanging: false, waited: 0, sentBytes: 0 }
+const readVideo = () =>
+  new ReadableStream({
+    pull(stream) {
+      stream.enqueue(VIDEO.subarray(media.sentBytes, (media.sentBytes += 50_000)))
+      if (media.sentBytes === VIDEO.length) stream.close()
+    },
+  })
 vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
   const stop = new AbortController()
   const end = media.waited + ms
@@ -43,7 +51,8 @@ vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal
   if (media.isHanging) signal.hang()
   signal.throwIfAborted()
   const stored = onServer[address.slice(1)]!
-  return stored.endsWith('video') ? { headers: new Headers({ 'content-length': '30000000' }) } : new Response(stored)
+  if (stored.endsWith('video')) return new Response(readVideo(), { headers: { 'content-length': `${VIDEO.length}` } })
+  return new Response(stored.endsWith('half') ? PHOTO.subarray(0, PHOTO.length / 2) : stored)
 })
 vi.mock('@/platform/messages', () => ({
   messages: { toast: () => {}, dialog: ({ text }: Row) => dialog(text) },
@@ -52,7 +61,7 @@ vi.mock('@/platform/files', () => ({
   files: {
     remove: async () => true,
     list: async (folder: string) => (phone.files && folder === '_doc' ? ['waiting'] : (phone.files ?? [])),
-    read: async (path: string) => (path.endsWith('video') ? VIDEO : new Blob([path])),
+    read: async (path: string) => new Blob([path.endsWith('video') ? VIDEO : path.endsWith('half') ? PHOTO : path]),
     async upload(_: string, { name, path }: Row, { Guid }: Row) {
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
@@ -108,7 +117,7 @@ test("if the upload of a photo got no response and the server's list of files ca
   expect([sent.at(-1), await countPendingFiles()]).toEqual(['unlisted of d', 0])
 })
 
-test('if the server already has a large video, the app recognises it by its size and does not send it again', async () => {
+test('if the server already has a large video, the app reads only its beginning and does not send it again', async () => {
   phone.files = ['video']
   await addToOutbox(of('e', 'video'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
@@ -116,6 +125,17 @@ test('if the server already has a large video, the app recognises it by its size
   await sendPendingFiles()
   await sendPendingFiles()
   expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
+  expect(media.sentBytes).toBeLessThan(300_000)
+})
+
+test('if the server has only half of a photo, the app sends the photo again', async () => {
+  phone.files = ['half']
+  await addToOutbox(of('g', 'half'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('half of g'))
+  const before = sent.length
+  await sendPendingFiles()
+  await sendPendingFiles()
+  expect([sent.length, await countPendingFiles()]).toEqual([before + 1, 0])
 })
 
 test('if the media server does not respond, the check of all photos takes at most 20 seconds in total', async () => {

@@ -38,21 +38,30 @@ const header = () => ({ Authorization: hazardToken() })
 
 /** How long the app may check whether the server already has a file. The next files wait until this check ends. */
 const CHECK_TIMEOUT_MS = 20_000
-/** Larger files are compared by size only: comparing the bytes of a long video freezes the page. */
-const MAX_COMPARED_BYTES = 20_000_000
+/**
+ * Files of one record are the same if their sizes and these first bytes agree. On a weak line, reading a whole photo
+ * takes longer than `CHECK_TIMEOUT_MS`.
+ */
+const COMPARED_BYTES = 100_000
 
 /** Whether the server's file at this address is the same as the one on the phone. */
 async function isSameFile(address: string, file: Blob, signal: AbortSignal): Promise<boolean> {
+  const localStart = new Uint8Array(await file.slice(0, COMPARED_BYTES).arrayBuffer())
   const reply = await fetch(address, { signal })
   const length = reply.headers.get('content-length')
-  if (file.size > MAX_COMPARED_BYTES || (length && Number(length) !== file.size)) {
-    await reply.body?.cancel()
-    return Number(length) === file.size
+  const reader = reply.body!.getReader()
+  let isSame = !length || Number(length) === file.size
+  let received = 0
+  // A compressed response has no `content-length`: read such a file to its end to learn its size.
+  while (isSame && (!length || received < localStart.length)) {
+    const { value } = await reader.read()
+    if (!value) return received === file.size
+    const compared = value.subarray(0, Math.max(0, localStart.length - received))
+    isSame = compared.every((byte, at) => byte === localStart[received + at])
+    received += value.length
   }
-  const stored = new Uint8Array(await reply.arrayBuffer())
-  if (stored.length !== file.size) return false
-  const localBytes = new Uint8Array(await file.arrayBuffer())
-  return stored.every((byte, at) => byte === localBytes[at])
+  await reader.cancel()
+  return isSame
 }
 /** Whether the server already has the file. A file that can't be compared counts as missing, and is sent again. */
 async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Promise<boolean> {
