@@ -1,5 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { inWriteQueue } from '@/common/script/db/localRecords'
+import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
@@ -68,6 +70,7 @@ vi.mock('./screenApi', () => ({
     }),
   },
 }))
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
 vi.mock('@/common/script/session', () => ({
   session: { mode: 'online', isOpen: () => true, userId: () => userId, hazardCredentials: () => ({ token: 'x' }) },
 }))
@@ -236,4 +239,31 @@ test('if the function `additionalCheck` returns a message, the patrol is not sub
     `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
   expect(await submitPatrolByKey('r', additionalCheck)).toMatchObject({ ok: false, message: '2 滑坡' })
   expect(server.STATUS).toBe('待巡查')
+})
+
+test.each([
+  ['when the server has received it', undefined],
+  ['even if its submission got no response and the app later sends only the declaration', ['submit', 'after']],
+] as const)('the phone marks the task of a patrol as done %s', async (_, fails) => {
+  for (const sql of [
+    'drop table if exists tbl_task_assignment',
+    'drop table if exists tbl_xc_record',
+    `create table tbl_task_assignment as select 't' as GUID, '待巡查' as STATUS, '2' as ISUPLOAD`,
+    `create table tbl_xc_record as select 'r' as GUID, 't' as TASKGUID`,
+  ])
+    await database.run({ sql })
+  failure = fails as typeof failure
+  // The save of the patrol updates the local copy, and takes longer than the submission.
+  let endSave = () => {}
+  void inWriteQueue(async () => {
+    await new Promise<void>((resolve) => (endSave = resolve))
+    await database.run({ sql: `update tbl_task_assignment set STATUS = '待巡查'` })
+  })
+  await submitPatrol('r', 'd')
+  await restartOnline()
+  endSave()
+  await inWriteQueue(() => undefined)
+  expect(await database.run({ sql: 'select STATUS from tbl_task_assignment' })).toMatchObject({
+    rows: [{ STATUS: '已巡查' }],
+  })
 })

@@ -4,6 +4,7 @@
  * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
  * the server has responded.
  */
+import { inWriteQueue } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { needsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
@@ -12,7 +13,6 @@ import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
-import type { Statement } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { isAccepted, refusalReason } from '@/common/script/request'
 import { screenApi } from './screenApi'
@@ -168,19 +168,22 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
 }
 
 /**
- * SQL statement that marks the patrol's task as done in the phone database. Otherwise the phone's task list would ask
- * for a second patrol.
+ * Marks the patrol's task as done in the phone database. Otherwise the phone's task list would ask for a second patrol.
+ * The queue makes this wait until the save of the patrol has updated the local copy, which resets the task's status.
  */
-const taskDoneStatement = (record: string): Statement => ({
-  sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
-    where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
-  values: [record],
-})
+const markTaskDone = (record: string) =>
+  inWriteQueue(() =>
+    database.run({
+      sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
+        where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
+      values: [record],
+    }),
+  )
 
 /** Submits a patrol. `declaration`: key of its declaration; '' if it has none. */
 export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
   const outcome = await inTurn(() => submit(record, declaration))
-  if (outcome.ok) void database.run(taskDoneStatement(record))
+  if (outcome.ok) void markTaskDone(record)
   if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.next()
   return outcome
 }
@@ -230,6 +233,7 @@ async function retry(storageKey: string): Promise<boolean> {
   const token = hazardToken()
   const { state, name = '' } = (await findStatus(pending, token)) ?? {}
   if (state === 'taken') {
+    void markTaskDone(pending.record)
     const outcome = await sendDeclaration(storageKey, pending, token)
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
     return outcome.ok && !!outcome.todo
