@@ -113,6 +113,8 @@ const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
+// The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
+await import('../forms/landslip')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
 const PATROLS = 'tbl_xc_record'
