@@ -11,6 +11,7 @@ import {
   parseBoundary,
   type LoadedRange,
   type RangeHandover,
+  type StoredRange,
 } from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
@@ -37,17 +38,30 @@ it.each([
   })
 })
 
-it('if several records on the phone have ranges for one hazard point, the opened record shows its own range', async () => {
-  const database = await openMemoryDatabase()
+describe('if several records on the phone have ranges for one hazard point', () => {
   const [layer] = rangeLayers
-  const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
-  const row = `insert into tbl_spatialinfo_history values (null, ?, ?, ?, '[]')`
-  const rows = ['of the point', 'source-record'].map((id) => ['510181010001', layer!.SPATIALNAME, id])
-  await database.batch([
-    { sql: `create table tbl_spatialinfo_history (${columns})` },
-    ...rows.map((values) => ({ sql: row, values })),
-  ])
-  expect(await localStore(handover('2'), database).load(layer!)).toMatchObject([{ row: { SJLYID: 'source-record' } }])
+  async function openDatabase() {
+    const database = await openMemoryDatabase()
+    const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SPATIALID, SJLYID, BOUNDARY'
+    const row = `insert into tbl_spatialinfo_history values (null, ?, ?, ?, ?, '[]')`
+    const rows = ['check', 'survey', 'source-record'].map((id) => ['510181010001', layer!.SPATIALNAME, id, id])
+    await database.batch([
+      { sql: `create table tbl_spatialinfo_history (${columns})` },
+      ...rows.map((values) => ({ sql: row, values })),
+    ])
+    return database
+  }
+  const keys = (ranges?: StoredRange[]) => ranges?.map(({ key }) => key)
+
+  it('the opened record shows its own range', async () =>
+    expect(keys(await localStore(handover('2'), await openDatabase()).load(layer!))).toEqual(['source-record']))
+
+  it('a map that continues offline loads only the range of its record, and what it already shows', async () => {
+    const store = localStore(handover('2'), await openDatabase(), true)
+    const shown: LoadedRange = { stored: { key: 'survey', BOUNDARY: '[]' }, kept: [], drawn: [] }
+    expect(keys(await store.load(layer!))).toEqual(['source-record'])
+    expect(keys(await store.reload(layer!, [shown]))).toEqual(['source-record', 'survey'])
+  })
 })
 
 it.each([

@@ -59,8 +59,8 @@ export interface RangeStore {
    * overwrite unknown records.
    */
   load(layer: RangeLayer): Promise<StoredRange[] | undefined>
-  /** Loads the layer again right before a save. Shows no message if this fails. */
-  reload(layer: RangeLayer): Promise<StoredRange[] | undefined>
+  /** Loads the layer again right before a save. Shows no message if this fails. `records`: what the map shows. */
+  reload(layer: RangeLayer, records?: LoadedRange[]): Promise<StoredRange[] | undefined>
   /**
    * Saves one record of a layer and returns the stored record. After a failure, returns the reason as text; '' if the
    * reason is unknown, for example because the server did not respond. Without `record`, creates a new record. `tried`
@@ -154,18 +154,22 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
-  async function load({ SPATIALNAME }: RangeLayer) {
+  async function load({ SPATIALNAME }: RangeLayer, records: LoadedRange[] = []) {
     // Other records of the same hazard point, such as a patrol, may also have a range: sort the range of the opened
     // record first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
-    // Unless the records are copies from the server, use only the first readable row. Damaged rows stay in the table.
-    return found.ok
-      ? (found.rows as RangeRow[])
-          .map(toStoredRange)
-          .filter(isReadable)
-          .slice(0, moved ? undefined : 1)
-      : undefined
+    if (!found.ok) return undefined
+    const rows = found.rows as RangeRow[]
+    // Damaged rows stay in the table.
+    if (!moved) return rows.map(toStoredRange).filter(isReadable).slice(0, 1)
+    // Leave out the ranges of other records, as the server does. But if the map was opened offline, it may have shown
+    // such a range, and a restored draft then contains it.
+    const isShown = ({ SPATIALID }: RangeRow) => records.some((record) => keyOf(record) === SPATIALID)
+    return rows
+      .filter((row) => (row.SJLYID || row.SUBCODE) === handover.Code || isShown(row))
+      .map(toStoredRange)
+      .filter(isReadable)
   }
   const saveExtra = (what: string, guid: string, record: object) =>
     db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [

@@ -311,7 +311,7 @@ export function useRanges(
   async function write(): Promise<SaveResult> {
     const layer = current.value
     let shapes = currentShapes()
-    const storedNow = (await store.reload(layer))?.filter(isReadable)
+    const storedNow = (await store.reload(layer, records))?.filter(isReadable)
     if (!storedNow) return { reason: '' }
     if (isChangedByColleague(records, storedNow, sent)) {
       const choice = isUnsaved() ? await askWhichToKeep(storedNow) : 'theirs'
