@@ -8,7 +8,7 @@ export function appInit(): void {
   apiRequest.initRequest()
   routeGuard.initRoute()
   versionManager.initVersion()
-  // The session with the messaging service starts and ends together with the user's session.
-  bus.on('sessionOpen', () => void import('./common/script/Im').then((im) => im.default()))
-  bus.on('sessionClosed', () => void import('./common/script/Im').then((im) => im.end()))
+  // The messaging service is connected only while the session is online.
+  bus.on('onlineSessionStarted', () => void import('./common/script/Im').then((im) => im.default()))
+  bus.on('onlineSessionEnded', () => void import('./common/script/Im').then((im) => im.end()))
 }

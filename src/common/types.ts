@@ -16,18 +16,18 @@ export interface Credentials {
 export interface Endpoint<A extends unknown[], R> {
   method: 'GET' | 'POST' | 'DELETE'
   /** 'base' (default): the back-ends. 'media': the media server. */
-  at?: 'base' | 'media'
+  server?: 'base' | 'media'
   /** Begins with "/". Wrap each variable segment in encodeURIComponent. */
   path: string | ((...a: A) => string)
   /** Query parameters of the address, in this order. */
-  address?: (...a: A) => [name: string, value: unknown][]
+  query?: (...a: A) => [name: string, value: unknown][]
   /** The query of a GET call, otherwise the body. A string is sent unchanged. */
   data?: (...a: A) => unknown
   /** Sends the body as form fields instead of JSON. */
   form?: true
   /** Sends only the token, and does not open the sign-in page when the session has expired. */
-  unwatched?: true
-  as: (...a: A) => Credentials | undefined
+  skipSessionCheck?: true
+  credentials: (...a: A) => Credentials | undefined
   /** Converts the response to the result of the call. src/common/script/request.ts has functions for this. */
   reply: (r: Reply | undefined, ...a: A) => R
 }

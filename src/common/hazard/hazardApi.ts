@@ -77,20 +77,20 @@ export class hazardApi extends hazardCalls {
   static getMedia = hazardGetCall<Key, MediaPaths>('/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (guid) => ({ guid }))
   static getMediaImg = endpoint<[token: string, belongObjectGuid: string, moduleId: string], MediaFile[] | undefined>({
     method: 'POST',
-    at: 'media',
+    server: 'media',
     path: '/api/MultMedia/FindMedInfoList',
     data: (_, belongObjectGuid, moduleId) => ({ moduleId, belongObjectGuid }),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
   /** Deletes a file by its `businessID`. Returns 0 if it was deleted. */
   static deleteDmt = endpoint<[token: string, id: string], number | undefined>({
     method: 'POST',
-    at: 'media',
+    server: 'media',
     path: '/api/MultMedia/RemoveFileInfo',
-    address: (_, id) => [['id', id]],
+    query: (_, id) => [['id', id]],
     data: () => ({}),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
   /** Lists the monitoring devices of a point. */
@@ -175,9 +175,9 @@ export class hazardApi extends hazardCalls {
   >({
     method: 'POST',
     path: '/api/TBL_AUDITINFOApi/GetFlowList',
-    address: (queryJson) => [['queryJson', queryJson]],
+    query: (queryJson) => [['queryJson', queryJson]],
     data: (_, page) => ({ page, rows: 10, sidx: 'GUID', sord: 'desc', records: 0, total: 0, queryJson: '' }),
-    as: (_queryJson, _page, token) => ({ token }),
+    credentials: (_queryJson, _page, token) => ({ token }),
     reply: responseBody200,
   })
 }

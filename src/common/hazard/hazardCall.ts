@@ -33,8 +33,8 @@ export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T
   endpoint<[token: string, ...A], R>({
     method: 'GET',
     path: pathOf(path),
-    address: (_, ...a) => Object.entries(keys(...a)),
-    as: (token, ..._a) => ({ token }),
+    query: (_, ...a) => Object.entries(keys(...a)),
+    credentials: (token, ..._a) => ({ token }),
     reply: (r, ..._a) => read(r),
   })
 
@@ -47,9 +47,9 @@ export const hazardPostCall = <A extends unknown[], T = SaveResult, R = HazardRe
   endpoint<[token: string, ...A], R>({
     method: 'POST',
     path: pathOf(path),
-    address: (_, ...a) => Object.entries(keys(...a)),
+    query: (_, ...a) => Object.entries(keys(...a)),
     data: (_, ...a) => data(...a),
-    as: (token, ..._a) => ({ token }),
+    credentials: (token, ..._a) => ({ token }),
     reply: (r, ..._a) => read(r),
   })
 
@@ -58,9 +58,9 @@ export const hazardAddCall = <T = Row>(path: string) =>
   endpoint<[record: T], HazardResponse<SaveResult>>({
     method: 'POST',
     path,
-    address: () => [['keyValue', '']],
+    query: () => [['keyValue', '']],
     data: (record) => record,
-    as: session.hazardCredentials,
+    credentials: session.hazardCredentials,
     reply: responseBody200,
   })
 
@@ -78,7 +78,7 @@ export const hazardPageCall = <A extends unknown[], T = HazardPage<Row>, R = Haz
     method,
     path,
     data: (page, rows, _, ...a) => ({ page, rows, ...query(...a) }),
-    as: (_page, _rows, token, ..._a) => ({ token }),
+    credentials: (_page, _rows, token, ..._a) => ({ token }),
     reply: (r, ..._a) => read(r),
   })
 
@@ -107,7 +107,7 @@ export const hazardPageCallWithUrlFilter = (path: string, sidx: (filter: Row) =>
   endpoint<[page: number, rows: number, token: string, filter: Row], HazardResponse<HazardPage<Row>>>({
     method: 'POST',
     path,
-    address: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],
+    query: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],
     data: (page, rows, _token, filter) => ({
       page,
       rows,
@@ -115,6 +115,6 @@ export const hazardPageCallWithUrlFilter = (path: string, sidx: (filter: Row) =>
       sidx: sidx(filter),
       queryJson: JSON.stringify(filter),
     }),
-    as: (_page, _rows, token) => ({ token }),
+    credentials: (_page, _rows, token) => ({ token }),
     reply: responseBody200,
   })

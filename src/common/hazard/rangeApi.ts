@@ -20,10 +20,10 @@ const save = (operation: string) =>
   endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardResponse<SaveResult>>({
     method: 'POST',
     path: `/api/TBL_SPATIALINFOApi/${operation}`,
-    address: (_, keyValue) => [['keyValue', keyValue]],
+    query: (_, keyValue) => [['keyValue', keyValue]],
     data: (_token, _key, range) => range,
     form: true,
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
 

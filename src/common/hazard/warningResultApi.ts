@@ -30,7 +30,7 @@ export class warningResultApi extends warningResultCalls {
     method: 'POST',
     path: '/api/TBL_QXYB_RESULT/GetResult',
     data: (page, rows) => ({ rows, page, sidx: '', sord: '', records: 0, total: 0, queryJson: '{}' }),
-    as: (_page, _rows, token) => ({ token }),
+    credentials: (_page, _rows, token) => ({ token }),
     reply: responseBody200,
   })
 

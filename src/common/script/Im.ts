@@ -50,8 +50,8 @@ async function start(): Promise<ImClient | undefined> {
     messagingUrl: systemConfig.messagingUrl,
     signatureUrl: systemConfig.signatureUrl,
     uploadUrl: `${systemConfig.baseUrl}api/file/upload`,
-    as: session.hazardCredentials,
-    uploadAs: session.trainingCredentials,
+    credentials: session.hazardCredentials,
+    uploadCredentials: session.trainingCredentials,
   })
   const newSession = { userID, client, ready: signIn(userID, client) }
   currentSession = newSession

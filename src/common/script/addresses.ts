@@ -11,7 +11,7 @@ export const findAddress = endpoint<[at: { longitude: number; latitude: number }
   method: 'GET',
   path: () => systemConfig.addressService,
   data: (at) => at,
-  as: () => undefined,
+  credentials: () => undefined,
   reply: (r) => {
     const named = responseBody<ApiResult<PositionFix['address']>>(r)
     return named?.success ? named.data : undefined

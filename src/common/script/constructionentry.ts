@@ -32,50 +32,50 @@ export interface MediaNodes {
 /** Calls about files on the media server. `deviceCalls` adds the calls about devices. */
 export class constructionentry extends deviceCalls {
   static getMediaNodelist = endpoint<
-    [as: Credentials, of: { nodeMark: string; belongID: string }],
+    [credentials: Credentials, of: { nodeMark: string; belongID: string }],
     MediaNodes | undefined
   >({
     method: 'GET',
-    at: 'media',
+    server: 'media',
     path: '/api/Fileimageinfo/GetNodeANDFilebyMark',
     data: (_, { nodeMark, belongID }) => ({ nodeMark, belongID }),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: responseBody200,
   })
   /** `deleteData`: keys of the bindings to delete, joined with ",". */
   static getUpdataSaveMedia = endpoint<
-    [as: Credentials, update: { deleteData: string; addData: MediaBindingDto[] }],
+    [credentials: Credentials, update: { deleteData: string; addData: MediaBindingDto[] }],
     CallResult
   >({
     method: 'POST',
-    at: 'media',
+    server: 'media',
     path: '/api/Businessinfo/UpdateMediaInfo',
     data: (_, { deleteData, addData }) => ({ deleteData, addData }),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: callResult(),
   })
-  static getAddBusinessInfoAll = endpoint<[as: Credentials, bindings: MediaBindingDto[]], CallResult>({
+  static getAddBusinessInfoAll = endpoint<[credentials: Credentials, bindings: MediaBindingDto[]], CallResult>({
     method: 'POST',
-    at: 'media',
+    server: 'media',
     path: '/api/Businessinfo/BusinessFileinfoRelate',
     data: (_, bindings) => bindings,
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: callResult(),
   })
-  static GetMediaInfo = endpoint<[as: Credentials, fileKey: string], CallResult<FileRecord>>({
+  static GetMediaInfo = endpoint<[credentials: Credentials, fileKey: string], CallResult<FileRecord>>({
     method: 'GET',
-    at: 'media',
+    server: 'media',
     path: '/api/Fileimageinfo/GetByKey',
     data: (_, key) => ({ fileGuid: key, key }),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: callResult(),
   })
-  static getremovemedia = endpoint<[as: Credentials, bindingKey: string], CallResult>({
+  static getremovemedia = endpoint<[credentials: Credentials, bindingKey: string], CallResult>({
     method: 'DELETE',
-    at: 'media',
+    server: 'media',
     path: '/api/Fileimageinfo/removeFileimginfo',
-    address: (_, fileID) => [['fileID', fileID]],
-    as: (as) => as,
+    query: (_, fileID) => [['fileID', fileID]],
+    credentials: (credentials) => credentials,
     reply: callResult(),
   })
 }

@@ -12,7 +12,7 @@ export class exam extends examCalls {
    * new code.
    */
   static examineCostQr = trainingCall<string>('POST', '/api/payment/examineCostQr', {
-    address: (p) => [
+    query: (p) => [
       ['payFee', p.payFee],
       ['examineId', p.examineId],
       ['studentId', p.studentId],
@@ -21,7 +21,7 @@ export class exam extends examCalls {
     ],
   })
   static examineCostQuery = trainingCall<{ OrgResCode?: string }>('POST', '/api/payment/examineCostQuery', {
-    address: (p) => [
+    query: (p) => [
       ['examineId', p.examineId],
       ['payCategory', p.payCategory],
     ],

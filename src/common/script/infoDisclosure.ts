@@ -36,22 +36,22 @@ export class infoDisclosure {
       sidx: 'F_ReleaseTime',
       queryJson: JSON.stringify({ KeyWord, STARTTIME, ENDTIME, CategoryId }),
     }),
-    as: (_page, _rows, token) => ({ token }),
+    credentials: (_page, _rows, token) => ({ token }),
     reply: toResultOrEmpty,
   })
   static SaveForm = endpoint<[token: string, record: Row], ResultOrEmpty<SaveResult>>({
     method: 'POST',
     path: '/api/NewsApi/SaveForm',
-    address: () => [['keyValue', '']],
+    query: () => [['keyValue', '']],
     data: (_, record) => record,
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: toResultOrEmpty,
   })
   static getDetail = endpoint<[token: string, key: string], ResultOrEmpty<News>>({
     method: 'GET',
     path: '/api/NewsApi/GetEntity',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
+    query: (_, keyValue) => [['keyValue', keyValue]],
+    credentials: (token) => ({ token }),
     reply: toResultOrEmpty,
   })
 }

@@ -19,20 +19,20 @@ type ApiReply<T> = ApiResult<T> | undefined
 
 /** Builds a GET call that sends a record as its query. */
 const getByQuery = <T>(path: string) =>
-  endpoint<[as: CallerCredentials, query: Row], ApiReply<T>>({
+  endpoint<[credentials: CallerCredentials, query: Row], ApiReply<T>>({
     method: 'GET',
     path,
-    data: (_as, query) => query,
-    as: (as) => as,
+    data: (_credentials, query) => query,
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 /** Builds a GET call that reads one record. `name`: the parameter that contains the key of the record. */
 const getByKey = <T>(path: string, name = 'id') =>
-  endpoint<[as: CallerCredentials, key: string], ApiReply<T>>({
+  endpoint<[credentials: CallerCredentials, key: string], ApiReply<T>>({
     method: 'GET',
     path,
-    data: (_as, key) => ({ [name]: key }),
-    as: (as) => as,
+    data: (_credentials, key) => ({ [name]: key }),
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 
@@ -43,29 +43,29 @@ export class mainHome extends homeCalls {
     method: 'GET',
     path: '/blade-desk/notice/list',
     data: (_token, current, size) => ({ current, size }),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody,
   })
   static getGGDetail = getByKey<NoticeRecord>('/blade-desk/notice/detail')
 
   static getInstitutions = getByQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
   /** Requests types of work. Without a `query`, these are the types for which certificates are issued (发证对象). */
-  static getFZDXList = endpoint<[as: CallerCredentials, query?: Row], ApiReply<TrainingPage<Worktype>>>({
+  static getFZDXList = endpoint<[credentials: CallerCredentials, query?: Row], ApiReply<TrainingPage<Worktype>>>({
     method: 'GET',
     path: '/api/worktype/getPageList',
-    data: (_as, query) => query ?? { category: 1 },
-    as: (as) => as,
+    data: (_credentials, query) => query ?? { category: 1 },
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
   static getZYZGList = getByKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
   static getCZDWList = getByKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
   static trainOrganDetail = getByKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
   /** Lists the regions directly below the root region of this deployment. */
-  static trainparentCode = endpoint<[as?: Credentials], ApiReply<RegionNode[]>>({
+  static trainparentCode = endpoint<[credentials?: Credentials], ApiReply<RegionNode[]>>({
     method: 'GET',
     path: '/blade-system/region/lazy-tree',
-    address: () => [['parentCode', systemConfig.rootRegionCode]],
-    as: (as) => as,
+    query: () => [['parentCode', systemConfig.rootRegionCode]],
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 
@@ -76,27 +76,29 @@ export class mainHome extends homeCalls {
   static operTrainReserveList = getByQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainReserveList')
   static operTrainEndList = getByQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainEndList')
   static operTrainDetail = getByKey<OperTrain>('/api/ydxy/train/operTrainDetail')
-  static reserveOperTrain = endpoint<[as: CallerCredentials, rec: { operTrainId: string }], ApiReply<unknown>>({
-    method: 'POST',
-    path: '/api/ydxy/train/reserveOperTrain',
-    data: (_as, { operTrainId }) => ({ operTrainId }),
-    as: (as) => as,
-    reply: responseBody,
-  })
+  static reserveOperTrain = endpoint<[credentials: CallerCredentials, rec: { operTrainId: string }], ApiReply<unknown>>(
+    {
+      method: 'POST',
+      path: '/api/ydxy/train/reserveOperTrain',
+      data: (_credentials, { operTrainId }) => ({ operTrainId }),
+      credentials: (credentials) => credentials,
+      reply: responseBody,
+    },
+  )
 
   static operTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/operTrainClockInData')
   static clockInOperTrain = endpoint<
-    [as: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
+    [credentials: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
     ApiReply<unknown>
   >({
     method: 'POST',
     path: '/api/ydxy/train/clockInOperTrain',
-    address: (_as, rec) => [
+    query: (_credentials, rec) => [
       ['clockInAddress', rec.clockInAddress],
       ['operReserveId', rec.operReserveId],
     ],
     data: () => ({}),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
   static TheoryTrainClockInData = getByKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
@@ -105,36 +107,36 @@ export class mainHome extends homeCalls {
    * `operReserveId`, but the server expects it as `id`.
    */
   static clockInTheoryTrain = endpoint<
-    [as: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
+    [credentials: CallerCredentials, rec: { clockInAddress: string; operReserveId: string }],
     ApiReply<unknown>
   >({
     method: 'POST',
     path: '/api/ydxy/train/clockInTheoryTrain',
-    address: (_as, rec) => [
+    query: (_credentials, rec) => [
       ['clockInAddress', rec.clockInAddress],
       ['id', rec.operReserveId],
     ],
     data: () => ({}),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 
   /** Sends the key in the address and in the body, because the server may read it from either. */
-  static returnTrainSignup = endpoint<[as: CallerCredentials, trainSignupId: string], ApiReply<unknown>>({
+  static returnTrainSignup = endpoint<[credentials: CallerCredentials, trainSignupId: string], ApiReply<unknown>>({
     method: 'POST',
     path: '/api/pxjg/student/returnTrainSignup',
-    address: (_as, trainSignupId) => [['trainSignupId', trainSignupId]],
-    data: (_as, trainSignupId) => ({ trainSignupId }),
-    as: (as) => as,
+    query: (_credentials, trainSignupId) => [['trainSignupId', trainSignupId]],
+    data: (_credentials, trainSignupId) => ({ trainSignupId }),
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 
   static arrangeexaminerDetail = getByKey<ArrangeExaminer>('/ksjg/arrangeexaminer/detail')
-  static arrangeexaminerDK = endpoint<[as: CallerCredentials, rec: Row], ApiReply<unknown>>({
+  static arrangeexaminerDK = endpoint<[credentials: CallerCredentials, rec: Row], ApiReply<unknown>>({
     method: 'POST',
     path: '/ksjg/arrangeexaminer/update',
-    data: (_as, rec) => rec,
-    as: (as) => as,
+    data: (_credentials, rec) => rec,
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 }

@@ -67,13 +67,17 @@ const AROUND = {
 const storedCredentials = () => session.hazardCredentials()
 const read = <T>(r: Reply | undefined): DirectResult<T> => bodyOrRefusal(r)
 
-const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...a: A) => Row, as: (...a: A) => Row) =>
+const directGet = <A extends unknown[], T>(
+  path: (...a: A) => string,
+  keys: (...a: A) => Row,
+  credentials: (...a: A) => Row,
+) =>
   endpoint<A, DirectResult<T>>({
     method: 'GET',
     path,
-    address: (...a) => Object.entries(keys(...a)),
-    as,
-    unwatched: true,
+    query: (...a) => Object.entries(keys(...a)),
+    credentials,
+    skipSessionCheck: true,
     reply: (r, ..._a) => read<T>(r),
   })
 
@@ -89,8 +93,8 @@ const requestHazardPoints = endpoint<
     queryJson,
     condition: JSON.stringify(circle),
   }),
-  as: storedCredentials,
-  unwatched: true,
+  credentials: storedCredentials,
+  skipSessionCheck: true,
   reply: (r, ..._a) => read(r),
 })
 const requestList = directGet<[path: string, query: Row], HazardPage<Row>>(
@@ -108,7 +112,7 @@ const platformCall = <A extends unknown[], T>(
     method,
     path: `/api/V3.0/${operation}`,
     data: (_, ...a) => content(...a),
-    as: (token, ..._a) => ({ token }),
+    credentials: (token, ..._a) => ({ token }),
     reply: (r, ..._a) => responseBody200(r),
   })
 
@@ -116,15 +120,15 @@ const flowDataCall = (operation: string, more: readonly string[] = []) =>
   endpoint<[token: string, query: FlowQuery & Row], PlatformResult<{ DataList?: Row[] }> | undefined>({
     method: 'GET',
     path: `/api/V3.0/FlowData/${operation}`,
-    address: (_, query) =>
+    query: (_, query) =>
       ['deviceId', 'fields', 'start', 'end', 'no', 'deviceCode', ...more].map((name) => [name, query[name]]),
-    as: (token) => ({ token, appkey: systemConfig.flowDataKey }),
+    credentials: (token) => ({ token, appkey: systemConfig.flowDataKey }),
     reply: (r, ..._a) => responseBody200(r),
   })
 
 /**
  * Calls of the map and the monitoring pages. If the session has expired, the calls for lists, divisions and tracks
- * don't open the sign-in page (`unwatched`). All other calls do.
+ * don't open the sign-in page (`skipSessionCheck`). All other calls do.
  */
 export class mapview {
   // ---- lists
@@ -157,10 +161,10 @@ export class mapview {
   static saveGj = endpoint<[token: string, record: TrackRecord], DirectResult<SaveResult>>({
     method: 'POST',
     path: '/api/TBL_TRACKRECORDApi/SaveForm',
-    address: () => [['keyValue', '']],
+    query: () => [['keyValue', '']],
     data: (_, record) => record,
-    as: (token) => ({ token }),
-    unwatched: true,
+    credentials: (token) => ({ token }),
+    skipSessionCheck: true,
     reply: (r, ..._a) => read(r),
   })
   /** Lists the ten newest tracks that match the filter. */

@@ -15,18 +15,18 @@ export interface TrainingRegion extends Row {
 type TrainingReply = ApiResult<TrainingRegion[]> | undefined
 type HazardReply = HazardResult<HazardArea[]> | undefined
 
-const trainingRegions = endpoint<[as: Credentials, query: { parentCode: string }], TrainingReply>({
+const trainingRegions = endpoint<[credentials: Credentials, query: { parentCode: string }], TrainingReply>({
   method: 'GET',
   path: '/blade-system/region/lazy-tree',
   data: (_, query) => query,
-  as: (as) => as,
+  credentials: (credentials) => credentials,
   reply: responseBody200,
 })
 const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
   method: 'POST',
   path: '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',
   data: (_, parents) => parents,
-  as: (token) => ({ token }),
+  credentials: (token) => ({ token }),
   reply: responseBody200,
 })
 
@@ -36,18 +36,23 @@ export class regionCodeApi {
    * Returns the children of a division. Call this with credentials for divisions of the training side, and with a
    * hazard token for areas of the hazard side.
    */
-  static GetAllByParentCodes(as: Credentials, query: { parentCode: string }): Promise<TrainingReply>
+  static GetAllByParentCodes(credentials: Credentials, query: { parentCode: string }): Promise<TrainingReply>
   static GetAllByParentCodes(token: string, parents: string[]): Promise<HazardReply>
-  static GetAllByParentCodes(as: Credentials | string, of: { parentCode: string } | string[]): Promise<unknown> {
-    return typeof as === 'string' ? hazardAreas(as, of as string[]) : trainingRegions(as, of as { parentCode: string })
+  static GetAllByParentCodes(
+    credentials: Credentials | string,
+    of: { parentCode: string } | string[],
+  ): Promise<unknown> {
+    return typeof credentials === 'string'
+      ? hazardAreas(credentials, of as string[])
+      : trainingRegions(credentials, of as { parentCode: string })
   }
 
   /** Returns the next free serial number for a hazard point in a county. */
   static GetMaxCodeNew = endpoint<[token: string, county: string], HazardResult<string> | undefined>({
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/GetMaxCodeNew',
-    address: (_, county) => [['xzqh', county]],
-    as: (token) => ({ token }),
+    query: (_, county) => [['xzqh', county]],
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
 
@@ -55,8 +60,8 @@ export class regionCodeApi {
   static IsRepeatedUNIFIEDCODE = endpoint<[token: string, code: string], HazardResult<number> | undefined>({
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE',
-    address: (_, code) => [['unifiedCODE', code]],
-    as: (token) => ({ token }),
+    query: (_, code) => [['unifiedCODE', code]],
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
 }

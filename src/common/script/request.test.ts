@@ -76,12 +76,18 @@ test('special characters in the address of a call are encoded', async () => {
   const file = endpoint<[key: string, from: string], unknown>({
     method: 'GET',
     path: (key) => `/api/File/${encodeURIComponent(key)}`,
-    address: (_, from) => [['from', from]],
-    as: () => undefined,
+    query: (_, from) => [['from', from]],
+    credentials: () => undefined,
     reply: body,
   })
   expect(await file('a/b', 'http://other/media')).toEqual({ code: 200 })
-  const remove = endpoint({ method: 'DELETE', at: 'media', path: '/api/x', as: () => undefined, reply: body })
+  const remove = endpoint({
+    method: 'DELETE',
+    server: 'media',
+    path: '/api/x',
+    credentials: () => undefined,
+    reply: body,
+  })
   await remove()
   expect(seen.calls.map((c) => c.url)).toEqual([
     'http://base//api/File/a%2Fb?from=http%3A%2F%2Fother%2Fmedia',

@@ -215,9 +215,9 @@ export class apiRequest {
 // ---- endpoints
 function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
   const path = typeof e.path === 'string' ? e.path : e.path(...a)
-  const query = (e.address?.(...a) ?? []).map(([name, value]) => encodeFields({ [name]: value ?? '' })).join('&')
+  const query = (e.query?.(...a) ?? []).map(([name, value]) => encodeFields({ [name]: value ?? '' })).join('&')
   const url = query ? path + (path.includes('?') ? '&' : '?') + query : path
-  return e.at === 'media' ? systemConfig.mediaUrl + url : url
+  return e.server === 'media' ? systemConfig.mediaUrl + url : url
 }
 
 /** Returns a function that sends one server call. This function never rejects. */
@@ -227,8 +227,8 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
     if (!(await settingsReady())) return read(undefined, a)
     const url = addressOf(e, a)
     const data = e.data?.(...a)
-    const credentials = e.as(...a) ?? {}
-    if (e.unwatched) {
+    const credentials = e.credentials(...a) ?? {}
+    if (e.skipSessionCheck) {
       const header = { Authorization: credentials.token ?? '' }
       const absolute = requestClient.posUrl(url) ? url : systemConfig.baseUrl + url
       return read(await http.request({ url: absolute, method: e.method, data, header }), a)
@@ -315,7 +315,7 @@ export const toReplyWithData =
 
 /**
  * Returns the response body, with any status. If there was no response, returns a body that looks like a refusal. Use
- * this for `unwatched` endpoints.
+ * this for `skipSessionCheck` endpoints.
  */
 export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)

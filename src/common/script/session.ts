@@ -254,7 +254,7 @@ export const session: Session = {
     const from = by?.ref.alive ? by : pages
     if (keepsPages) by?.back()
     else from.relaunch(HOME)
-    setTimeout(() => bus.emit('sessionOpen'), 500)
+    setTimeout(() => bus.emit('onlineSessionStarted'), 500)
   },
 
   finishSignOut() {
@@ -304,9 +304,9 @@ export const session: Session = {
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
       fetchHazardDataInBackground()
-      bus.emit('sessionOpen')
+      bus.emit('onlineSessionStarted')
     } else {
-      bus.emit('sessionClosed')
+      bus.emit('onlineSessionEnded')
       if (!hasDictionaries()) await loadShippedDictionaries()
     }
     bus.emit('sessionMode', mode)
@@ -390,5 +390,5 @@ function closeSession(): void {
   for (const key of [SIGN_OUT_STARTED, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
   for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
   void import('./temporaryFiles').then(({ clearTemporaryFiles }) => clearTemporaryFiles())
-  bus.emit('sessionClosed')
+  bus.emit('onlineSessionEnded')
 }

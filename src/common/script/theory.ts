@@ -5,20 +5,20 @@ import { responseBody, endpoint } from './request'
 /** Theory classes of a trainee's trainings. */
 export class theory {
   static getClassList = endpoint<
-    [as: Credentials, query: { current: number; size: number; trainSignupId: string }],
+    [credentials: Credentials, query: { current: number; size: number; trainSignupId: string }],
     ApiResult<TrainingPage<TheoryClass>> | undefined
   >({
     method: 'GET',
     path: assumedPaths.theoryTrainList,
-    data: (_as, query) => query,
-    as: (as) => as,
+    data: (_credentials, query) => query,
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
-  static getClass = endpoint<[as: Credentials, id: string], ApiResult<TheoryClass> | undefined>({
+  static getClass = endpoint<[credentials: Credentials, id: string], ApiResult<TheoryClass> | undefined>({
     method: 'GET',
     path: assumedPaths.theoryTrainDetail,
-    data: (_as, id) => ({ id }),
-    as: (as) => as,
+    data: (_credentials, id) => ({ id }),
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })
 }

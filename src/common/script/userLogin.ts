@@ -62,7 +62,7 @@ export class userLogin {
   >({
     method: 'POST',
     path: '/blade-auth/oauth/token',
-    address: (username, password, tenantId, _code, _key, _client, smsCode, roleId) => [
+    query: (username, password, tenantId, _code, _key, _client, smsCode, roleId) => [
       ['tenantId', tenantId],
       ['username', username],
       ['password', password],
@@ -73,7 +73,7 @@ export class userLogin {
       ['roleId', roleId],
     ],
     data: () => ({}),
-    as: (_username, _password, tenantId, CaptchaCode, key, token) => ({ tenantId, CaptchaCode, key, token }),
+    credentials: (_username, _password, tenantId, CaptchaCode, key, token) => ({ tenantId, CaptchaCode, key, token }),
     reply: toResultWithMessage({
       ok: (b) => Boolean(b.access_token) && !b.error_code,
       done: '用户登录成功！',
@@ -85,7 +85,7 @@ export class userLogin {
   static captcha = endpoint<[credentials: Credentials], { success: true; data: Captcha } | undefined>({
     method: 'GET',
     path: '/blade-auth/oauth/captcha',
-    as: caller,
+    credentials: caller,
     reply: toSuccessWithData((b) => b),
   })
 
@@ -93,9 +93,9 @@ export class userLogin {
   static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
     method: 'GET',
     path: '/api/home/getParamValue',
-    address: (paramkey) => [['paramkey', paramkey]],
+    query: (paramkey) => [['paramkey', paramkey]],
     data: (paramkey) => ({ paramkey }),
-    as: () => ({}),
+    credentials: () => ({}),
     reply: toSuccessWithData((b) => b),
   })
 
@@ -103,14 +103,14 @@ export class userLogin {
   static getTokenMD5 = endpoint<[ignored: unknown, value: string], { success: true; data: string } | undefined>({
     method: 'GET',
     path: (_, value) => `/api/SSOAuth/MD5Helper/${encodeURIComponent(value)}`,
-    as: () => ({}),
+    credentials: () => ({}),
     reply: toSuccessWithData(result),
   })
 
   static loginout = endpoint<[credentials: Credentials], MessageResult>({
     method: 'GET',
     path: '/blade-auth/oauth/logout',
-    as: caller,
+    credentials: caller,
     reply: toResultWithMessage({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
   })
 
@@ -121,7 +121,7 @@ export class userLogin {
     method: 'POST',
     path: '/tbl_temuserinfo/temuserinfo/updatePassword2',
     data: (_, body) => body,
-    as: caller,
+    credentials: caller,
     reply: toResultWithMessage({
       ok: (b) => b.data === true,
       done: '修改成功!',
@@ -133,7 +133,7 @@ export class userLogin {
   static getinfo = endpoint<[token: string], { success: true; data: Row } | undefined>({
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
-    as: withToken,
+    credentials: withToken,
     reply: toSuccessWithData(result),
   })
 
@@ -142,7 +142,7 @@ export class userLogin {
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
     data: (code) => [code],
-    as: (_, token) => ({ token }),
+    credentials: (_, token) => ({ token }),
     reply: toReplyWithData(result),
   })
 
@@ -151,7 +151,7 @@ export class userLogin {
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
     data: (_, query) => query,
-    as: caller,
+    credentials: caller,
     reply: responseBody,
   })
 
@@ -163,7 +163,7 @@ export class userLogin {
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/SMSCodeAccount',
     data: (_, query) => query,
-    as: caller,
+    credentials: caller,
     reply: responseBody,
   })
 
@@ -177,12 +177,12 @@ export class userLogin {
   >({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/loginPhone',
-    address: (_, { phone, inCode }) => [
+    query: (_, { phone, inCode }) => [
       ['phone', phone],
       ['inCode', inCode],
     ],
     data: (_, query) => query,
-    as: caller,
+    credentials: caller,
     reply: responseBody,
   })
 
@@ -190,8 +190,8 @@ export class userLogin {
   static getDataItem = endpoint<[token: string], SuccessReply<HazardResult<Dictionaries>>>({
     method: 'GET',
     path: '/api/DataItemApi/GetBusinessDataItemDic',
-    address: () => [['businessCode', '']],
-    as: withToken,
+    query: () => [['businessCode', '']],
+    credentials: withToken,
     reply: toReplyWithData((b) => b),
   })
 
@@ -199,7 +199,7 @@ export class userLogin {
   static GetBusinessMenu = endpoint<[], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
-    as: storedToken,
+    credentials: storedToken,
     reply: toReplyWithData(result),
   })
 
@@ -207,14 +207,14 @@ export class userLogin {
   static getUserInfo = endpoint<[userName: string, token: string], { success: true; data: HazardUser } | undefined>({
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
-    as: (_, token) => ({ token }),
+    credentials: (_, token) => ({ token }),
     reply: (r, userName, token) => toSuccessWithData((b) => toHazardUser(b.Result ?? {}, userName, token))(r),
   })
 
   static GetMenuByUser = endpoint<[ignored?: unknown], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
-    as: storedToken,
+    credentials: storedToken,
     reply: toReplyWithData(result),
   })
 }

@@ -45,7 +45,7 @@ export const profileApi = {
     'POST',
     '/fzjg_certificate_manage/certificatemanage/CertificateImage',
     {
-      address: ({ certificateManageId }) => [['certificateManageId', certificateManageId]],
+      query: ({ certificateManageId }) => [['certificateManageId', certificateManageId]],
       data: () => undefined,
     },
   ),
@@ -56,7 +56,7 @@ export const profileApi = {
   }),
   /** Reads a server setting. The request has the key in its query twice: from `address`, and from the record itself. */
   getParamValue: trainingCall<string, { paramkey: string }>('GET', '/api/home/getParamValue', {
-    address: ({ paramkey }) => [['paramkey', paramkey]],
+    query: ({ paramkey }) => [['paramkey', paramkey]],
   }),
   getCumulativeHours: trainingCall<{ sumHours: number | string }, Row | void>(
     'GET',

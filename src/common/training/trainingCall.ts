@@ -8,21 +8,17 @@ import type { Row } from '@/platform/types'
 
 interface RequestParts<D> {
   /** Parameters for the URL. By default there are none. */
-  address?: (rec: D) => [string, unknown][]
+  query?: (rec: D) => [string, unknown][]
   /** Query of a GET or body of a POST. By default this is the record itself. */
   data?: (rec: D) => unknown
 }
 
-export const trainingCall = <T, D = Row>(
-  method: 'GET' | 'POST',
-  path: string,
-  { address, data }: RequestParts<D> = {},
-) =>
-  endpoint<[as: Credentials, rec: D], ApiResult<T> | undefined>({
+export const trainingCall = <T, D = Row>(method: 'GET' | 'POST', path: string, { query, data }: RequestParts<D> = {}) =>
+  endpoint<[credentials: Credentials, rec: D], ApiResult<T> | undefined>({
     method,
     path,
-    address: address && ((_as, rec) => address(rec)),
-    data: (_as, rec) => (data ? data(rec) : rec),
-    as: (as) => as,
+    query: query && ((_credentials, rec) => query(rec)),
+    data: (_credentials, rec) => (data ? data(rec) : rec),
+    credentials: (credentials) => credentials,
     reply: responseBody,
   })

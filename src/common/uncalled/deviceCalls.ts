@@ -24,8 +24,8 @@ function device<A extends unknown[]>(
     method,
     path: typeof path === 'string' ? path : (_, ...a) => path(...a),
     data: data && ((_, ...a) => data(...a)),
-    address: address && ((_, ...a) => address(...a)),
-    as: (token, ..._rest) => ({ token }),
+    query: address && ((_, ...a) => address(...a)),
+    credentials: (token, ..._rest) => ({ token }),
     reply: (r, ..._a) => callResult(failText)(r),
   })
 }
@@ -41,20 +41,20 @@ const pick =
     Object.fromEntries(names.map((name) => [name, rec[name]]))
 
 export class deviceCalls {
-  static GetIDS = endpoint<[as: Credentials], unknown>({
+  static GetIDS = endpoint<[credentials: Credentials], unknown>({
     method: 'GET',
-    at: 'media',
+    server: 'media',
     path: '/api/FileNode/getChildNodeByMark',
     data: () => ({ nodeIdentification: systemConfig.nisjbrhc, recursion: 'false' }),
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: responseBody200,
   })
   static GetAddress = endpoint<[token: string, fileKey: string], { originalFileAddress: string } | undefined>({
     method: 'GET',
-    at: 'media',
+    server: 'media',
     path: '/api/Fileimageinfo/GetAddress',
     data: (_, guid) => ({ guid }),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
   static getList = endpoint<[page: number, size: number, token: string, phase: string, keyword: string], CallResult>({
@@ -66,7 +66,7 @@ export class deviceCalls {
       phase,
       keywrod: keyword,
     }),
-    as: (_page, _size, token) => ({ token }),
+    credentials: (_page, _size, token) => ({ token }),
     reply: callResult(LIST_FAILED),
   })
   static getPhaseDetail = read('/api/ProjectApp/GetDisasterPhase', (phase_id: string) => ({ phase_id }))
@@ -84,20 +84,20 @@ export class deviceCalls {
     id: rec.id ?? '',
     ...pick('disaster_id', 'lon1', 'lat1', 'device_type_name', 'device_name', 'pd_id', 'sonsorinfo')(rec),
   }))
-  static getAddBusinessInfoOne = endpoint<[as: Credentials, binding: MediaBindingDto], CallResult>({
+  static getAddBusinessInfoOne = endpoint<[credentials: Credentials, binding: MediaBindingDto], CallResult>({
     method: 'POST',
-    at: 'media',
+    server: 'media',
     path: '/api/Businessinfo/AddBusinessInfo',
     data: (_, binding) => binding,
-    as: (as) => as,
+    credentials: (credentials) => credentials,
     reply: callResult(),
   })
   static getMediaList = endpoint<[token: string, nodeKey: string, ownerKey: string], CallResult>({
     method: 'GET',
-    at: 'media',
+    server: 'media',
     path: '/api/Fileimageinfo/GetListFileByGuid',
     data: (_, nodeID, belongID) => ({ nodeID, belongID }),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: callResult(),
   })
   static SelectDeviceList = read('/api/ProjectApp/GetPhase2DeviceStates', pointOfProject)

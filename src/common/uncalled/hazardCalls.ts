@@ -28,8 +28,8 @@ export class checkInCalls {
   static getDetail = endpoint<[token: string, key: string], ResultOrEmpty<Row>>({
     method: 'GET',
     path: '/api/TBL_QIANDAOApi/GetFormData',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
+    query: (_, keyValue) => [['keyValue', keyValue]],
+    credentials: (token) => ({ token }),
     reply: toResultOrEmpty,
   })
 }
@@ -38,9 +38,9 @@ export class consultationCalls {
   static RemoveYJHSByHsId = endpoint<[token: string, key: string], HazardResult | undefined>({
     method: 'POST',
     path: '/api/YJHSApi/RemoveYJHSByHsId',
-    address: (_, key) => [['hsId', key]],
+    query: (_, key) => [['hsId', key]],
     data: () => ({}),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: responseBody200,
   })
 }
@@ -56,7 +56,7 @@ export class hazardCalls {
       sord: 'desc',
       queryJson: { DISASTERNAME },
     }),
-    as: (_page, _rows, token) => ({ token }),
+    credentials: (_page, _rows, token) => ({ token }),
     reply: responseBody200,
   })
   static getdisasterNew = hazardSortedPageCall<[name: string]>(
@@ -114,19 +114,19 @@ export class warningResultCalls {
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/UpdateReadByUser',
     data: (page, rows, _, userId, status = '') => ({ page, rows, sidx: '', userId, status }),
-    as: (_page, _rows, token) => ({ token }),
+    credentials: (_page, _rows, token) => ({ token }),
     reply: responseBody200,
   })
   /** Saves a warning with the status "signed" (`SIGNSTATE` 1). */
   static changetype = endpoint<[token: string, record: WarningResult], SuccessReply<HazardResult>>({
     method: 'POST',
     path: '/api/TBL_YJ_RESULT/SaveForm',
-    address: (_, { GUID }) => [['keyValue', GUID]],
+    query: (_, { GUID }) => [['keyValue', GUID]],
     data: (_, record): Row => ({
       ...Object.fromEntries(SIGNED_FIELDS.map((field) => [field, record[field]])),
       SIGNSTATE: '1',
     }),
-    as: (token) => ({ token }),
+    credentials: (token) => ({ token }),
     reply: toReplyWithData((reply) => reply),
   })
 }

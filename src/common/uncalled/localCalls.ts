@@ -42,21 +42,21 @@ type Rows = (rows: Row[]) => void
 const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
-  as: session.hazardCredentials,
+  credentials: session.hazardCredentials,
   reply: responseBody200<Row>,
 })
 const list = endpoint({
   method: 'GET',
   path: (table: string, _code: string) => `/api/${table}/GetListJson`,
-  address: (_table, code) => [['UNIFIEDCODE', code]],
-  as: session.hazardCredentials,
+  query: (_table, code) => [['UNIFIEDCODE', code]],
+  credentials: session.hazardCredentials,
   reply: responseBody200<Row>,
 })
 const save = endpoint({
   method: 'POST',
   path: (table: string, _row: Row) => `/api/${table}/SaveForm`,
   data: (_table, row) => row,
-  as: session.hazardCredentials,
+  credentials: session.hazardCredentials,
   reply: responseBody200<Row>,
 })
 

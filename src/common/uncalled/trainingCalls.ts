@@ -9,7 +9,7 @@ export class examCalls {
   static list = trainingCall<unknown>('GET', '/api/ydxy/examine/list')
   static examineSave = trainingCall<unknown>('GET', '/api/ydxy/examine/save')
   static queryByQrData_PL = trainingCall<unknown>('POST', '/api/payment/queryByQrData_PL', {
-    address: (p) => [
+    query: (p) => [
       ['examineCostId', p.examineId],
       ['payCategory', p.payCategory],
     ],
@@ -23,11 +23,11 @@ export class trainSignupCalls {
 
 export class homeCalls {
   /** Calls an external map service, which must not get the app's credentials. */
-  static reverseLocation = endpoint<[as: Credentials | undefined, query: Row], unknown>({
+  static reverseLocation = endpoint<[credentials: Credentials | undefined, query: Row], unknown>({
     method: 'GET',
     path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,
-    data: (_as, query) => query,
-    as: () => undefined,
+    data: (_credentials, query) => query,
+    credentials: () => undefined,
     reply: responseBody,
   })
 }

@@ -15,7 +15,7 @@ const commit = hazardPostCall<[key: string]>('/api/TBL_DECLAREApi/CommitSH', (ke
 export const userCalls = {
   verification: trainingCall<unknown>('GET', '/tbl_temuserinfo/temuserinfo/verification'),
   XZQHtree: trainingCall<Row[], string>('GET', '/blade-system/region/lazy-tree', {
-    address: (code) => [['parentCode', code]],
+    query: (code) => [['parentCode', code]],
     data: nothing,
   }),
   getFZDXList: trainingCall<Row[], void>('GET', '/api/worktype/getFZDXList', { data: nothing }),

@@ -69,15 +69,15 @@ export const patrolForm: FormTable = {
   ],
 }
 
-export const RECORD_TAB_TITLE = '巡排查记录'
-export const CHANGE_TAB_TITLE = '隐患点变更'
-export const WRITE_OFF_TAB_TITLE = '隐患点核销'
-export const SURVEY_TAB_TITLE = '调查表'
-export const RANGE_TAB_TITLE = '灾害点范围'
+export const RECORD_TAB = '巡排查记录'
+export const CHANGE_TAB = '隐患点变更'
+export const WRITE_OFF_TAB = '隐患点核销'
+export const SURVEY_TAB = '调查表'
+export const RANGE_TAB = '灾害点范围'
 
-/** Titles of the tabs that a patrol needs, by the answer to whether the point has changed. */
+/** Keys of the tabs that a patrol needs, by its result. */
 export const tabTitlesByAnswer: Record<string, string[]> = {
-  [POINT_UNCHANGED]: [RECORD_TAB_TITLE],
-  [POINT_CHANGED]: [RECORD_TAB_TITLE, CHANGE_TAB_TITLE, SURVEY_TAB_TITLE, RANGE_TAB_TITLE],
-  [POINT_WRITTEN_OFF]: [RECORD_TAB_TITLE, WRITE_OFF_TAB_TITLE],
+  [POINT_UNCHANGED]: [RECORD_TAB],
+  [POINT_CHANGED]: [RECORD_TAB, CHANGE_TAB, SURVEY_TAB, RANGE_TAB],
+  [POINT_WRITTEN_OFF]: [RECORD_TAB, WRITE_OFF_TAB],
 }

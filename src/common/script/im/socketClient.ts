@@ -11,9 +11,9 @@ export interface Addresses {
   signatureUrl: string
   /** Address to which pictures are uploaded. The response contains the picture's path in the object store. */
   uploadUrl: string
-  /** `as` returns the credentials for the signature service, `uploadAs` those for uploading pictures. */
-  as: () => Credentials
-  uploadAs: () => Credentials
+  /** `credentials`: for the signature service. `uploadCredentials`: for uploading pictures. */
+  credentials: () => Credentials
+  uploadCredentials: () => Credentials
 }
 type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
 type Refusal = Extract<ImResult, { ok: false }>
@@ -34,19 +34,31 @@ const PING_TIMEOUT_MS = 8000
 const BATCH_MS = 50
 const RETRY_SECONDS = [1, 2, 5, 10, 30]
 
-export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
+export function createSocketClient({
+  messagingUrl,
+  signatureUrl,
+  uploadUrl,
+  credentials,
+  uploadCredentials,
+}: Addresses): ImClient {
   const siblingUrl = (name: string) => new URL(name, signatureUrl).href
   const sign = endpoint<[userId: string], { Success?: boolean; Result?: Signature } | undefined>({
     method: 'GET',
     path: () => signatureUrl,
     data: (userId) => ({ userId }),
-    as,
+    credentials,
     reply: responseBody200,
   })
   const importOne = endpoint<
     [person: { Identifier: string; Nick: string; FaceUrl: string }],
     { Success?: boolean; Message?: string } | undefined
-  >({ method: 'POST', path: () => siblingUrl('account'), data: (person) => person, as, reply: responseBody200 })
+  >({
+    method: 'POST',
+    path: () => siblingUrl('account'),
+    data: (person) => person,
+    credentials,
+    reply: responseBody200,
+  })
 
   let socket: WebSocket | undefined
   let identity: { userId: string; userSig: string } | undefined
@@ -254,7 +266,7 @@ export function createSocketClient({ messagingUrl, signatureUrl, uploadUrl, as, 
     },
     sendText: (to, text, key) => send(to, key, { text }),
     async sendPicture(to, picture, key) {
-      const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadAs()))
+      const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadCredentials()))
       const path: unknown = reply?.data?.data?.link
       if (reply?.statusCode === 413) return TOO_LARGE
       if (reply?.statusCode !== 200 || !path) return NO_RESPONSE

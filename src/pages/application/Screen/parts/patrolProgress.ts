@@ -6,7 +6,7 @@
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
 import { POINT_CHANGED, POINT_WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB_TITLE, patrolForm, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/submitChecks'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
@@ -34,7 +34,7 @@ export interface StoredProgress extends PatrolProgress {
  * or has no result yet.
  */
 const formOf = (answer: unknown) =>
-  ({ [POINT_CHANGED]: CHANGE_TAB_TITLE, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB_TITLE })[String(answer)] ?? ''
+  ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(answer)] ?? ''
 const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,

@@ -16,7 +16,7 @@ import {
   retryPendingSubmissions,
 } from '@/common/hazard/submitPatrol'
 import { POINT_CHANGED, needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB_TITLE, patrolForm, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findSaveBlocker, patrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
 import { kindByName } from '@/hazard/kinds'
@@ -277,7 +277,7 @@ const step = fc.oneof(
 ) as fc.Arbitrary<Step>
 
 // ---- the forms, combined as tabForm.vue does it
-const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB_TITLE]: bgScreen, [WRITE_OFF_TAB_TITLE]: hxScreen }
+const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB]: bgScreen, [WRITE_OFF_TAB]: hxScreen }
 const SURVEY: SurveyTable = {
   kind: kindByName(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
@@ -289,7 +289,7 @@ function degreesAt(second: string): Row {
   return combineRecords({ orzLongitude, orzLatitude })
 }
 const pick = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
-const tabOf = (answer: unknown) => (String(answer) === POINT_WRITTEN_OFF ? WRITE_OFF_TAB_TITLE : CHANGE_TAB_TITLE)
+const tabOf = (answer: unknown) => (String(answer) === POINT_WRITTEN_OFF ? WRITE_OFF_TAB : CHANGE_TAB)
 
 async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   vi.clearAllTimers()
@@ -399,7 +399,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     return {
       record,
       declares,
-      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE_TAB_TITLE,
+      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE_TAB,
       declaration,
       survey,
       async file(submits: boolean) {

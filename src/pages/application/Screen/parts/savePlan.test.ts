@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB_TITLE, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { planSave, type SaveFacts } from './savePlan'
 
 /** The usual case: a patrol at a known point is submitted online. */
 const usual = { isNewPoint: false, toServer: true, hasMore: false, hasSurvey: true, submits: true }
 const offline = { toServer: false }
 const recordOnly = { declares: false, declarationForm: undefined, savesSurvey: false, submitsNow: true }
-const change = { declares: true, declarationForm: CHANGE_TAB_TITLE, savesSurvey: true, submitsNow: true }
-const writeOff = { declares: true, declarationForm: WRITE_OFF_TAB_TITLE, savesSurvey: false, submitsNow: true }
+const change = { declares: true, declarationForm: CHANGE_TAB, savesSurvey: true, submitsNow: true }
+const writeOff = { declares: true, declarationForm: WRITE_OFF_TAB, savesSurvey: false, submitsNow: true }
 const onPhone = { declarationForm: undefined, submitsNow: false }
 
 test.each<[string, string, Partial<SaveFacts>, object]>([

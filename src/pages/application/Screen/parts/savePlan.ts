@@ -1,6 +1,6 @@
 /* Decides which forms of a patrol are saved, and whether they are saved on the server or on the phone. */
 import { needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
-import { CHANGE_TAB_TITLE, WRITE_OFF_TAB_TITLE } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 
 /** The facts about a patrol from which `planSave` decides what to save. */
 export interface SaveFacts {
@@ -26,7 +26,7 @@ export interface SavePlan {
    */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
-  declarationForm?: typeof CHANGE_TAB_TITLE | typeof WRITE_OFF_TAB_TITLE
+  declarationForm?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
   savesSurvey: boolean
   /** Whether the patrol is submitted right after the save. */
   submitsNow: boolean
@@ -41,7 +41,7 @@ export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, sub
     toServer,
     declares,
     // The phone can't store a declaration. The user completes the declaration after the upload.
-    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB_TITLE : CHANGE_TAB_TITLE) : undefined,
+    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
     submitsNow: submits && toServer && !endsTask,
   }

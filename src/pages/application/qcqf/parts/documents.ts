@@ -57,14 +57,14 @@ const official = (field: string, origin: string, event: string): OpensRow =>
     take: ({ NAME, PHONE }: Row) => ({ [field]: NAME, [`${field}TEL`]: PHONE }),
   })
 
-export const PLAN_TAB_TITLE = '防灾预案表'
-export const WORK_CARD_TAB_TITLE = '工作明白卡'
+export const PLAN_TAB = '防灾预案表'
+export const WORK_CARD_TAB = '工作明白卡'
 
 export const documentsForm: FormTable = {
   called: ({ 'basic.DISASTERNAME': name }) => (name ? `${name}的预案` : ''),
   sections: [
     {
-      part: PLAN_TAB_TITLE,
+      part: PLAN_TAB,
       title: '基本信息',
       rows: [
         opensPage('统一编号', 'basic.UNIFIEDCODE', {
@@ -94,7 +94,7 @@ export const documentsForm: FormTable = {
       ],
     },
     {
-      part: PLAN_TAB_TITLE,
+      part: PLAN_TAB,
       title: '防灾预案信息',
       rows: [
         date('曾经发生灾害时间', 'plan.DISASTERTIME', day),
@@ -128,9 +128,9 @@ export const documentsForm: FormTable = {
         longText('防治建议', 'plan.TREATMENTSUGGESTION', editable),
       ],
     },
-    { part: PLAN_TAB_TITLE, title: '附件', rows: 'media', key: 'plan.GUID' },
+    { part: PLAN_TAB, title: '附件', rows: 'media', key: 'plan.GUID' },
     {
-      part: WORK_CARD_TAB_TITLE,
+      part: WORK_CARD_TAB,
       title: '基本信息',
       rows: [
         longText('省编号', 'work.PROVINCE', fixed),
@@ -142,7 +142,7 @@ export const documentsForm: FormTable = {
       ],
     },
     {
-      part: WORK_CARD_TAB_TITLE,
+      part: WORK_CARD_TAB,
       title: '监测预报',
       rows: [
         official('work.MONITORHEADER', 'gz', 'setGZZRR'),
@@ -153,7 +153,7 @@ export const documentsForm: FormTable = {
       ],
     },
     {
-      part: WORK_CARD_TAB_TITLE,
+      part: WORK_CARD_TAB,
       title: '应急避险撤离',
       rows: [
         longText('疏散命令发布人', 'work.EVACUATIONCOMMANDPUBLISHER', unlessDetail),
@@ -175,7 +175,7 @@ export const documentsForm: FormTable = {
         text('持卡单位或个人联系电话', 'work.CARDUNITSINDIVIDUALSTEL', unlessDetail),
       ],
     },
-    { part: WORK_CARD_TAB_TITLE, title: '附件', rows: 'media', key: 'work.GUID' },
+    { part: WORK_CARD_TAB, title: '附件', rows: 'media', key: 'work.GUID' },
   ],
   checks: [
     { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
