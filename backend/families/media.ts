@@ -1,5 +1,5 @@
-/* The media server. Normally the app uploads a file, then saves the record, and then binds the file to the record. But
-   if the record is already saved, the app can upload and bind the file in one call. */
+/* The media server. Normally the app uploads a file, then saves the record, and then assigns the file to the record.
+   But if the record is already saved, the app can upload and assign the file in one call. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
 import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, fileAnswer } from '../reply'
@@ -19,17 +19,17 @@ const conversionTime = 1000
 
 const media: Family = (server) => {
   const files = () => server.store.rows('mediaFile')
-  const bindings = () => server.store.rows('mediaBinding')
+  const assignments = () => server.store.rows('mediaBinding')
   /**
    * Returns response 401 if the call has no valid token, otherwise `undefined`. Tokens of the hazard side and of the
    * training side are both valid.
    */
   const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
 
-  const view = (file: Rec, binding?: Rec) => ({
+  const view = (file: Rec, assignment?: Rec) => ({
     nodeid: file.node,
     filename: file.name,
-    bussinessGuid: binding?.guid ?? file.guid,
+    bussinessGuid: assignment?.guid ?? file.guid,
     fileinfoguid: file.guid,
     isComplete: Date.now() - file.at >= conversionTime ? 1 : 0,
     // Like the real server, return the path of the file on the server's disk. The app derives the file's URL from it.
@@ -44,17 +44,17 @@ const media: Family = (server) => {
     return guid
   }
   /**
-   * Binds files to records. Ignores a file that is already bound to the record, because the client sends each list in
-   * two requests.
+   * Assigns files to records. Ignores a file that is already assigned to the record, because the client sends each list
+   * in two requests.
    */
-  function bind(list: Rec[]) {
+  function assign(list: Rec[]) {
     for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
       const file = files().find((f) => f.guid === fileinfoguid)
       if (!file || !belongobjectid) continue
-      const existing = bindings().find((b) => b.file === file.guid && b.owner === belongobjectid)
+      const existing = assignments().find((b) => b.file === file.guid && b.owner === belongobjectid)
       if (!existing)
-        bindings().push({
-          guid: bindings().some((b) => b.guid === file.guid) ? randomUUID() : file.guid,
+        assignments().push({
+          guid: assignments().some((b) => b.guid === file.guid) ? randomUUID() : file.guid,
           file: file.guid,
           owner: belongobjectid,
           node: nodeid || file.node,
@@ -64,8 +64,8 @@ const media: Family = (server) => {
   }
   function remove(key: string): boolean {
     const dropped = server.store.drop('mediaBinding', 'guid', key)
-    // The key can also identify a file. If this file is not bound to any record now, delete the file itself.
-    const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
+    // The key can also identify a file. If this file is not assigned to any record now, delete the file itself.
+    const loose = assignments().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
     return dropped + loose > 0
   }
 
@@ -76,7 +76,7 @@ const media: Family = (server) => {
     return { json: [keep(file, c.query('FileName') || file.name, c.query('Nodeid'))] }
   })
 
-  // Stores a file and binds it to a saved record in one call. Used for reports, monitoring points and files that were
+  // Stores a file and assigns it to a saved record in one call. Used for reports, monitoring points and files that were
   // stored offline.
   const report: Handler = (c) => {
     requireHazard(c)
@@ -84,7 +84,7 @@ const media: Family = (server) => {
     const owner = c.query('Guid')
     if (!file?.data.length || !owner) return hazardRefusal('文件为空')
     const fileinfoguid = keep(file, c.query('_fileName') || file.name, c.query('_typeCode'))
-    bind([{ moduleid: c.query('_moduleId'), belongobjectid: owner, fileinfoguid }])
+    assign([{ moduleid: c.query('_moduleId'), belongobjectid: owner, fileinfoguid }])
     return hazardResult(fileinfoguid)
   }
   server.on('POST', '/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia', report)
@@ -92,7 +92,7 @@ const media: Family = (server) => {
 
   server.on('GET', '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (c) => {
     requireHazard(c)
-    const own = bindings().filter((b) => b.owner === c.query('guid'))
+    const own = assignments().filter((b) => b.owner === c.query('guid'))
     return hazardResult(
       own.map((b) => {
         const { path } = files().find((f) => f.guid === b.file)!
@@ -117,7 +117,7 @@ const media: Family = (server) => {
           fileNodeDTOs: nodes,
           fileBussinessDTOs: !c.query('belongID')
             ? []
-            : bindings()
+            : assignments()
                 .filter((b) => b.owner === c.query('belongID'))
                 .map((b) => ({
                   ...view(
@@ -140,10 +140,10 @@ const media: Family = (server) => {
     return { json: { originalFileAddress: `${c.origin}/mediadown/${file.path}` } }
   })
   server.on('GET', '/media/api/Fileimageinfo/GetListFileByGuid', (c) => {
-    const bound = bindings().filter((b) => b.owner === c.query('belongID') && b.node === c.query('nodeID'))
+    const assigned = assignments().filter((b) => b.owner === c.query('belongID') && b.node === c.query('nodeID'))
     return (
       refused(c) ?? {
-        json: bound.map((b) =>
+        json: assigned.map((b) =>
           view(
             files().find((f) => f.guid === b.file)!,
             b,
@@ -159,27 +159,27 @@ const media: Family = (server) => {
 
   server.on('POST', '/media/api/Businessinfo/BusinessFileinfoRelate', (c) => {
     if (!c.account) return refused(c)!
-    bind([c.body].flat())
+    assign([c.body].flat())
     return { json: true }
   })
   server.on('POST', '/media/api/Businessinfo/AddBusinessInfo', (c) => {
     if (!c.account) return refused(c)!
-    bind([c.body])
+    assign([c.body])
     return { json: true }
   })
   server.on('POST', '/media/api/Businessinfo/UpdateMediaInfo', (c) => {
     if (!c.account) return refused(c)!
     for (const key of String(c.body.deleteData ?? '').split(',')) if (key) remove(key)
-    bind(c.body.addData ?? [])
+    assign(c.body.addData ?? [])
     return { json: true }
   })
 
   // ---- older calls for the files of a record on the hazard side
   server.on('POST', '/media/api/MultMedia/FindMedInfoList', (c) => {
     if (!c.account) return refused(c)!
-    const bound = bindings().filter((b) => b.owner === c.query('belongObjectGuid'))
+    const assigned = assignments().filter((b) => b.owner === c.query('belongObjectGuid'))
     return {
-      json: bound.map((b) => {
+      json: assigned.map((b) => {
         const file = files().find((f) => f.guid === b.file)!
         return {
           SAVEPATH: `${c.origin}/mediadown/${file.path}`,
@@ -195,13 +195,13 @@ const media: Family = (server) => {
     }
   })
   // Local web pages send their changes as text: `addData` holds "category#file," for each new file, and `deleteData`
-  // holds the key of each binding to delete, followed by ",".
+  // holds the key of each assignment to delete, followed by ",".
   server.on('POST', '/media/MultimediaWebsite/api/MultMedia/UpdateMediaInfo', (c) => {
     if (!c.account) return refused(c)!
     const { addData = '', deleteData = '', moduleID: moduleid, belongObjectGuid: belongobjectid } = c.body
     for (const key of String(deleteData).split(',')) if (key) remove(key)
     const added = String(addData).split(',').filter(Boolean)
-    bind(
+    assign(
       added.map((one) => {
         const [nodeid, fileinfoguid] = one.split('#')
         return { nodeid, fileinfoguid, moduleid, belongobjectid }

@@ -114,7 +114,7 @@ it('the data set for offline work on a task contains the hazard point and its ra
   expect([(await layer('1')).resultdata.length, (await layer('2')).resultdata.length]).toEqual([1, 0])
 })
 
-it('if an uploaded file is bound to a record twice, the record has it only once', async () => {
+it('if an uploaded file is assigned to a record twice, the record has it only once', async () => {
   const media = async (path: string, init: RequestInit = {}) =>
     fetch(`${server.origin}/media/api/${path}`, { ...init, headers: { authorization: token, ...init.headers } })
   const upload = (size: number, headers = {}) => {
@@ -130,19 +130,19 @@ it('if an uploaded file is bound to a record twice, the record has it only once'
   expect((await upload(0)).status).toBe(400)
 
   const [key] = (await (await upload(50)).json()) as string[]
-  const binding = { guid: null, nodeid: 'node', moduleid: 'm', belongobjectid: 'record', fileinfoguid: key }
+  const assignment = { guid: null, nodeid: 'node', moduleid: 'm', belongobjectid: 'record', fileinfoguid: key }
   const post = (path: string, body: unknown) =>
     media(path, { method: 'POST', body: JSON.stringify(body), headers: { 'content-type': 'application/json' } })
-  await post('Businessinfo/BusinessFileinfoRelate', [binding])
-  await post('Businessinfo/UpdateMediaInfo', { deleteData: '', addData: [{ ...binding, guid: '' }] })
-  const bound = async () =>
+  await post('Businessinfo/BusinessFileinfoRelate', [assignment])
+  await post('Businessinfo/UpdateMediaInfo', { deleteData: '', addData: [{ ...assignment, guid: '' }] })
+  const assigned = async () =>
     ((await (await media('Fileimageinfo/GetNodeANDFilebyMark?belongID=record')).json()) as Rec).fileBussinessDTOs
-  const [file, ...rest] = await bound()
+  const [file, ...rest] = await assigned()
   expect(rest).toHaveLength(0)
   const shown = `${server.origin}/mediadown/${file.originalFileAddress.split('\\').slice(-4).join('/')}`
   expect((await (await fetch(shown)).arrayBuffer()).byteLength).toBe(50)
   await media(`Fileimageinfo/removeFileimginfo?fileID=${file.bussinessGuid}`, { method: 'DELETE' })
-  expect(await bound()).toHaveLength(0)
+  expect(await assigned()).toHaveLength(0)
 })
 
 it('a password reset by identity number needs a valid face picture and ends all sessions of the user', async () => {

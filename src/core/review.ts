@@ -12,8 +12,8 @@ export const POINT_UNCHANGED = '1'
 export const POINT_CHANGED = '2'
 export const POINT_WRITTEN_OFF = '3'
 /** A patrol needs a declaration if its result changes or writes off the hazard point. */
-export const needsDeclaration = (answer: unknown): boolean =>
-  [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(answer))
+export const needsDeclaration = (result: unknown): boolean =>
+  [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(result))
 /**
  * Whether saving this patrol completes its task. It does if the patrol found no change and has no declaration. A patrol
  * that reports a new point always has a declaration.
@@ -34,6 +34,6 @@ export const approvalLevelName = (SHJB: unknown): string => (typeof SHJB === 'nu
 
 /** Functions that the host page offers to the list of patrols. The list finds them in the options of its web-view. */
 export interface PatrolHost {
-  /** Submits a patrol. `text` is the message for the user. */
-  submitPatrol(record: string): Promise<{ ok: boolean; text: string }>
+  /** Submits a patrol. `recordKey`: of the patrol. `text` is the message for the user. */
+  submitPatrol(recordKey: string): Promise<{ ok: boolean; text: string }>
 }

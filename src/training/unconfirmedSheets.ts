@@ -7,7 +7,7 @@ import { waitUntilSignInCloses, isSignInOpen, createUserNotifier } from '@/commo
 import { findUnfinishedInput } from '@/common/script/keepInput'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
-import { bindPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
+import { assignPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
 import { deletePendingAttachments } from '@/components/m-video/localMedia'
 import { NoRecordResult, recordFromTrainingReply } from '@/components/useRecord'
 import { withTimeout } from '@/core/withTimeout'
@@ -98,7 +98,7 @@ export const checkSentSheets = (messages: Messages) =>
         continue
       }
       const isOwn = isFromAttempts(sent, saved)
-      if (isOwn) void bindPendingAttachments(files, query.id, messages)
+      if (isOwn) void assignPendingAttachments(files, query.id, messages)
       else void deletePendingAttachments(files)
       const differenceMessage = differentMarksMessage(
         isOwn ? ALREADY_SAVED_MESSAGE : SAVED_BY_COLLEAGUE,

@@ -34,9 +34,9 @@ export async function whyReadOnly(token: string, declaration: Row | null | undef
  * Like `whyReadOnly`, but takes the key of the patrol's declaration. A patrol without a declaration can always be
  * changed.
  */
-export async function whyPatrolReadOnly(token: string, declaration: unknown): Promise<string | undefined> {
-  if (!declaration) return ''
-  const reply = await screenApi.GetFormData(token, String(declaration))
+export async function whyPatrolReadOnly(token: string, declarationKey: unknown): Promise<string | undefined> {
+  if (!declarationKey) return ''
+  const reply = await screenApi.GetFormData(token, String(declarationKey))
   return reply && whyReadOnly(token, reply.Result)
 }
 
@@ -50,8 +50,8 @@ export async function declaresNewPoint(token: string, declared: Row | null | und
   return reply?.Success ? !reply.Result?.resultdata : undefined
 }
 /** Like `declaresNewPoint`, but takes the key of a declaration. */
-export async function patrolDeclaresNewPoint(token: string, declaration: unknown): Promise<boolean | undefined> {
-  if (!declaration) return false
-  const reply = await screenApi.GetFormData(token, String(declaration))
+export async function patrolDeclaresNewPoint(token: string, declarationKey: unknown): Promise<boolean | undefined> {
+  if (!declarationKey) return false
+  const reply = await screenApi.GetFormData(token, String(declarationKey))
   return reply && declaresNewPoint(token, reply.Result)
 }

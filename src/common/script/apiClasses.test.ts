@@ -43,7 +43,7 @@ beforeEach(() => {
 })
 
 const filter = { sidx: 'TIME', CATEGORY: '核查', COUNTY: '520102' }
-const binding = { guid: null, nodeid: 'n', moduleid: 'NODE0001', belongobjectid: '', fileinfoguid: 'f' }
+const assignment = { guid: null, nodeid: 'n', moduleid: 'NODE0001', belongobjectid: '', fileinfoguid: 'f' }
 
 test.each<[string, () => Promise<unknown>, string, unknown?]>([
   [
@@ -100,13 +100,13 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'GET http://media/api/Fileimageinfo/GetNodeANDFilebyMark?nodeMark=NODE0001&belongID=',
   ],
   [
-    'a binding of a file to a record is sent to the media server',
-    () => constructionentry.getAddBusinessInfoAll({ token: 't' }, [binding]),
+    'an assignment of a file to a record is sent to the media server',
+    () => constructionentry.getAddBusinessInfoAll({ token: 't' }, [assignment]),
     'POST http://media/api/Businessinfo/BusinessFileinfoRelate',
-    [binding],
+    [assignment],
   ],
   [
-    'a file is removed by the key of its binding',
+    'a file is removed by the key of its assignment',
     () => constructionentry.getremovemedia({ token: 't' }, 'b&1'),
     'DELETE http://media/api/Fileimageinfo/removeFileimginfo?fileID=b&1',
   ],

@@ -2,7 +2,10 @@ import type { Credentials } from '@/common/types'
 import { deviceCalls } from '@/common/uncalled/deviceCalls'
 import { responseBody200, callResult, endpoint, type CallResult } from './request'
 
-/** Binds one uploaded file to one record. */
+/**
+ * Assigns one uploaded file to one record. The code says "assign" for this; only the server and stored data say
+ * "binding".
+ */
 export interface MediaBindingDto {
   guid: string | null
   nodeid: string
@@ -42,7 +45,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: responseBody200,
   })
-  /** `deleteData`: keys of the bindings to delete, joined with ",". */
+  /** `deleteData`: keys of the assignments to delete, joined with ",". */
   static getUpdataSaveMedia = endpoint<
     [credentials: Credentials, update: { deleteData: string; addData: MediaBindingDto[] }],
     CallResult
@@ -54,11 +57,11 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: callResult(),
   })
-  static getAddBusinessInfoAll = endpoint<[credentials: Credentials, bindings: MediaBindingDto[]], CallResult>({
+  static getAddBusinessInfoAll = endpoint<[credentials: Credentials, assignments: MediaBindingDto[]], CallResult>({
     method: 'POST',
     server: 'media',
     path: '/api/Businessinfo/BusinessFileinfoRelate',
-    data: (_, bindings) => bindings,
+    data: (_, assignments) => assignments,
     credentials: (credentials) => credentials,
     reply: callResult(),
   })
@@ -70,7 +73,7 @@ export class constructionentry extends deviceCalls {
     credentials: (credentials) => credentials,
     reply: callResult(),
   })
-  static getremovemedia = endpoint<[credentials: Credentials, bindingKey: string], CallResult>({
+  static getremovemedia = endpoint<[credentials: Credentials, assignmentKey: string], CallResult>({
     method: 'DELETE',
     server: 'media',
     path: '/api/Fileimageinfo/removeFileimginfo',

@@ -84,11 +84,11 @@ export class deviceCalls {
     id: rec.id ?? '',
     ...pick('disaster_id', 'lon1', 'lat1', 'device_type_name', 'device_name', 'pd_id', 'sonsorinfo')(rec),
   }))
-  static getAddBusinessInfoOne = endpoint<[credentials: Credentials, binding: MediaBindingDto], CallResult>({
+  static getAddBusinessInfoOne = endpoint<[credentials: Credentials, assignment: MediaBindingDto], CallResult>({
     method: 'POST',
     server: 'media',
     path: '/api/Businessinfo/AddBusinessInfo',
-    data: (_, binding) => binding,
+    data: (_, assignment) => assignment,
     credentials: (credentials) => credentials,
     reply: callResult(),
   })

@@ -44,7 +44,7 @@ vi.mock('./mediaServer', () => ({
     network.sent.push(name)
     return name.startsWith('video') ? { tooLarge: true } : { key: name }
   },
-  toMediaBinding: (file: string, _: string, owner: string) => `${owner} ${file}`,
+  toMediaBindingDto: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
   const done = async () => ({ success: network.isGood })
@@ -72,7 +72,7 @@ async function save(name: string, ...owners: string[]) {
   const media = useAttachments(() => {}, messages)
   await media.load('')
   media.add('n', [photo(name)])
-  await Promise.all(owners.map((owner) => media.bind(owner)))
+  await Promise.all(owners.map((owner) => media.assign(owner)))
   return media
 }
 beforeEach(async () => {
@@ -195,7 +195,7 @@ test('if a video is too large, the phone keeps it until its record is saved and 
   expect(phone.files).toContain('_doc/waiting/video')
   // The save shows the text of the toast again, in a message that the user has to confirm.
   showAnywhere.mockResolvedValue(true)
-  await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
+  await Promise.all(['a', 'b'].map((owner) => media.assign(owner)))
   expect([network.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
   expect(showAnywhere).toHaveBeenCalledTimes(1)
 })

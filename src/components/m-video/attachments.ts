@@ -15,7 +15,7 @@ import { usePage } from '@/platform/pages'
 import type { LocalFile, Messages } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './fileKinds'
-import { toMediaBinding, credentials, findGroup, uploadFile } from './mediaServer'
+import { toMediaBindingDto, credentials, findGroup, uploadFile } from './mediaServer'
 
 export interface Attachment {
   id: number
@@ -88,7 +88,7 @@ const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key
 const writeList = (key: string, files: PendingAttachment[]) =>
   files.length ? kept.setShort(key, files) : kept.remove(key)
 
-/** Files that the user has deleted. An upload that is already running must not bind them. */
+/** Files that the user has deleted. An upload that is already running must not assign them to a record. */
 const deleted: PendingAttachment[] = []
 const isDeleted = (file: PendingAttachment) =>
   deleted.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
@@ -155,27 +155,27 @@ export async function resumeUploads(messages: Messages): Promise<void> {
     const storedFiles = await mergeLists(pendingKeys)
     // Upload nothing if another user has signed in meanwhile.
     const files = prefix === storageKey('') ? await withoutLost(first, storedFiles, messages) : []
-    if (files.length) canAsk = (await bindPendingAttachments(files, owner, messages, first, canAsk)) && canAsk
+    if (files.length) canAsk = (await assignPendingAttachments(files, owner, messages, first, canAsk)) && canAsk
     for (const key of pendingKeys) activeKeys.delete(key)
   }
 }
 
 /**
- * Binds pending files to a saved record, without a page. By default, all calls for one record use the same storage key:
- * if a file is passed twice, it is still stored only once.
+ * Assigns pending files to a saved record, without a page. By default, all calls for one record use the same storage
+ * key: if a file is passed twice, it is still stored only once.
  */
-export function bindPendingAttachments(
+export function assignPendingAttachments(
   files: PendingAttachment[],
-  owner: string,
+  recordKey: string,
   messages: Messages,
-  key = storageKey(owner),
+  key = storageKey(recordKey),
   canAsk = true,
 ) {
   // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
   const ignore = () => {}
   const media = useAttachments(ignore, messages, ignore)
   media.resume(files)
-  return media.bind(owner, undefined, key, canAsk)
+  return media.assign(recordKey, undefined, key, canAsk)
 }
 
 /**
@@ -199,7 +199,7 @@ export function useAttachments(
    */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
-  /** Files that a save is binding to its record. The next save leaves them out. */
+  /** Files that a save is assigning to its record. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
   const showAnywhere = createUserNotifier()
   /** A promise for each message about a file that is too large. It resolves when the user has read the message. */
@@ -334,11 +334,11 @@ export function useAttachments(
   }
 
   /**
-   * Binds the added files to a saved record, or only the files that `only` accepts. Also repeats the user's deletions.
-   * The phone stores the list of files under `key` until the server has confirmed everything. `canAsk`: whether the
-   * user is asked to retry after a failure. Returns `false` if a file or a deletion is still pending.
+   * Assigns the added files to a saved record, or only the files that `only` accepts. Also repeats the user's
+   * deletions. The phone stores the list of files under `key` until the server has confirmed everything. `canAsk`:
+   * whether the user is asked to retry after a failure. Returns `false` if a file or a deletion is still pending.
    */
-  async function bind(
+  async function assign(
     owner: string,
     only: (file: PendingAttachment) => boolean = () => true,
     key = storageKey(owner) + SAVE_SEPARATOR + NewGuid(),
@@ -346,7 +346,7 @@ export function useAttachments(
   ): Promise<boolean> {
     let batch = added.filter((file) => !takenBySave.has(file) && only(file))
     if (!batch.length && !removed.length) return true
-    // One save can create several records. It then calls `bind` for each of them, with the same files. So mark the
+    // One save can create several records. It then calls `assign` for each of them, with the same files. So mark the
     // files as taken only after all of these calls.
     queueMicrotask(() => {
       const refused = batch.filter((file) => file.state === 'refused' && !takenBySave.has(file))
@@ -355,7 +355,7 @@ export function useAttachments(
       // message that the user has to confirm.
       refused.forEach(showTooLarge)
     })
-    const binding = (file: Attachment, guid: string | null) => toMediaBinding(file.fileKey!, file.node, owner, guid)
+    const binding = (file: Attachment, guid: string | null) => toMediaBindingDto(file.fileKey!, file.node, owner, guid)
     const existing = () => batch.filter((f) => added.includes(f) && !isDeleted(f))
     const unsent = () => existing().filter((f) => f.state !== 'refused')
     const isFinished = () => !unsent().length && !removed.length
@@ -427,5 +427,5 @@ export function useAttachments(
     }
   }
 
-  return { groups, failed, load, add, retry: enqueue, remove, bind, waiting, resume }
+  return { groups, failed, load, add, retry: enqueue, remove, assign, waiting, resume }
 }

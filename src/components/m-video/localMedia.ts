@@ -16,8 +16,8 @@ export const MEDIA_CATEGORIES = [
 
 /**
  * Creates the table if it doesn't exist. Column `fileKey`: the media server's key of the file, once it is uploaded.
- * Column `sent`: empty until the file is bound to its record on the server, then '1'; 'small' after the app has also
- * shrunk the phone's copy; 'refused' if the file can never be uploaded, because it is too large or missing on the
+ * Column `sent`: empty until the file is assigned to its record on the server, then '1'; 'small' after the app has also
+ * shrunk the local copy; 'refused' if the file can never be uploaded, because it is too large or missing on the
  * phone.
  */
 export const ensureMediaTable = () =>
@@ -35,13 +35,13 @@ export interface NewMedia {
 }
 export const insertMediaStatement = (
   { name, typeCode }: (typeof MEDIA_CATEGORIES)[number],
-  owner: string,
+  recordKey: string,
   type: string,
   { path, ext, fileName, fileKey }: NewMedia,
 ): Statement => ({
   sql: `insert into mediaTable (name, path, unifiedcode, type, time, typeCode, ext, fileName, fileKey)
     values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  values: [name, path, owner, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
+  values: [name, path, recordKey, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
 })
 
 /** Value of the column `type` for all files of surveys. It is the same for all hazard kinds. */
@@ -57,17 +57,22 @@ export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => pat
  * Assigns files to a record. `rows` are already in the table. `waited` are files that were added online; each of them
  * gets a new row, unless `rows` already has the file.
  */
-export async function assignFiles(rows: Row[], waited: PendingAttachment[], owner: string): Promise<void> {
+export async function assignFiles(rows: Row[], waited: PendingAttachment[], recordKey: string): Promise<void> {
   if (!rows.length && !waited.length) return
   await ensureMediaTable()
   const knownFiles = rows.map(fileLocation)
   await database.batch([
-    ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [owner, id] })),
+    ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [recordKey, id] })),
     ...waited
       .filter((file) => fileLocation(file) && !knownFiles.includes(fileLocation(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
         const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
-        return insertMediaStatement(category, owner, SURVEY_MEDIA_TYPE, { path: kept, ext, fileName: name, fileKey })
+        return insertMediaStatement(category, recordKey, SURVEY_MEDIA_TYPE, {
+          path: kept,
+          ext,
+          fileName: name,
+          fileKey,
+        })
       }),
   ])
 }
@@ -81,8 +86,8 @@ export const toPendingAttachment = (row: Row): PendingAttachment => ({
   kept: row.path,
 })
 
-export async function readMediaRows(owner: string): Promise<Row[]> {
-  const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
+export async function readMediaRows(recordKey: string): Promise<Row[]> {
+  const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [recordKey] })
   // The read fails if no file was ever added, because the table doesn't exist yet.
   return found.ok ? found.rows : []
 }
@@ -109,10 +114,10 @@ export async function deleteMediaRowsAndFiles(rows: Row[]): Promise<void> {
   const deleted = await deleteMediaRows(rows)
   if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
-export async function deleteMediaOfRecord(owner: string): Promise<void> {
-  const kept = await readMediaRows(owner)
-  const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
-  if (deleted.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
+export async function deleteMediaOfRecord(recordKey: string): Promise<void> {
+  const rows = await readMediaRows(recordKey)
+  const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [recordKey] })
+  if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
 
 export const deletePendingAttachments = (waited: PendingAttachment[]) =>

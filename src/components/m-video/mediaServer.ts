@@ -1,4 +1,4 @@
-/* Uploads a file to the media server and describes its binding to a record. */
+/* Uploads a file to the media server and describes its assignment to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import { headersFor, parseRecord } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
@@ -43,8 +43,8 @@ export const findGroup = <G extends { nodeName: string }>(name: string, groups: 
   groups.find(({ nodeName }) => nodeName.includes(name)) ??
   groups.at(-1)
 
-/** Describes the binding of a file to a record, as the media server expects it. */
-export const toMediaBinding = (
+/** Describes the assignment of a file to a record, as the media server expects it. */
+export const toMediaBindingDto = (
   fileinfoguid: string,
   nodeid: string,
   belongobjectid: string,

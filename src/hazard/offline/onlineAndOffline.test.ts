@@ -14,7 +14,7 @@ import { movePendingRanges } from '@/common/hazard/moveRanges'
 import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
 import { createTableStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
-import { bindPendingAttachments } from '@/components/m-video/attachments'
+import { assignPendingAttachments } from '@/components/m-video/attachments'
 import {
   MEDIA_CATEGORIES,
   insertMediaStatement,
@@ -160,7 +160,7 @@ async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createFor
   const { key = outcome.record?.GUID } = form.opened.value
   if (!store.onPhone)
     for (const owner of outcome.keys)
-      await bindPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
+      await assignPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
   else
     await database.run(
       insertMediaStatement(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
@@ -171,20 +171,20 @@ const edits: { [title: string]: Edit } = {}
 
 const task = seed.TASK_ASSIGNMENT![0]!
 const takesTask = () => downloadApi.getTaskDataSet(user.token, task.GUID)
-const patrol = (typed: Row, online: boolean, answer = '') => {
-  const keys = { TASKGUID: task.GUID, XCRECORDID: '', patrol: '', answer, declareGuid: () => '' }
+const patrol = (typed: Row, online: boolean, defaultResult = '') => {
+  const keys = { TASKGUID: task.GUID, XCRECORDID: '', patrolDraftKey: '', defaultResult, declareGuid: () => '' }
   return fillIn({ XCINFO: '有裂缝', ...typed }, patrolForm, patrolStore(keys, online))
 }
-const answers = patrolResultOptions.map(({ key }) => key)
-for (const ISYHDCHANGE of ['', ...answers])
-  edits[`the first patrol of a task, with the answer “${ISYHDCHANGE}”`] = {
+const results = patrolResultOptions.map(({ key }) => key)
+for (const ISYHDCHANGE of ['', ...results])
+  edits[`the first patrol of a task, with the result “${ISYHDCHANGE}”`] = {
     download: takesTask,
     edit: (online) => patrol({ ISYHDCHANGE }, online),
   }
-for (const before of ['0', ...answers])
-  for (const after of answers)
+for (const before of ['0', ...results])
+  for (const after of results)
     for (const declares of ['nothing', 'a known point', 'a new point'])
-      edits[`a patrol with the answer ${before}, then ${after}, that declares ${declares}`] = {
+      edits[`a patrol with the result ${before}, then ${after}, that declares ${declares}`] = {
         prepareServer(store) {
           const UNIFIEDCODE = declares === 'a new point' ? 'new' : task.UNIFIEDCODE
           store.rows('DECLARE').push({ GUID: 'declared', UNIFIEDCODE, AUDITSTATUS: '0' })

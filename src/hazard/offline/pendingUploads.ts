@@ -97,13 +97,13 @@ export async function countUploadItems(): Promise<number> {
  * the upload, the user has to edit the record on the phone, even when online. A change on the server would conflict
  * with the upload.
  */
-export async function hasPendingUpload(table: string, owner = ''): Promise<boolean> {
-  if (!owner) return false
+export async function hasPendingUpload(table: string, groupKey = ''): Promise<boolean> {
+  if (!groupKey) return false
   await database.batch(changeTrackingStatements(table))
   const found = await database.run({
     sql: `select ${metadataOf(AUTHOR_TYPE)} as author from ${table} t
       where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
-    values: [owner],
+    values: [groupKey],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }

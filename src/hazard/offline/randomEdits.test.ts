@@ -297,7 +297,10 @@ const patrol: RecordType = {
   fields: ['XCINFO', 'STAYQUESTION', 'NOTE'],
   of: ['TASKGUID', 't'],
   store: (online) =>
-    patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '1', declareGuid: () => '' }, online),
+    patrolStore(
+      { TASKGUID: 't', XCRECORDID: '', patrolDraftKey: '', defaultResult: '1', declareGuid: () => '' },
+      online,
+    ),
 }
 
 // ---- Steps
@@ -637,7 +640,7 @@ const Files = {
       const load = async () => void (rows = await readMediaRows(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
-      registerFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      registerFiles('', { assign: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([
@@ -656,10 +659,10 @@ const Files = {
         filesChanged([path], false)
       }
     } else {
-      const { groups, load, add, remove, bind, waiting, resume } = useAttachments(() => filesChanged())
+      const { groups, load, add, remove, assign, waiting, resume } = useAttachments(() => filesChanged())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
-      registerFiles('', { ...list, bind: (key, only) => void bind(key, only) })
+      registerFiles('', { ...list, assign: (key, only) => void assign(key, only) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => waiting().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
@@ -826,7 +829,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   for (const name of taken.filter(isVideo))
     expect(`${world.told}`, 'the user gets a message about each video').toContain(name)
   const arrived = taken.filter((name) => !isVideo(name)).map((name) => `${name} of ${serverRecord()?.GUID}`)
-  expect(Object.values(world.bound).sort(), 'each photo is bound to its record once').toEqual(arrived.sort())
+  expect(Object.values(world.bound).sort(), 'each photo is assigned to its record once').toEqual(arrived.sort())
   expect([...world.kept.keys()], 'the key-value store is empty').toEqual([])
   const local = await database.run({ sql: 'select path, sent from mediaTable' })
   for (const { path, sent } of local.ok ? local.rows : []) {

@@ -1,7 +1,7 @@
 import { constructionentry } from '@/common/script/constructionentry'
 import { isFileMissing } from '@/common/script/missingFiles'
 import { fileKindOf } from '@/components/m-video/fileKinds'
-import { toMediaBinding, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
+import { toMediaBindingDto, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
@@ -21,14 +21,14 @@ async function readNodes(): Promise<(category: string) => string> {
 }
 
 /**
- * Uploads the pending files of a row and assigns them to the records of the row on the server. `owners`: keys of these
- * records. If a file is missing or refused, the other files are still uploaded, and an error at the end lists the
- * failed files. If a request gets no response, or the server doesn't assign a file to the records, the function throws
- * an error immediately.
+ * Uploads the pending files of a row and assigns them to the records of the row on the server. `localKey`: key of the
+ * files on the phone. `recordKeys`: keys of the records on the server. If a file is missing or refused, the other files
+ * are still uploaded, and an error at the end lists the failed files. If a request gets no response, or the server
+ * doesn't assign a file to the records, the function throws an error immediately.
  */
-export async function uploadPendingFiles(guid: string, owners: string[]): Promise<void> {
+export async function uploadPendingFiles(localKey: string, recordKeys: string[]): Promise<void> {
   const pending = await readRowsOrThrow('select * from mediaTable where unifiedcode = ? and sent is null order by id', [
-    guid,
+    localKey,
   ])
   if (!pending.length) return
   const nodeOf = await readNodes()
@@ -65,8 +65,8 @@ export async function uploadPendingFiles(guid: string, owners: string[]): Promis
       mediaKey = result.key
       await runStatementsOrThrow({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
     }
-    const bindings = owners.map((owner) => toMediaBinding(mediaKey, node, owner))
-    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noResponseError()
+    const assignments = recordKeys.map((key) => toMediaBindingDto(mediaKey, node, key))
+    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), assignments)).success) throw noResponseError()
     await runStatementsOrThrow({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkUploadedPhotos()
   }

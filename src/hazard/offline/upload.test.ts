@@ -33,7 +33,7 @@ vi.mock('@/platform/files', () => ({
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
   findGroup: () => ({ nodeID: 'n' }),
-  toMediaBinding: (file: string, _: string, owner: string) => `${file} of ${owner}`,
+  toMediaBindingDto: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
     if (name === 'video') return { tooLarge: true }
     if (name === server.refused) return { refused: true }
@@ -43,7 +43,9 @@ vi.mock('@/components/m-video/mediaServer', () => ({
 vi.mock('@/common/script/constructionentry', () => ({
   constructionentry: {
     getMediaNodelist: async () => ({ fileNodeDTOs: [{ nodeID: 'n' }] }),
-    getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => ({ success: server.files.push(...bindings) }),
+    getAddBusinessInfoAll: async (_: unknown, assignments: string[]) => ({
+      success: server.files.push(...assignments),
+    }),
   },
 }))
 vi.mock('@/common/script/session', () => ({
@@ -353,7 +355,10 @@ it("if an online save got no response, a later upload does not take the sent val
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
-  const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', patrol: '', answer: '', declareGuid: () => '' }, false)
+  const form = patrolStore(
+    { XCRECORDID: 'x', TASKGUID: 't', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' },
+    false,
+  )
   const opened = (await form.open(''))!
   const saving = { opened, unconfirmed: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
@@ -479,7 +484,10 @@ it('if a point was deleted on the server, its local copy is deleted, too, unless
 
 it('a patrol and its task count as one pending upload and are uploaded together', async () => {
   await database.run(insertStatement('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
-  const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
+  const form = patrolStore(
+    { TASKGUID: 't', XCRECORDID: '', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' },
+    false,
+  )
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
   expect(await form.save(record, { opened, unconfirmed: [] } as unknown as SaveContext)).toMatchObject({ ok: true })

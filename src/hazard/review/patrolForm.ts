@@ -22,7 +22,8 @@ export const patrolFormNames = {
  * Returns the draft key that all forms of a patrol share: the key of the task, else the key of the record, else the
  * code of the point. The phone also stores the patrol's progress under this key.
  */
-export const patrolDraftKey = (task = '', record = '', point = ''): string => task || record || point
+export const draftKeyOfPatrol = (taskKey = '', recordKey = '', pointCode = ''): string =>
+  taskKey || recordKey || pointCode
 /**
  * Start of the draft key for a patrol of a new point, which has no task, no record and no code before its first save.
  */
@@ -30,14 +31,14 @@ export const NEW_POINT_DRAFT_KEY_PREFIX = 'new '
 
 /**
  * The form for the record of a patrol. The flag `asks` shows the question whether the point has changed. The flag
- * `fixed` locks the answer.
+ * `fixed` locks its answer, the result of the patrol.
  */
 export const patrolForm: FormTable = {
   name: patrolFormNames.record,
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
-  // Take both fields from the same user if two users have changed the record: a declaration belongs to the answer for
+  // Take both fields from the same user if two users have changed the record: a declaration belongs to the result for
   // which it was written.
   together: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
@@ -76,7 +77,7 @@ export const SURVEY_TAB = '调查表'
 export const RANGE_TAB = '灾害点范围'
 
 /** Keys of the tabs that a patrol needs, by its result. */
-export const tabTitlesByAnswer: Record<string, string[]> = {
+export const tabsByResult: Record<string, string[]> = {
   [POINT_UNCHANGED]: [RECORD_TAB],
   [POINT_CHANGED]: [RECORD_TAB, CHANGE_TAB, SURVEY_TAB, RANGE_TAB],
   [POINT_WRITTEN_OFF]: [RECORD_TAB, WRITE_OFF_TAB],

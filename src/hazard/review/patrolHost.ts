@@ -47,8 +47,8 @@ export function usePatrolListHost(): PatrolHost {
     }
   })
   return {
-    async submitPatrol(record) {
-      const outcome = await submitPatrolByKey(record, whyNotSubmittable)
+    async submitPatrol(recordKey) {
+      const outcome = await submitPatrolByKey(recordKey, whyNotSubmittable)
       return { ok: outcome.ok, text: textOf(outcome) }
     },
   }

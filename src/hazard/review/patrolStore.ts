@@ -32,7 +32,7 @@ import {
 } from '@/record/form/store'
 import { updateLocalPatrol, taskStatusAfterPatrol } from '../offline/localCopies'
 import { saveOnPhone } from '../offline/saveOnPhone'
-import { patrolDraftKey } from './patrolForm'
+import { draftKeyOfPatrol } from './patrolForm'
 
 export interface PatrolOptions {
   /** Whether the record is opened read-only. */
@@ -42,39 +42,39 @@ export interface PatrolOptions {
   /** Key of the record. '': the store opens the record of the task, or a new record if the task has none. */
   XCRECORDID: string
   /**
-   * Draft key of the patrol, if the page passes one (`patrolDraftKey`). '': the store uses the key of the task or of
+   * Draft key of the patrol, if the page passes one (`draftKeyOfPatrol`). '': the store uses the key of the task or of
    * the record.
    */
-  patrol: string
-  /** Default answer to the question whether the point has changed, for a record without an answer. */
-  answer: string
-  /** Returns the key of the declaration that belongs to an answer, or ''. Called when the record is saved. */
-  declareGuid: (answer: string) => string
+  patrolDraftKey: string
+  /** Result (`ISYHDCHANGE`) that a record without a result gets when it is opened. */
+  defaultResult: string
+  /** Returns the key of the declaration that belongs to a result, or ''. Called when the record is saved. */
+  declareGuid: (result: string) => string
 }
 
 const text = (value: unknown) => String(value ?? '')
-const isAnswer = (value: unknown) => patrolResultOptions.some(({ key }) => key === text(value))
+const isResult = (value: unknown) => patrolResultOptions.some(({ key }) => key === text(value))
 
 /**
  * Converts a record to the format of the server: `ISYHDCHANGE` becomes a number, and `DECLAREGUID` the key of the
- * declaration for this answer, or '' if there is none. A record without an answer stays unchanged. `baseVersion`: the
+ * declaration for this result, or '' if there is none. A record without a result stays unchanged. `baseVersion`: the
  * record as it was opened.
  */
 export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
-  const answer = text(record.ISYHDCHANGE)
-  if (!isAnswer(answer)) return record
+  const result = text(record.ISYHDCHANGE)
+  if (!isResult(result)) return record
   const declaration = text(record.DECLAREGUID)
-  // If the record had no answer before, its declaration belongs to the answer "changed": the declaration of a new point
-  // is saved with that answer.
-  const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : POINT_CHANGED
-  const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
-  const DECLAREGUID = answer === POINT_UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
-  return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
+  // If the record had no result before, its declaration belongs to the result "changed": the declaration of a new point
+  // is saved with that result.
+  const previousResult = isResult(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : POINT_CHANGED
+  const keepsDeclaration = result === previousResult || declaration !== text(baseVersion.DECLAREGUID)
+  const DECLAREGUID = result === POINT_UNCHANGED ? '' : declareGuid(result) || (keepsDeclaration ? declaration : '')
+  return { ...record, ISYHDCHANGE: Number(result), DECLAREGUID }
 }
 /**
  * Returns the record that an online save or an upload has to send. `previous`: the record before the edit. The patrol
  * of a new point keeps its declaration even if the patrol found no change, because only the declaration reports the
- * point. `undefined`: the server did not answer whether the point is new.
+ * point. `undefined`: no response, so nobody knows whether the point is new.
  */
 export async function preparePatrolToSend(
   record: Row,
@@ -139,13 +139,13 @@ async function updateTaskStatus(record: Row): Promise<void> {
 }
 
 export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
-  const { readOnly, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
+  const { readOnly, TASKGUID, XCRECORDID, patrolDraftKey, defaultResult, declareGuid } = keys
 
   const newRecord = (GUID: string): OpenedForm => {
     const { RealName, userName } = session.user()
     const fields = ['XCTIME', 'XCLEVEL', 'XCUNITNAME', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE']
     const empty = Object.fromEntries(fields.map((field) => [field, '']))
-    const record = { ...empty, GUID, TASKGUID, ISYHDCHANGE: answer, XCPEOPLE: RealName || userName || '' }
+    const record = { ...empty, GUID, TASKGUID, ISYHDCHANGE: defaultResult, XCPEOPLE: RealName || userName || '' }
     return { record, isNew: true }
   }
   /** Reads the record. `undefined`: no response, or the phone database can't be read. */
@@ -209,9 +209,9 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     const row = opened.isNew ? undefined : await findRow(opened.record!)
     if (!row && !opened.isNew) return refusedOutcome()
     const GUID = text(row?.GUID ?? record.GUID)
-    // The opened record may hold a default answer that the row doesn't have. Clear it in the base version, so that the
-    // answer counts as changed and is saved.
-    const withoutDefault = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
+    // The opened record may hold a default result that the row doesn't have. Clear it in the base version, so that the
+    // result counts as changed and is saved.
+    const withoutDefault = isResult(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...withoutDefault, GUID }
     const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmed)
     if (!stored) return refusedOutcome()
@@ -226,18 +226,18 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     const readOnlyBecause = online && !readOnly ? await whyPatrolReadOnly(hazardToken(), record?.DECLAREGUID) : ''
     if (readOnlyBecause === undefined) return undefined
     if (!record) return newRecord(id)
-    const storedAnswer = text(record.ISYHDCHANGE)
-    const ISYHDCHANGE = ['', '0'].includes(storedAnswer) ? answer || storedAnswer : storedAnswer
+    const storedResult = text(record.ISYHDCHANGE)
+    const ISYHDCHANGE = ['', '0'].includes(storedResult) ? defaultResult || storedResult : storedResult
     return {
       record: { ...record, ISYHDCHANGE },
-      originalValues: { ISYHDCHANGE: storedAnswer },
+      originalValues: { ISYHDCHANGE: storedResult },
       key: text(record.GUID),
       readOnlyBecause,
     }
   }
 
   return {
-    draftKey: patrol || patrolDraftKey(TASKGUID, XCRECORDID),
+    draftKey: patrolDraftKey || draftKeyOfPatrol(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     reread: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: saveOnline, find } : { save: saveOffline, onPhone: true }),

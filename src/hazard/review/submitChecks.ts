@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
 import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/draft'
 import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploadsByRecord } from '../offline/pendingUploads'
-import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, patrolDraftKey } from './patrolForm'
+import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, draftKeyOfPatrol } from './patrolForm'
 
 const text = (value: unknown) => String(value ?? '')
 const HOW_TO_SAVE = '请在“巡排查”中编辑这条任务，保存后再提交'
@@ -14,16 +14,16 @@ export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没
 const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /**
- * Storage key for the progress of a patrol: the parts of the patrol that the server already has. `name`: draft key of
- * the patrol (`patrolDraftKey`).
+ * Storage key for the progress of a patrol: the parts of the patrol that the server already has. `draftKey`: draft key
+ * of the patrol (`draftKeyOfPatrol`).
  */
-export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
+export const patrolProgressKey = (draftKey: string): string => `filed:${session.userId()}:${draftKey}`
 /**
- * The drafts for a new point that are still on the phone. `name`: draft key of the patrol that reports the point.
+ * The drafts for a new point that are still on the phone. `draftKey`: of the patrol that reports the point.
  * `record`: the patrol's record as it was sent.
  */
 interface NewPointDrafts {
-  name: string
+  draftKey: string
   record?: Row
   drafts: PageDraft[]
 }
@@ -38,13 +38,13 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
     !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))).map(async (storageKey) => {
-      const name = storageKey.slice(patrolProgressKey('').length)
-      const drafts = await findPageDrafts(name)
+      const draftKey = storageKey.slice(patrolProgressKey('').length)
+      const drafts = await findPageDrafts(draftKey)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID
         : record?.GUID === patrol.GUID || drafts.some(({ draft }) => draft.achieved?.tries.some(isSent))
-      return isThis ? [{ name, record, drafts }] : []
+      return isThis ? [{ draftKey, record, drafts }] : []
     }),
   )
   return found.flat()
@@ -64,8 +64,8 @@ function neededForms(patrol: Row): string[] {
 export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
   const forms = neededForms(record).map((name) => `${name}:`)
   const newPoints = await findNewPointDrafts(record, declared)
-  for (const name of [patrolDraftKey(record.TASKGUID, record.GUID), ...newPoints.map(({ name }) => name)])
-    if (await hasDraft(forms, name)) return UNSAVED_INPUT_MESSAGE
+  for (const draftKey of [draftKeyOfPatrol(record.TASKGUID, record.GUID), ...newPoints.map(({ draftKey }) => draftKey)])
+    if (await hasDraft(forms, draftKey)) return UNSAVED_INPUT_MESSAGE
   const task = text(record.TASKGUID)
   return task && (await findPendingUploadsByRecord()).has(task) ? NOT_UPLOADED : undefined
 }

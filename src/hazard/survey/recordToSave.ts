@@ -11,7 +11,7 @@ export interface HostKeys {
   /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
   /** Draft key of the patrol that the survey belongs to. */
-  patrol?: string
+  patrolDraftKey?: string
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */

@@ -53,7 +53,7 @@ export function surveyStore(
   const { kind } = form
   const family = recordFamilyOf(target.sjly)
   const project = text(preset.F_PROJECTID)
-  const draftName = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
+  const draftName = host().patrolDraftKey || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
   /** The record as it was read, but with the code and the key from its last save. */
   let baseVersion: Row | undefined
@@ -120,7 +120,7 @@ export function surveyStore(
    * Draft key of a survey that is filled in offline within a patrol. The draft for the patrol's declaration has another
    * key.
    */
-  const offlineDraftKey = host().patrol && `${recordFamilyOf('')}:${draftName}`
+  const offlineDraftKey = host().patrolDraftKey && `${recordFamilyOf('')}:${draftName}`
   const earlierDraftKeys: string[] = []
   // The user may have begun the new point without a project. Then the key of its draft contains no project.
   if (project && draftName === `new ${project}`) earlierDraftKeys.push(`${family}:new `)

@@ -9,7 +9,7 @@ import { allRows, type FormTable } from './table'
 /** A list of files in a form, such as the photos and videos of a survey. */
 export interface RecordFiles {
   /** Assigns the waiting files to the saved record with this key. `only` selects some of these files. */
-  bind(key: string, only?: (file: PendingAttachment) => boolean): void
+  assign(key: string, only?: (file: PendingAttachment) => boolean): void
   /** Number of files that belong to no record until the form is saved. */
   waiting(): number
   waitingOnline(): PendingAttachment[]
@@ -38,36 +38,39 @@ export function createFormFiles(table: FormTable, record: Row) {
       lists.forEach((list, name) =>
         list.resume(waiting.flatMap(({ of = '', ...file }) => (of === name ? [file] : []))),
       ),
-    bind: (keys: string[], saved: Row, only?: (file: PendingAttachment) => boolean) =>
+    assign: (keys: string[], saved: Row, only?: (file: PendingAttachment) => boolean) =>
       lists.forEach((list, name) =>
-        (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.bind(key, only)),
+        (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.assign(key, only)),
       ),
     /** Returns the names of the current files. A later save recognises the files by these names. */
-    names: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
+    fileNames: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
 
     /** Removes photos from the record before it is sent: the outbox uploads them separately. */
-    without: (way: SaveMethod): SaveMethod => ({
-      ...way,
+    withoutPhotos: (method: SaveMethod): SaveMethod => ({
+      ...method,
       save: (record, saving) =>
-        way.save(Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field))), saving),
+        method.save(
+          Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field))),
+          saving,
+        ),
     }),
-    async sendPhotos(as: FormStore['photoTarget'], [owner = '']: string[], chosen = photosIn(record)) {
-      if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
+    async sendPhotos(target: FormStore['photoTarget'], [recordKey = '']: string[], chosen = photosIn(record)) {
+      if (target && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner: recordKey, ...target })))
     },
     /**
      * For an earlier, unconfirmed save that has created a separate record (`key`): moves the files that were sent with
      * that save (`names`) from the current record to the separate record.
      */
-    async part(as: FormStore['photoTarget'], key: string, names: string[]) {
-      lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
+    async moveSentFiles(target: FormStore['photoTarget'], recordKey: string, names: string[]) {
+      lists.forEach((list) => list.assign(recordKey, (file) => namesOf(file).some((name) => names.includes(name))))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)
       for (const field of photoFields)
         record[field] = ((record[field] ?? []) as StoredFile[]).filter((photo) => !isEarlier(photo))
-      await this.sendPhotos(as, [key], earlier)
+      await this.sendPhotos(target, [recordKey], earlier)
     },
     /** Deletes the photos in the fields of a discarded record from the phone's storage. */
-    drop: (from: Row) =>
+    deletePhotos: (from: Row) =>
       deletePendingAttachments(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
   }
 }

@@ -262,7 +262,7 @@ test('if a new record contains only a photo, the app asks whether to restore its
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
     await formDraft.load()
     const waiting = () => photos.get(form.id())?.length ?? 0
-    files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
+    files.lists.set('', { waiting, waitingOnline: () => [], assign: () => {}, resume: () => {} })
     return { id: form.id(), formDraft }
   }
   const { id, formDraft } = await open()
@@ -294,7 +294,7 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
   const files = createFormFiles(whole, form.record)
   const pendingFiles: PendingAttachment[] = []
-  const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
+  const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, assign: () => {} }
   files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
   const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })

@@ -206,14 +206,14 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   }
   /** Deletes a draft that the user does not want, with its photos. */
   async function deleteDraft(offer: StoredDraft) {
-    await files.drop(offer.draft.fields)
+    await files.deletePhotos(offer.draft.fields)
     await deleteStoredDraft(offer)
   }
   /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
   async function discard(all = false): Promise<void> {
     if (all) savedPart = undefined
     keeping = false
-    await files.drop(record)
+    await files.deletePhotos(record)
     await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
     await drafts?.now()
   }

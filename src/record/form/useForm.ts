@@ -174,12 +174,12 @@ export function useRecordForm(
     // Use the store as it is now: the phone may have gone offline since the tap.
     const way = wrap?.(store) ?? store
     const outcome = await form.save({
-      way: store.photoTarget ? files.without(way) : way,
+      way: store.photoTarget ? files.withoutPhotos(way) : way,
       keep: draft.now,
       another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
-      files: files.names,
-      onSeparated: (key, names) => files.part(store.photoTarget, key, names),
+      files: files.fileNames,
+      onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
     })
     const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
     if (keys) {
@@ -187,7 +187,7 @@ export function useRecordForm(
       store.onSaved?.()
       wasSaved = true
       // Assign the files to their record before the draft is deleted, because the draft contains them.
-      files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
+      files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it.
       if (!discardsInput) void draft.end()
     }

@@ -7,7 +7,7 @@ import { user } from '@/common/script/user'
 import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { fieldLabelsOf } from '@/record/form/fieldLabels'
-import { patrolFormNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
+import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { taskStatusAfterPatrol } from '../localCopies'
@@ -54,7 +54,7 @@ export default {
       await throwIfUnsavedInput(
         row,
         patrolFormNames.record,
-        patrolDraftKey(row.local.TASKGUID, row.local.GUID),
+        draftKeyOfPatrol(row.local.TASKGUID, row.local.GUID),
         '巡排查',
       )
     // Suggest deleting the local patrol only after the approval has accepted the server's patrol. If a running approval
@@ -71,8 +71,8 @@ export default {
   },
 
   async save(key, merged, { addNotice }, serverVersion) {
-    // The declaration belongs to the patrol's answer to the question whether the hazard point has changed.
-    // `preparePatrolToSend` removes the declaration if that answer is different now.
+    // The declaration belongs to the result of the patrol. `preparePatrolToSend` removes the declaration if the result
+    // is different now.
     const record = await preparePatrolToSend(merged, () => '', serverVersion)
     if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)

@@ -86,12 +86,12 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     endAddress,
     offer,
 
-    start(point: string) {
+    start(pointCode: string) {
       if (recorder.state.recording) return page.toast('正在记录轨迹')
-      subject.value = point
+      subject.value = pointCode
       current = undefined
       latestRequest++
-      recorder.start(point)
+      recorder.start(pointCode)
     },
 
     async stop() {
@@ -107,9 +107,9 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     },
 
     /** Draws the newest track of a point, if it has one. */
-    async showNewest(point: string) {
+    async showNewest(pointCode: string) {
       const request = ++latestRequest
-      const reply = await mapview.getGj(token, { BUSINESSGUID: point })
+      const reply = await mapview.getGj(token, { BUSINESSGUID: pointCode })
       if (request !== latestRequest) return
       const points = trackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []

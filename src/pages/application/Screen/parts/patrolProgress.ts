@@ -84,7 +84,7 @@ export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: 
  * point in the task list.
  */
 export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
-  for (const { name: from, record, drafts } of await findNewPointDrafts(listed, point)) {
+  for (const { draftKey: from, record, drafts } of await findNewPointDrafts(listed, point)) {
     if (drafts.some(({ saving }) => saving)) continue
     // The save that got no response sent the record together with the declaration. So store the record as an
     // unconfirmed save in the draft of its own form.

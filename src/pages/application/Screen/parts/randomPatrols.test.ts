@@ -332,9 +332,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       if (draft) await form.restore(draft, choose)
       return form
     }
-    const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrol: '' }
+    const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrolDraftKey: '' }
     const recordStore = patrolStore(
-      { ...ofRecord, answer: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationFor },
+      { ...ofRecord, defaultResult: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationFor },
       true,
     )
     const record = createForm(patrolForm, recordStore)
