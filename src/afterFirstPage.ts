@@ -80,13 +80,13 @@ function updatePendingCount(): void {
   bus.on('disasterAddSuccess', count)
 }
 
-interface Style {
+interface PageOptions {
   /** The page works offline. */
   offline?: true
   /** The page needs the hazard back-end. Nearly all of these pages lead to a map, so the maps are preloaded. */
   hazard?: true
 }
-export function startAfterFirstPage(app: App, styleOf: (route: string) => Style): void {
+export function startAfterFirstPage(app: App, optionsOf: (route: string) => PageOptions): void {
   installMembers(app)
   emulateTouchWithMouse()
   enableKeyboardAnswers()
@@ -101,7 +101,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   void copyRecentSignInsToTable()
   setAddressService(findAddress)
   watchNetwork({
-    worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),
+    worksOffline: ({ route, api }) => Boolean(optionsOf(api.shownRoute?.() ?? route).offline),
     hasOfflineWork,
     countPending: countPendingUploads,
   })
@@ -116,7 +116,7 @@ export function startAfterFirstPage(app: App, styleOf: (route: string) => Style)
   watch(
     () => pages.stack.at(-1),
     (page, _, onCleanup) => {
-      if (!page || !styleOf(page.route).hazard) return
+      if (!page || !optionsOf(page.route).hazard) return
       const rest = setTimeout(preloadMaps, REST_MS)
       onCleanup(() => clearTimeout(rest))
     },

@@ -5,7 +5,7 @@ import { isPublicRoute } from './common/script/publicRoutes'
 import { session } from './common/script/session'
 import { afterPaint } from './core/afterPaint'
 import NotOffered from './NotOffered.vue'
-import { pageStyleOf, pageTable } from './pages'
+import { pageOptionsOf, pageTable } from './pages'
 import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
@@ -38,7 +38,7 @@ async function startAfterFirstPage() {
     // Don't add `.then()` to this import: the build would merge both, and `catch` would not handle the error of a
     // missing style file.
     const later = await import('./afterFirstPage').catch(() => undefined)
-    if (later) return later.startAfterFirstPage(app, pageStyleOf)
+    if (later) return later.startAfterFirstPage(app, pageOptionsOf)
     await new Promise((resolve) => {
       setTimeout(resolve, RETRY_MS)
       addEventListener('online', resolve, { once: true })
@@ -58,7 +58,7 @@ function start() {
       return page ?? NotOffered
     },
     isAllowed: (route) => isPublicRoute(route) || session.isOpen(),
-    beforeOpen: (route) => (pageStyleOf(route).hazard ? session.hazardReady() : undefined),
+    beforeOpen: (route) => (pageOptionsOf(route).hazard ? session.hazardReady() : undefined),
     onFreshStart: session.onFreshStart,
     replaceRestored: (routes) => (session.pagesBelongToOther(routes) ? 'pages/index' : undefined),
     onRestored: () => void session.onAppRestored(),

@@ -1,9 +1,9 @@
 import type { TabNumber } from './common/tabs'
 import type { KindPages } from './core/kinds'
-import type { PageStyle } from './platform/pages'
+import type { PageOptions } from './platform/pages'
 import type { QueryIn } from './platform/types'
 
-interface Style extends PageStyle {
+interface Options extends PageOptions {
   /**
    * The page needs the dictionaries and the user's record from the hazard side. If they are missing, the app requests
    * them and waits a few seconds before it opens the page.
@@ -12,18 +12,18 @@ interface Style extends PageStyle {
   /** The page works offline, with the data on the phone. */
   offline?: true
 }
-type Row = readonly [route: string, title: string, style?: Style]
+type Row = readonly [route: string, title: string, options?: Options]
 
-const blue: Style = { bar: 'blue' }
-const hazard: Style = { hazard: true }
-const field: Style = { hazard: true, offline: true }
-const add: Style = { hazard: true, buttons: ['新增'] }
-const keep: Style = { ...field, buttons: ['保存'] }
-const save: Style = { hazard: true, buttons: ['保存'] }
-const choose: Style = { hazard: true, buttons: ['选择'] }
+const blue: Options = { bar: 'blue' }
+const hazard: Options = { hazard: true }
+const field: Options = { hazard: true, offline: true }
+const add: Options = { hazard: true, buttons: ['新增'] }
+const keep: Options = { ...field, buttons: ['保存'] }
+const save: Options = { hazard: true, buttons: ['保存'] }
+const choose: Options = { hazard: true, buttons: ['选择'] }
 
 /**
- * All pages: the route (the file below src/), the title, and the style. Without a style, a page has a white title bar and
+ * All pages: the route (the file below src/), the title, and the options. Without options, a page has a white title bar and
  * no buttons. The first row is the entry page.
  */
 const rows = [
@@ -228,7 +228,7 @@ const rows = [
 ] as const satisfies readonly Row[]
 
 export const pageTable: readonly Row[] = rows
-export const pageStyleOf = (route: string): Style => pageTable.find((row) => row[0] === route)?.[2] ?? {}
+export const pageOptionsOf = (route: string): Options => pageTable.find((row) => row[0] === route)?.[2] ?? {}
 
 /**
  * Query types of the pages that are opened most often. The compiler checks these queries; any other page accepts every

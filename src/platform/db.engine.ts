@@ -22,7 +22,7 @@ const MAX_PREPARED = 60
 const encoder = new TextEncoder()
 
 export class SqliteEngine {
-  private kept = new Map<string, PreparedStatement>()
+  private preparedStatements = new Map<string, PreparedStatement>()
   private block?: WasmPointer
   private room = 0
   private bindText: (statement: WasmPointer, index: number, text: number, bytes: number, keep: number) => number
@@ -59,8 +59,8 @@ export class SqliteEngine {
   }
 
   close(): void {
-    for (const statement of this.kept.values()) statement.finalize()
-    this.kept.clear()
+    for (const statement of this.preparedStatements.values()) statement.finalize()
+    this.preparedStatements.clear()
     this.db.close()
   }
 
@@ -138,14 +138,14 @@ export class SqliteEngine {
   }
 
   private prepare(sql: string): PreparedStatement {
-    let statement = this.kept.get(sql)
-    if (statement) this.kept.delete(sql)
+    let statement = this.preparedStatements.get(sql)
+    if (statement) this.preparedStatements.delete(sql)
     else statement = this.db.prepare(sql)
-    this.kept.set(sql, statement)
-    if (this.kept.size > MAX_PREPARED) {
-      const [oldest, idle] = this.kept.entries().next().value!
+    this.preparedStatements.set(sql, statement)
+    if (this.preparedStatements.size > MAX_PREPARED) {
+      const [oldest, idle] = this.preparedStatements.entries().next().value!
       idle.finalize()
-      this.kept.delete(oldest)
+      this.preparedStatements.delete(oldest)
     }
     return statement
   }

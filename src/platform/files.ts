@@ -275,8 +275,8 @@ export const files: Files = {
   async keep(f, folder) {
     const data = await read(f.path)
     if (!data) throw new Error(`No such file: ${f.path}`)
-    const kept = await write(`_doc/${folder}/${crypto.randomUUID()}${f.ext && `.${f.ext}`}`, data)
-    return { ...kept, name: f.name, ext: f.ext }
+    const copy = await write(`_doc/${folder}/${crypto.randomUUID()}${f.ext && `.${f.ext}`}`, data)
+    return { ...copy, name: f.name, ext: f.ext }
   },
   write,
   read,

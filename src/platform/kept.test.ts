@@ -31,19 +31,19 @@ test('input is stored at regular intervals while the user types, but never again
   const draft = createAutosave('k', () => text)
   for (let n = 0; n < 20; n++) {
     text += n
-    draft.changed()
+    draft.scheduleWrite()
     await vi.advanceTimersByTimeAsync(100)
   }
   expect(await kept.get('k')).toMatch(/^01234567891011121314/)
 
   text = undefined
-  draft.now()
+  draft.writeNow()
   expect(await kept.get('k')).toBeUndefined()
 
   text = 'again'
-  draft.changed()
-  await draft.drop()
-  draft.now()
+  draft.scheduleWrite()
+  await draft.removeForGood()
+  draft.writeNow()
   await vi.advanceTimersByTimeAsync(2000)
   expect(await kept.get('k')).toBeUndefined()
 })
@@ -58,15 +58,15 @@ test('a short value can be stored even if the phone has no space left', async ()
     () => 'new',
     () => kept.setSpare('typed:1:a', 'new'),
   )
-  await note.now()
+  await note.writeNow()
   kept.setSpare('typed:1:b', 'b')
   kept.setSpare('typed:2:c', 'c')
   expect(await kept.keys('typed:')).toEqual(['typed:1:a', 'typed:1:b', 'typed:2:c'])
   expect(await kept.get('typed:1:a')).toBe('new')
 
   // The page closes and drops the value while another write fails.
-  const last = note.now()
-  await note.drop()
+  const last = note.writeNow()
+  await note.removeForGood()
   await last
   expect(await kept.keys('typed:')).toEqual(['typed:1:b', 'typed:2:c'])
 

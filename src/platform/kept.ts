@@ -100,7 +100,7 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
   let written: string | undefined | null = null
   let isDropped = false
   let isLastWriteFailed = false
-  async function now(): Promise<void> {
+  async function writeNow(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
     const current = value()
@@ -115,16 +115,16 @@ export function createAutosave(key: string, value: () => unknown, failed?: () =>
   }
   return {
     /** Schedules a write after a change. */
-    changed: () => void (timer ??= setTimeout(now, WRITE_DELAY_MS)),
+    scheduleWrite: () => void (timer ??= setTimeout(writeNow, WRITE_DELAY_MS)),
     /**
      * Writes without the delay. Call this when the app may be about to close. Resolves when the write has succeeded or
      * failed.
      */
-    now,
+    writeNow,
     /** Whether the latest write has failed, usually because the phone is full. */
-    isRefused: () => isLastWriteFailed,
+    hasFailed: () => isLastWriteFailed,
     /** Removes the value after it was saved or discarded, and prevents all further writes. */
-    drop(): Promise<boolean> {
+    removeForGood(): Promise<boolean> {
       isDropped = true
       clearTimeout(timer)
       return kept.remove(key)

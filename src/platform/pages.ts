@@ -6,7 +6,7 @@ export {
   pages,
   addressAsRoute,
   startPages,
-  type PageStyle,
+  type PageOptions,
   type PageTable,
 } from './stack/stack'
 export { closeOnBack, usePage } from './stack/usePage'

@@ -87,10 +87,10 @@ export function keepInput(
     const isUnchanged = JSON.stringify(values()) === initialValues
     if (stored && isUnchanged) restore(stored)
     isReady = true
-    if (!isUnchanged) writer.changed()
+    if (!isUnchanged) writer.scheduleWrite()
   })
-  watch(values, () => isReady && writer.changed(), { deep: true })
-  onAppHidden(() => isReady && writer.now())
+  watch(values, () => isReady && writer.scheduleWrite(), { deep: true })
+  onAppHidden(() => isReady && writer.writeNow())
   // If the user signs out in another window, the stored input is cleared and this window reloads. Pass the input on to
   // the reloaded page.
   page.bus.on('changedHands', () => void (isReady && keepForReload(key, values())))
@@ -99,12 +99,12 @@ export function keepInput(
   let isSigningIn = false
   watch(isSignInOpen, (isOpen) => (isSigningIn = isOpen), { immediate: true })
   // The input also stays when a link from another app has closed the page (`byAddress`).
-  page.onUnload((byAddress) => void (isSigningIn || byAddress || stays() ? writer.now() : writer.drop()))
+  page.onUnload((byAddress) => void (isSigningIn || byAddress || stays() ? writer.writeNow() : writer.removeForGood()))
   return {
     /** Resolves when the stored input has been restored. */
     taken: restored,
     /** Stores the input immediately. Resolves when it is written. */
-    now: writer.now,
-    drop: writer.drop,
+    writeNow: writer.writeNow,
+    removeForGood: writer.removeForGood,
   }
 }

@@ -3,7 +3,7 @@
  * to change the hazard point), and a declaration can only be saved online. Until then, the phone stores the user's
  * input as a draft for the declaration. The phone stores the photos under a separate key, which the draft contains.
  *
- * The form shows the phone's copy of the point together with the draft. The copy itself stays unchanged, unless the
+ * The form shows the local copy of the point together with the draft. The copy itself stays unchanged, unless the
  * phone has no room for the draft.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
@@ -31,7 +31,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
     isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), typed, saved))
 
   return {
-    /** Returns the phone's copy of the point, with the patrol's draft applied. */
+    /** Returns the local copy of the point, with the patrol's draft applied. */
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photoKey || !found?.record || found.isNew) return found
       // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
@@ -48,7 +48,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
         async save(record, saving) {
           if (!isOfflineSurvey()) return own.save(record, saving)
           if (await saveDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
-          // If the phone has no room for the draft, the survey is saved in the phone's copy of the point.
+          // If the phone has no room for the draft, the survey is saved in the local copy of the point.
           await moveLocalMedia(photoKey, String(record.GUID))
           return own.save(record, saving)
         },

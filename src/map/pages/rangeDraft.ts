@@ -57,17 +57,17 @@ export function createDraftAutosave(
     },
     async answered() {
       state = 'answered'
-      await mainWriter.now()
-      await besideWriter.now()
+      await mainWriter.writeNow()
+      await besideWriter.writeNow()
     },
-    keep: () => writer()?.changed(),
-    keepNow: async () => writer()?.now(),
+    keep: () => writer()?.scheduleWrite(),
+    keepNow: async () => writer()?.writeNow(),
     /** Discards the shapes of this visit. An earlier draft stays if the user has not decided about it yet. */
     async drop() {
-      if (state === 'answered') return void (await mainWriter.drop())
+      if (state === 'answered') return void (await mainWriter.removeForGood())
       if (state === 'unread') return
       state = 'dropped'
-      await besideWriter.now()
+      await besideWriter.writeNow()
     },
   }
 }

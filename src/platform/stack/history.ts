@@ -19,14 +19,14 @@ interface State {
 export function syncHistory(o: {
   stack: () => StoredPage[]
   /** Called when the user presses back. */
-  pressed: () => void
+  onBack: () => void
   /** Called when the user types another address while the app is running. */
-  typed: (address: string) => void
+  onAddress: (address: string) => void
   /**
    * Called when the app can't close itself because it is the first entry of the history. A second back press within
    * three seconds closes the app.
    */
-  staying: () => void
+  onCannotLeave: () => void
 }) {
   /** Page ids by position in the history, as far as they are known. Position 0 is the entry below the first page. */
   let knownIds = [0]
@@ -88,7 +88,7 @@ export function syncHistory(o: {
       history.go(-1)
       setTimeout(() => {
         if (!isLeaving) return
-        o.staying()
+        o.onCannotLeave()
         addEventListener('pointerdown', stopLeaving, { once: true })
         setTimeout(stopLeaving, 3000)
       }, 300)
@@ -99,7 +99,7 @@ export function syncHistory(o: {
     const state = history.state as State | null
     if (typeof state?.at !== 'number') {
       knownIds = [...knownIds.slice(0, ++current), -1]
-      o.typed(location.hash.slice(1))
+      o.onAddress(location.hash.slice(1))
       return follow()
     }
     const back = state.at < current
@@ -109,7 +109,7 @@ export function syncHistory(o: {
       clearTimeout(moveTimer)
       moveTimer = undefined
       if (isLeaving) return leave()
-    } else if (back) o.pressed()
+    } else if (back) o.onBack()
     follow()
   })
   // Stop leaving the app if the user returns from another site while the app is still in memory.

@@ -6,7 +6,7 @@ import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
 
-export interface PageStyle {
+export interface PageOptions {
   /** Colour of the title bar, white by default. `none`: the page draws its own header. */
   bar?: 'blue' | 'none'
   /** Texts of the buttons at the right of the title bar. */
@@ -19,6 +19,7 @@ export interface PageStyle {
   native?: true
   /** The edge from which the page slides in; by default the right edge. */
   from?: 'bottom'
+  /** Background of the page, as a CSS colour. */
   ground?: string
   /**
    * Query keys that only the previous page may set: secrets, decisions, server addresses. They are removed from an
@@ -26,7 +27,7 @@ export interface PageStyle {
    */
   internalKeys?: readonly string[]
 }
-export type PageTable = readonly (readonly [route: string, title: string, style?: PageStyle])[]
+export type PageTable = readonly (readonly [route: string, title: string, options?: PageOptions])[]
 
 export interface StartOptions {
   /** The first row is the entry page. */
@@ -58,20 +59,20 @@ export interface Hook {
   moment: Moment
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   f: (x: any) => unknown
-  told?: boolean
+  wasCalled?: boolean
 }
 
 export interface PageEntry extends PageRef {
   alive: boolean
-  readonly style: PageStyle
+  readonly options: PageOptions
   readonly title: Ref<string>
   readonly buttons: Ref<string[]>
   readonly view: ShallowRef<Component | undefined>
   readonly failed: Ref<boolean>
   /** Whether the page's components are mounted and its `load` hooks were called. */
-  up: boolean
+  isStarted: boolean
   /** The loading of the page's code. `undefined`: loading has not started. */
-  opening?: Promise<void>
+  loading?: Promise<void>
   readonly hooks: Hook[]
   readonly local: EventHub
   el?: HTMLElement
@@ -79,7 +80,7 @@ export interface PageEntry extends PageRef {
   /** The window size at the page's last `resize`. */
   size: string
   /** The query with which the page is restored after a reload. */
-  kept: Query
+  queryAfterReload: Query
   /** Actions that wait until the page is on top again. */
   readonly waiting: (() => void)[]
 }
@@ -99,8 +100,8 @@ export const contentChanges = ref(0)
 const closeListeners: ((page: PageEntry) => void)[] = []
 /** Registers a listener for closed pages. Use this for parts that belong to a page but are displayed outside it. */
 export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
-let options: StartOptions
-let styles: Map<string, PageTable[number]>
+let startSettings: StartOptions
+let pageRows: Map<string, PageTable[number]>
 let history: ReturnType<typeof syncHistory> | undefined
 let lastId = 0
 let lastPushAt = 0
@@ -111,9 +112,9 @@ export function createEntry(
   opener?: PageEntry,
   id = ++lastId,
 ): PageEntry {
-  const allowed = options?.isAllowed?.(requestedRoute) ?? true
-  const [route, query] = allowed ? [requestedRoute, requestedQuery] : [options.table[0]![0], {}]
-  const [, title = '', style = {}] = styles?.get(route) ?? []
+  const allowed = startSettings?.isAllowed?.(requestedRoute) ?? true
+  const [route, query] = allowed ? [requestedRoute, requestedQuery] : [startSettings.table[0]![0], {}]
+  const [, title = '', options = {}] = pageRows?.get(route) ?? []
   lastId = Math.max(lastId, id)
   return markRaw({
     id,
@@ -122,22 +123,22 @@ export function createEntry(
     opener,
     alive: true,
     api: {},
-    style,
+    options,
     title: ref(title),
-    buttons: ref(style.buttons ?? []),
+    buttons: ref(options.buttons ?? []),
     view: shallowRef(),
     failed: ref(false),
-    up: false,
+    isStarted: false,
     hooks: [],
     local: createEventHub(),
     size: '',
-    kept: query,
+    queryAfterReload: query,
     waiting: [],
   })
 }
 
 export function rememberPageValues(entry: PageEntry, changed: QueryIn) {
-  entry.kept = { ...entry.kept, ...toQueryObject(changed) }
+  entry.queryAfterReload = { ...entry.queryAfterReload, ...toQueryObject(changed) }
   if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
 
@@ -146,8 +147,8 @@ export function callHooks(entry: PageEntry, moment: Moment, x?: unknown) {
   for (const hook of [...entry.hooks]) if (hook.moment === moment) callHook(hook, x)
 }
 function callHook(hook: Hook, x?: unknown) {
-  const first = !hook.told
-  hook.told = true
+  const first = !hook.wasCalled
+  hook.wasCalled = true
   try {
     return hook.f(hook.moment === 'show' ? first : x)
   } catch (error) {
@@ -157,7 +158,7 @@ function callHook(hook: Hook, x?: unknown) {
 const windowSize = () => `${windowInfo.width}x${windowInfo.height}`
 
 function showPage(entry: PageEntry) {
-  if (!entry.up) return void loadPage(entry)
+  if (!entry.isStarted) return void loadPage(entry)
   callHooks(entry, 'show')
   if (entry.size !== windowSize()) {
     entry.size = windowSize()
@@ -170,8 +171,8 @@ function showPage(entry: PageEntry) {
  * if the page is on top.
  */
 export function startMountedPage(entry: PageEntry) {
-  if (entry.up || !entry.alive) return
-  entry.up = true
+  if (entry.isStarted || !entry.alive) return
+  entry.isStarted = true
   entry.size = windowSize()
   callHooks(entry, 'load', entry.query)
   if (entry === top()) {
@@ -186,9 +187,9 @@ export function startMountedPage(entry: PageEntry) {
  * Calls the hooks of a component that was mounted later than its page, for the events that the component has missed.
  */
 export function callMissedHooks(entry: PageEntry, hooks: Hook[]) {
-  if (!entry.up) return
+  if (!entry.isStarted) return
   const missed = (moment: Moment, x?: unknown) =>
-    hooks.filter((hook) => hook.moment === moment && !hook.told).forEach((hook) => callHook(hook, x))
+    hooks.filter((hook) => hook.moment === moment && !hook.wasCalled).forEach((hook) => callHook(hook, x))
   missed('load', entry.query)
   if (entry === top() || !stack.includes(entry)) missed('show')
   void nextTick(() => missed('ready'))
@@ -196,14 +197,14 @@ export function callMissedHooks(entry: PageEntry, hooks: Hook[]) {
 
 // ---- loading a page's code
 export function loadPage(entry: PageEntry): Promise<void> {
-  return (entry.opening ??= fetchView(entry))
+  return (entry.loading ??= fetchView(entry))
 }
 
 async function fetchView(entry: PageEntry) {
   entry.failed.value = false
-  const ready = options.beforeOpen?.(entry.route)?.catch(() => {})
+  const ready = startSettings.beforeOpen?.(entry.route)?.catch(() => {})
   try {
-    const found = options.load(entry.route)
+    const found = startSettings.load(entry.route)
     const view = found instanceof Promise ? await found : found
     if (ready) await ready
     if (entry.alive) entry.view.value = markRaw(view)
@@ -212,7 +213,7 @@ async function fetchView(entry: PageEntry) {
     console.warn(`The page ${entry.route} did not load`, error)
     if (await reloadIfReplaced()) return
     entry.failed.value = true
-    entry.opening = undefined // the next call tries again
+    entry.loading = undefined // the next call tries again
   }
 }
 
@@ -239,10 +240,10 @@ function replaceStack(next: PageEntry[], byAddress = false) {
   stack.splice(0, stack.length, ...next)
   for (const entry of closed) entry.alive = false
   stack.forEach(updateVisibility)
-  if (previousTop?.alive && previousTop !== top() && previousTop.up) callHooks(previousTop, 'hide')
+  if (previousTop?.alive && previousTop !== top() && previousTop.isStarted) callHooks(previousTop, 'hide')
   for (const entry of closed) {
     unloadingPage = entry
-    if (entry.up) callHooks(entry, 'unload', byAddress)
+    if (entry.isStarted) callHooks(entry, 'unload', byAddress)
     unloadingPage = undefined
     entry.hooks.length = entry.waiting.length = 0
     for (const f of closeListeners) f(entry)
@@ -272,7 +273,7 @@ export function pageBelow(of: PageRef, n = 1): PageRef | undefined {
 
 function resolveTarget(url: string, query?: object): [route: string, query: Query] | undefined {
   const { route, query: written } = readAddress(url)
-  if (styles.has(route)) return [route, { ...written, ...toQueryObject(query) }]
+  if (pageRows.has(route)) return [route, { ...written, ...toQueryObject(query) }]
   console.error(`There is no page ${route}`)
   return undefined
 }
@@ -345,7 +346,7 @@ export function handleBackPress(by: 'key' | 'bar') {
   if (topOverlay) return topOverlay.close()
   const backHooks = page.hooks.filter((hook) => hook.moment === 'back').reverse()
   if (backHooks.some((hook) => callHook(hook, by) === true)) return
-  if (stack.length === 1 || (by === 'key' && page.style.quit)) history?.leave()
+  if (stack.length === 1 || (by === 'key' && page.options.quit)) history?.leave()
   else if (page === top()) pages.back()
 }
 
@@ -361,10 +362,10 @@ const REMEMBERED_KEYS = ['typed', 'asks']
  */
 function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)
-  const row = styles.get(route)
+  const row = pageRows.get(route)
   if (!row) return undefined
-  const kept = [...REMEMBERED_KEYS, ...(row[2]?.internalKeys ?? [])]
-  return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !kept.includes(key)))]
+  const removedKeys = [...REMEMBERED_KEYS, ...(row[2]?.internalKeys ?? [])]
+  return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !removedKeys.includes(key)))]
 }
 
 /**
@@ -372,24 +373,29 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
  * page, opens the entry page.
  */
 export function startPages(startOptions: StartOptions) {
-  options = startOptions
-  styles = new Map(startOptions.table.map((row) => [row[0], row]))
+  startSettings = startOptions
+  pageRows = new Map(startOptions.table.map((row) => [row[0], row]))
   watchWindow()
   onWindowChange(() => {
     const page = top()
-    if (!page?.up) return
+    if (!page?.isStarted) return
     page.size = windowSize()
     callHooks(page, 'resize', windowInfo)
   })
   const entryPage = startOptions.table[0]![0]
   history = syncHistory({
-    stack: () => stack.map(({ id, route, kept }): StoredPage => ({ id, route, query: kept })),
-    pressed: () => handleBackPress('key'),
-    typed: (address) => {
+    stack: () =>
+      stack.map(({ id, route, queryAfterReload: pagesToRestore }): StoredPage => ({
+        id,
+        route,
+        query: pagesToRestore,
+      })),
+    onBack: () => handleBackPress('key'),
+    onAddress: (address) => {
       const to = parseExternalAddress(address)
       if (to) replaceStack([createEntry(...to)], true)
     },
-    staying: () => startOptions.onCannotLeave?.(),
+    onCannotLeave: () => startOptions.onCannotLeave?.(),
   })
   const address = location.hash.slice(1)
   const restoredPages = history.restore()
@@ -398,8 +404,8 @@ export function startPages(startOptions: StartOptions) {
   // the history would take it for a previous page.
   lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
   const replacementRoute = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
-  const pagesToOpen = replacementRoute ? [{ id: ++lastId, route: replacementRoute, query: {} }] : restoredPages
-  const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.isAllowed?.(route) ?? true))
+  const previousPages = replacementRoute ? [{ id: ++lastId, route: replacementRoute, query: {} }] : restoredPages
+  const kept = previousPages?.filter(({ route }) => pageRows.has(route) && (startOptions.isAllowed?.(route) ?? true))
   if (!kept?.length)
     return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 

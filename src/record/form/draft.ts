@@ -305,7 +305,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
   let currentKey = ''
   let writer: ReturnType<typeof createAutosave> | undefined
   const isMine = () => !!writer && writers.get(currentKey) === self
-  const now = async () => void (isMine() && (await writer!.now()))
+  const now = async () => void (isMine() && (await writer!.writeNow()))
   function writeAt(next: string) {
     currentKey = next
     writers.set(currentKey, self)
@@ -341,12 +341,12 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       for (const oldKey of from) writers.set(oldKey, self)
       await now()
       // Keep the old drafts if the phone is full, because then the new draft was not written.
-      if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== currentKey).map(kept.remove))
+      if (!writer!.hasFailed()) await Promise.all(from.filter((one) => one !== currentKey).map(kept.remove))
     },
-    changed: () => void (isMine() && writer!.changed()),
+    changed: () => void (isMine() && writer!.scheduleWrite()),
     /** Writes the draft immediately, without waiting for further input. Resolves when the draft is stored. */
     now,
-    isRefused: () => isMine() && writer!.isRefused(),
+    isRefused: () => isMine() && writer!.hasFailed(),
     /** Call this with the running save of the record: until it ends, no page asks the user whether to restore the draft. */
     async during<T>(save: Promise<T>): Promise<T> {
       return currentKey ? markSaving(currentKey, save) : save
@@ -358,7 +358,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       if (!previous.writer || (id ? newKeyPrefix(record) + id : keyOf(record)) === currentKey) return
       writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       await now()
-      await previous.writer.drop()
+      await previous.writer.removeForGood()
     },
     /**
      * Adds input to the draft of another record. When that record is opened, the app asks the user whether to restore

@@ -84,15 +84,15 @@ function open(storageKey: string): UnsentInput {
     }
     isRead = true
     settle()
-    writer.changed()
+    writer.scheduleWrite()
   })
   async function storeNow() {
     await reading
-    await writer.now()
+    await writer.writeNow()
   }
   // Run the watchers in a separate scope: they must continue after the page that first opened the chat was closed.
   effectScope(true).run(() => {
-    watch([text, pictures], () => isRead && writer.changed())
+    watch([text, pictures], () => isRead && writer.scheduleWrite())
     // `sync`: the user may clear the input and type the same text again before an ordinary watcher runs.
     watch(text, noteChange, { flush: 'sync' })
   })
