@@ -634,13 +634,13 @@ let deletePhoto: (name: string) => Promise<unknown>
 /** A component for the files of a form, in place of the real one. */
 const Files = {
   setup() {
-    const { mediaKey, onPhone, filesChanged, registerFiles } = useContainingForm()
+    const { mediaKey, onPhone, noteFileChange, registerFileList } = useContainingForm()
     if (onPhone()) {
       let rows: Row[] = []
       const load = async () => void (rows = await readMediaRows(mediaKey.value))
       watch(mediaKey, load, { immediate: true })
       const nothing = () => undefined
-      registerFiles('', { assign: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      registerFileList('', { assign: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([
@@ -648,7 +648,7 @@ const Files = {
           noteAuthorStatement(mediaKey.value),
         ])
         await load()
-        filesChanged([media.path], true)
+        noteFileChange([media.path], true)
       }
       waitingPhotos = () => rows.flatMap(({ sent, fileName }) => (sent ? [] : [fileName]))
       deletePhoto = async (name) => {
@@ -656,13 +656,13 @@ const Files = {
         await database.run({ sql: 'delete from mediaTable where id = ?', values: [id] })
         await files.remove(path)
         await load()
-        filesChanged([path], false)
+        noteFileChange([path], false)
       }
     } else {
-      const { groups, load, add, remove, assign, waiting, resume } = useAttachments(() => filesChanged())
+      const { groups, load, add, remove, assign, waiting, resume } = useAttachments(() => noteFileChange())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
-      registerFiles('', { ...list, assign: (key, only) => void assign(key, only) })
+      registerFileList('', { ...list, assign: (key, only) => void assign(key, only) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => waiting().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
@@ -724,7 +724,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     let outcome = await form.Savedata()
     if (!outcome.ok && outcome.noResponse && !form.onPhone() && goesOn && !world.isClosed) {
       world.isOffline = true
-      await form.follow(false)
+      await form.switchStore(false)
       outcome = await form.Savedata()
     }
     if (outcome.ok) await leave()
@@ -781,12 +781,12 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       case 'network':
         if (world.isOffline !== step.isOnline) break
         world.isOffline = !step.isOnline
-        await Promise.all([start(), app && form!.follow(step.isOnline)])
+        await Promise.all([start(), app && form!.switchStore(step.isOnline)])
         await settled()
         break
       case 'leaves':
         // The user does not close a form with unsaved input.
-        if (app && !form!.unsaved()) await leave()
+        if (app && !form!.hasUnsavedInput()) await leave()
         break
       case 'downloads':
         if (!app && !world.isOffline && serverRecord()) await onPhone({ ...serverRecord() })

@@ -36,7 +36,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       if (!photoKey || !found?.record || found.isNew) return found
       // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
       // their input.
-      const drafts = form.state.value === 'ready' ? [] : await form.takeDraftsFor(declarationStore(), photoKey)
+      const drafts = form.state.value === 'ready' ? [] : await form.askAboutDraftsOf(declarationStore(), photoKey)
       const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
       return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
     },
@@ -61,12 +61,12 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
       if (!(await saveDraft(form.typedSoFar()))) return
-      await form.end()
+      await form.deleteDraft()
       restoreWithoutAsking(page)
       recreate()
     },
     async discard(all?: boolean): Promise<void> {
-      await form.discard(all)
+      await form.discardInput(all)
       // If the form was opened online and then continued on the phone, its online draft still exists. Discard that
       // draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)

@@ -28,30 +28,26 @@ export interface Draft extends DraftInput {
    * The part of the draft that was saved offline. It is restored without a question. If the user discards the draft,
    * this part is kept.
    */
-  saved?: OfflineSave
+  saved?: DeferredSave
 }
-export interface OfflineSave extends Omit<Draft, 'files' | 'here' | 'saved'> {
+export interface DeferredSave extends Omit<Draft, 'files' | 'here' | 'saved'> {
   /** Paths of the photos that belong to this part of the draft. */
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
 export const photoPathsOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(fileLocation), ...here]
 /** Returns the whole draft as a part that was saved offline. */
-export const toOfflineSave = ({ files, here, saved: _, ...input }: Draft): OfflineSave => ({
+export const toDeferredSave = ({ files, here, saved: _, ...input }: Draft): DeferredSave => ({
   ...input,
   photos: photoPathsOf({ files, here }),
 })
 /** Whether the whole draft was saved offline: since then nothing was typed and no photo was added. */
-export const isSavedOffline = (draft: Draft): boolean =>
+export const isDeferredSave = (draft: Draft): boolean =>
   !!draft.saved &&
   draft.saved.at === draft.at &&
   photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
 /** Returns the part of a draft that was saved offline, without later input. */
-export const offlineSavedPartOf = ({
-  saved,
-  files = [],
-  here = [],
-}: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
+export const deferredSaveOf = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
     files: files.filter((file) => saved.photos.includes(fileLocation(file))),
@@ -59,7 +55,7 @@ export const offlineSavedPartOf = ({
     saved,
   }
 /** Deletes a draft's photos from the phone, except those of the part that was saved offline. */
-export async function deleteDraftPhotos({ files = [], here = [] }: Photos, saved?: OfflineSave): Promise<void> {
+export async function deleteDraftPhotos({ files = [], here = [] }: Photos, saved?: DeferredSave): Promise<void> {
   const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
   await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
@@ -202,7 +198,7 @@ export async function hasUnsavedInput(form: string, record: string, who = sessio
   const firstKey = `draft:${who}:${form}:${record}`
   const keys = [firstKey, ...(await kept.keys(firstKey + NEW))]
   const drafts = await Promise.all(keys.map((key) => kept.get<Draft>(key)))
-  return drafts.some((draft) => draft && !isSavedOffline(draft) && Object.keys(draft.fields).length > 0)
+  return drafts.some((draft) => draft && !isDeferredSave(draft) && Object.keys(draft.fields).length > 0)
 }
 
 /** A stored draft with its storage key. */
@@ -213,7 +209,7 @@ export interface StoredDraft {
   saving: boolean
 }
 
-async function readOffers(keys: string[]): Promise<StoredDraft[]> {
+async function readDrafts(keys: string[]): Promise<StoredDraft[]> {
   const found = await Promise.all(keys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
   return (
     found
@@ -238,11 +234,11 @@ export async function deleteStoredDraft({ key, draft }: StoredDraft): Promise<vo
 }
 
 /** Discards what was typed since the draft was saved offline; a draft that was never saved offline is deleted. */
-export async function discardInputSinceOfflineSave(offer: StoredDraft): Promise<void> {
+export async function discardStoredDraft(offer: StoredDraft): Promise<void> {
   const { key, draft } = offer
   if (!draft.saved) return deleteStoredDraft(offer)
   await deleteDraftPhotos(draft, draft.saved)
-  await kept.set(key, offlineSavedPartOf(draft))
+  await kept.set(key, deferredSaveOf(draft))
 }
 
 /**
@@ -271,7 +267,7 @@ export async function findDraftsByPrefix(begins: string): Promise<PageDraft[]> {
   const indexIn = (key: string) => key.indexOf(`:${begins}`)
   const keys = (await kept.keys(ownPrefix())).filter((key) => indexIn(key) > 0)
   const nameIn = (key: string) => key.slice(indexIn(key) + 1).split(NEW)[0]!
-  return (await readOffers(keys)).map((offer) => {
+  return (await readDrafts(keys)).map((offer) => {
     const draftKey = nameIn(offer.key)
     return { ...offer, draftKey, saving: offer.saving || beingSaved.has(draftKey) }
   })
@@ -324,12 +320,12 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
     ): Promise<StoredDraft[]> {
       const names = [record, ...earlierDraftKeys]
       const newRecordKeys = await Promise.all(names.map((name) => kept.keys(newKeyPrefix(name))))
-      const found = await readOffers([...names.map(keyOf), ...newRecordKeys.flat()])
+      const found = await readDrafts([...names.map(keyOf), ...newRecordKeys.flat()])
       const isOlder = ({ key }: StoredDraft) => earlierDraftKeys.some((name) => key.startsWith(keyOf(name)))
       return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
     /** Returns the drafts of all new records in this form, whatever their draft keys. */
-    draftsOfNewRecords: async () => readOffers((await kept.keys(keyOf(''))).filter((key) => key.includes(NEW))),
+    draftsOfNewRecords: async () => readDrafts((await kept.keys(keyOf(''))).filter((key) => key.includes(NEW))),
     /**
      * Starts to write the draft. `id`: record key of a new record. `from`: storage keys of the restored drafts, which
      * the new draft replaces.
@@ -374,7 +370,7 @@ export function createFormDrafts(form: string, describe: () => Draft | undefined
       if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
         return !existing || kept.remove(keyOf(record))
       merged.at = more.at ?? ((!Object.keys(more.fields).length && existing?.at) || timeText())
-      if (saved) merged.saved = toOfflineSave(merged)
+      if (saved) merged.saved = toDeferredSave(merged)
       return kept.set(keyOf(record), merged)
     },
   }

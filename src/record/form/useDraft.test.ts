@@ -141,9 +141,9 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       formDraft,
       async save() {
         end = undefined
-        const over = formDraft.during(
-          form.save({ keep: formDraft.now }).then((outcome) => {
-            if (outcome.ok) formDraft.end()
+        const over = formDraft.markSaving(
+          form.save({ keep: formDraft.writeDraft }).then((outcome) => {
+            if (outcome.ok) formDraft.deleteDraft()
             return outcome.ok
           }),
         )
@@ -191,7 +191,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       previousNames.set(`w${++nameCount}`, open.form.record.NAME)
       open.form.record.NAME = `w${nameCount}`
       wanted.add(`w${nameCount}`)
-      await open.formDraft.now()
+      await open.formDraft.writeDraft()
     }
     const saves = now.does === 'saves' || now.does === 'saves and waits'
     if (saves && open && !saving && Object.keys(open.form.changed()).length) {
@@ -218,7 +218,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       const { end, over } = await open!.save()
       end('well')
       expect(await over, 'with a good connection the first tap saves').toBe(true)
-    } else await open!.formDraft.now()
+    } else await open!.formDraft.writeDraft()
     open = undefined
   }
   expect(disk.size, 'no draft is left').toBe(0)
@@ -267,8 +267,8 @@ test('if a new record contains only a photo, the app asks whether to restore its
   }
   const { id, formDraft } = await open()
   photos.set(id, [{ path: 'p' }])
-  formDraft.filesChanged(['p'], true)
-  await formDraft.now()
+  formDraft.noteFileChange(['p'], true)
+  await formDraft.writeDraft()
   expect((await open()).id).toBe(id)
   expect(dialog).toHaveBeenCalledTimes(1)
 })
@@ -344,17 +344,17 @@ test("if a draft was continued in an offline copy, a colleague's later change is
   const offline = await openCopy()
   expect(offline.shown).toEqual(['mine', 'copy'])
   offline.form.record.TEAM = 'offline'
-  await offline.formDraft.now()
+  await offline.formDraft.writeDraft()
   expect((await openRecord(['ok'])).shown).toEqual(['stored', 'offline'])
 
   // The same applies if the input was saved offline, and the user has discarded later input since.
   storeDrafts({ k: draft })
   const { form, formDraft } = await openCopy()
   form.record.TEAM = 'offline'
-  await formDraft.markSavedOffline()
+  await formDraft.deferSave()
   form.record.TEAM = 'later'
-  await formDraft.now()
-  await formDraft.discard()
+  await formDraft.writeDraft()
+  await formDraft.discardInput()
   expect((await openRecord()).shown).toEqual(['stored', 'offline'])
 })
 
@@ -362,20 +362,20 @@ test('if the user discards input that was typed after an offline save, the input
   storeDrafts({ k: SAVED })
   const type = async () => {
     const { form, formDraft } = await openRecord()
-    expect(formDraft.isOverSaved()).toBe(false)
+    expect(formDraft.hasInputSinceDeferredSave()).toBe(false)
     Object.assign(form.record, { NAME: 'other', TEAM: 'other' })
-    await formDraft.now()
-    expect(formDraft.isOverSaved()).toBe(true)
+    await formDraft.writeDraft()
+    expect(formDraft.hasInputSinceDeferredSave()).toBe(true)
     return formDraft
   }
-  await (await type()).discard()
+  await (await type()).discardInput()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
   // If the phone closes the app before the user discards the input, the app asks at the next opening whether to restore
   // the input. If the user then discards it, the input that was saved offline stays, too.
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const formDraft = await type()
-  formDraft.end()
+  formDraft.deleteDraft()
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
@@ -388,7 +388,7 @@ test('if the user discards input after an offline save, only the photos that wer
   storeDrafts({ k: draft })
   const { formDraft, held } = await openRecord()
   held.push(since)
-  await formDraft.discard()
+  await formDraft.discardInput()
   expect((await openRecord()).held).toEqual([saved])
   // If the phone closes the app before the user discards the input, the app asks at the next opening whether to restore
   // the input. If the user then discards it, the input that was saved offline stays, too.
@@ -402,7 +402,7 @@ test('if the user does not answer whether to restore drafts, the drafts stay unc
   storeDrafts({ k: SAVED, earlier: TYPED })
   const before = [...disk]
   const { formDraft } = await openRecord(['dismissed'])
-  await formDraft.now()
+  await formDraft.writeDraft()
   expect([...disk]).toEqual(before)
 })
 
@@ -422,7 +422,7 @@ test.each([
     photos.set('k', [old!, since!])
     storeDrafts({ k: { ...TYPED, here: ['since'] } })
     const { formDraft } = await openRecord([...answers], onPhone)
-    await formDraft.discard()
+    await formDraft.discardInput()
     expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
   }
 })
@@ -456,13 +456,13 @@ test('if a form goes online, it uploads only the photos that were added in this 
   storeDrafts({})
   const { formDraft, held, place } = await openRecord([], true)
   photos.set('k', [old, { id: 1, path: 'since' }])
-  formDraft.filesChanged(['since'], true)
+  formDraft.noteFileChange(['since'], true)
   place.onPhone = false
-  await formDraft.follow([])
+  await formDraft.moveToStore([])
   expect(held).toEqual([{ kept: 'since' }])
   // This photo was being chosen while the form went online.
   photos.set('k', [old, { id: 2, path: 'late' }])
-  await formDraft.filesChanged(['late'], true)
+  await formDraft.noteFileChange(['late'], true)
   expect(held).toEqual([{ kept: 'since' }, { kept: 'late' }])
   expect(photos.get('k')).toEqual([old])
 })

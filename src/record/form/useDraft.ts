@@ -19,13 +19,13 @@ import {
   createFormDrafts,
   deleteDraftPhotos,
   deleteStoredDraft,
-  discardInputSinceOfflineSave,
-  isSavedOffline,
+  discardStoredDraft,
+  isDeferredSave,
   mergeDrafts,
   photoPathsOf,
   movePhotosToMediaTable,
-  offlineSavedPartOf,
-  toOfflineSave,
+  deferredSaveOf,
+  toDeferredSave,
   type Draft,
   type DraftSummary,
   type StoredDraft,
@@ -59,9 +59,9 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
    * Whether input is written to the draft: `false` until the drafts are restored, and after the input was saved or
    * discarded.
    */
-  let keeping = false
+  let isStoring = false
   /** The part of the draft that was saved offline. */
-  let savedPart: Draft['saved']
+  let deferredSave: Draft['saved']
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPhotos: string[] = []
   const draftKeys = () =>
@@ -73,13 +73,13 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   /** The latest input, and when it was typed. */
   let last = { input: '', at: '' }
   const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
-  function describe(): Draft | undefined {
+  function currentDraft(): Draft | undefined {
     const waiting = files.waitingOnline()
-    if (!keeping) return offlineSavedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
+    if (!isStoring) return deferredSaveOf({ files: waiting, here: localPhotos, saved: deferredSave })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
-    if (!typed && !waiting.length && !(isNew && localPhotos.length) && !savedPart) return undefined
+    if (!typed && !waiting.length && !(isNew && localPhotos.length) && !deferredSave) return undefined
     const input = currentInput()
     if (input !== last.input) last = { input, at: timeText() }
     return {
@@ -89,16 +89,16 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       files: waiting,
       here: localPhotos,
       at: last.at,
-      saved: savedPart,
+      saved: deferredSave,
     }
   }
   const offersDrafts = table.drafts !== 'returned' && !!store().draftKey
   const drafts = offersDrafts
-    ? createFormDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
+    ? createFormDrafts(table.name ?? page.ref.route, currentDraft, () => warnStorageFull(page))
     : undefined
-  const keepDraft = () => void (keeping && drafts?.changed())
+  const updateDraft = () => void (isStoring && drafts?.changed())
   if (drafts) {
-    watch(record, keepDraft)
+    watch(record, updateDraft)
     onAppHidden(() => drafts.now())
     onBeforeUnmount(() => drafts.now())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
@@ -120,14 +120,14 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     // Leave out photos that have been uploaded since.
     draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
-    const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
+    const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
     // If the draft would change nothing in the record, the server has already saved it: don't ask the user.
     if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
       return false
     const restores =
-      isSavedOffline(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
+      isDeferredSave(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
     if (restores === undefined) return undefined
-    const toRestore = restores ? draft : offlineSavedPartOf(draft)
+    const toRestore = restores ? draft : deferredSaveOf(draft)
     if (!toRestore) return false
     if (!restores) await deleteDraftPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
@@ -147,11 +147,11 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     return candidates.filter((_, n) => matches[n])
   }
   async function continueWith(offers: StoredDraft[]): Promise<void> {
-    savedPart = undefined
+    deferredSave = undefined
     localPhotos = []
     let restoredFrom: StoredDraft[] = []
     let draft: Draft | false | undefined
-    const isTyped = ({ draft }: StoredDraft) => !isSavedOffline(draft)
+    const isTyped = ({ draft }: StoredDraft) => !isDeferredSave(draft)
     // When drafts are merged, later drafts override earlier ones. Put typed drafts last, so that their input overrides
     // what was saved offline.
     const inOrder = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
@@ -177,13 +177,13 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       localPhotos = draft.here ?? []
       await movePhotos(draft.files)
       last = { input: currentInput(), at: draft.at ?? timeText() }
-      savedPart = draft.saved
+      deferredSave = draft.saved
     }
-    keeping = true
+    isStoring = true
     // `start` deletes the old drafts only after it has written the new draft, which contains their input.
     const oldKeys = restoredFrom.map(({ key }) => key)
     await drafts?.start(draftKey(), isNew ? form.id() : '', oldKeys)
-    await clearPhotoRows()
+    await deletePhotoRows()
   }
   /**
    * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
@@ -199,7 +199,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
    * Deletes the rows of the draft's photos from the phone's media table: online, the draft itself lists its photos. If
    * the phone is full, the rows stay, because the draft could not be written.
    */
-  async function clearPhotoRows(): Promise<void> {
+  async function deletePhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
     await deleteMediaRows(await findUnsentFiles(localPhotos))
     localPhotos = []
@@ -210,18 +210,18 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     await deleteStoredDraft(offer)
   }
   /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
-  async function discard(all = false): Promise<void> {
-    if (all) savedPart = undefined
-    keeping = false
+  async function discardInput(all = false): Promise<void> {
+    if (all) deferredSave = undefined
+    isStoring = false
     await files.deletePhotos(record)
-    await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
+    await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, deferredSave)
     await drafts?.now()
   }
 
   /** Discards the drafts of another record, except for the parts that were saved offline. */
   async function discardDraftsOf(next: FormStore): Promise<void> {
     for (const offer of (await drafts?.storedDrafts(next.draftKey)) ?? [])
-      if (!offer.saving) await discardInputSinceOfflineSave(offer)
+      if (!offer.saving) await discardStoredDraft(offer)
   }
 
   /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
@@ -246,86 +246,86 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     choosing,
     load,
     /** Starts another new record, in a form that stays open after each save. */
-    async openNext(onLoaded: () => void) {
-      savedPart = undefined
-      keeping = false
+    async startNextRecord(onLoaded: () => void) {
+      deferredSave = undefined
+      isStoring = false
       await drafts?.now()
       forgetRestoreAnswers(page)
       await load(onLoaded)
     },
-    keepDraft,
+    updateDraft,
     /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
-    async filesChanged(paths: string[] = [], added = false) {
+    async noteFileChange(paths: string[] = [], added = false) {
       localPhotos = [...localPhotos.filter((place) => !paths.includes(place)), ...(added ? paths : [])]
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
-      if (added && keeping) void drafts?.now()
-      else keepDraft()
+      if (added && isStoring) void drafts?.now()
+      else updateDraft()
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
       await movePhotos()
       await drafts?.now()
-      await clearPhotoRows()
+      await deletePhotoRows()
     },
-    now: async () => drafts?.now(),
-    during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
-    discard,
+    writeDraft: async () => drafts?.now(),
+    markSaving: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
+    discardInput,
     discardDraftsOf,
     /** Deletes the draft, because its input was saved or moved to another draft. */
-    async end() {
+    async deleteDraft() {
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(fileLocation)]
-      savedPart = undefined
-      keeping = false
+      deferredSave = undefined
+      isStoring = false
       localPhotos = []
       await drafts?.now()
       if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
     },
     /** Starts to store input in the draft again, for a form that stays open after its save. */
     resumeDraft() {
-      keeping = true
-      keepDraft()
+      isStoring = true
+      updateDraft()
     },
-    isKeeping: () => keeping,
+    isStoringInput: () => isStoring,
     /** Whether discarding the draft would delete photos. */
-    hasPhotos: () =>
+    hasUnsavedPhotos: () =>
       photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
-        (photo) => !savedPart?.photos.includes(photo),
+        (photo) => !deferredSave?.photos.includes(photo),
       ),
     /**
      * Whether input or photos were added since the draft was saved offline. `undefined`: the draft was not saved
      * offline.
      */
-    isOverSaved: () => savedPart && !isSavedOffline(describe()!),
+    hasInputSinceDeferredSave: () => deferredSave && !isDeferredSave(currentDraft()!),
     /**
      * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
      * only.
      */
-    async markSavedOffline() {
-      const draft = keeping && describe()
+    async deferSave() {
+      const draft = isStoring && currentDraft()
       if (!draft) return
-      const earlier = savedPart
-      savedPart = toOfflineSave(draft)
+      const earlier = deferredSave
+      deferredSave = toDeferredSave(draft)
       await drafts?.now()
-      if (drafts?.isRefused()) savedPart = earlier
+      if (drafts?.isRefused()) deferredSave = earlier
     },
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!drafts?.isRefused(),
-    restored: () => restoring,
+    waitForRestore: () => restoring,
     addToDraftOf: (next: FormStore, draft: Draft, saved?: boolean) =>
       drafts?.addToDraft(next.draftKey, { ...draft, here: localPhotos }, saved),
     /**
      * Asks the user about the drafts of another record, and returns the drafts that the user has not discarded, the
      * newest last. Their photos move to the phone's media table, under the record key `owner`.
      */
-    async takeDraftsFor(next: FormStore, owner: string) {
+    async askAboutDraftsOf(next: FormStore, owner: string) {
       const readOffers = async () => (await drafts?.storedDrafts(next.draftKey)) ?? []
       // Ask the user about each draft first, and discard what they do not want: the caller puts all returned drafts
       // into its form.
       for (const offer of await readOffers()) {
-        const isAsked = !offer.saving && !isSavedOffline(offer.draft)
+        const isAsked = !offer.saving && !isDeferredSave(offer.draft)
         if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false)
-          await discardInputSinceOfflineSave(offer)
+          await discardStoredDraft(offer)
       }
       const offers = await readOffers()
       await Promise.all(offers.map((offer) => movePhotosToMediaTable(offer, owner)))
@@ -335,20 +335,20 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
      * existing record has the field.
      */
-    async moveInputTo(next: FormStore, accepts: (field: string) => boolean) {
-      const { fields, first, files, here, at } = describe() ?? {}
+    async moveInputToDraftOf(next: FormStore, accepts: (field: string) => boolean) {
+      const { fields, first, files, here, at } = currentDraft() ?? {}
       if (!fields) return
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
       if (!(await drafts?.addToDraft(next.draftKey, { fields: accepted, before: first, files, here, at }))) return
-      savedPart = undefined
-      keeping = false
+      deferredSave = undefined
+      isStoring = false
       await drafts?.now()
     },
     /**
      * Moves the draft and its files after the form has changed to another store. `waiting`: files that were waiting for
      * an upload in the previous store.
      */
-    async follow(waiting: Waiting[]) {
+    async moveToStore(waiting: Waiting[]) {
       await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')
       // Clear the key, so that the file list of the new store reads the files only after they are moved.
       mediaKey.value = ''
@@ -356,7 +356,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await movePhotos(waiting)
       mediaKey.value = opened.value.key ?? ''
       await drafts?.now()
-      await clearPhotoRows()
+      await deletePhotoRows()
     },
   }
 }

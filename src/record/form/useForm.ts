@@ -61,10 +61,10 @@ export function useRecordForm(
   const { record, state, opened } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.locked())
-  const words = reactive<SaveMessages>({})
+  const saveMessages = reactive<SaveMessages>({})
   function updateMessages() {
-    for (const word in words) delete words[word as keyof SaveMessages]
-    Object.assign(words, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saving)
+    for (const word in saveMessages) delete saveMessages[word as keyof SaveMessages]
+    Object.assign(saveMessages, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saving)
   }
   updateMessages()
   /** Whether the record and its files are stored on the phone. Otherwise they are sent to the server. */
@@ -81,13 +81,13 @@ export function useRecordForm(
    * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
    * the files, and the store that it began with.
    */
-  function follow(online: boolean): Promise<void> {
+  function switchStore(online: boolean): Promise<void> {
     const moved = Promise.allSettled([moving, saving]).then(async () => {
       const isOpen = state.value === 'ready'
       if (typeof stores !== 'function') {
         // Load the record again if it could not be read before: it may be available now.
         if (!isOpen) return online || store.startsWithCopy ? load() : undefined
-        return void (online && (await readAnew()))
+        return void (online && (await refreshCopy()))
       }
       // A read-only record is never saved, so it needs no other store.
       if (isOpen && opened.value.readOnlyBecause) return
@@ -103,14 +103,14 @@ export function useRecordForm(
     return moved
   }
   async function move(next: FormStore): Promise<boolean> {
-    await draft.restored()
+    await draft.waitForRestore()
     const waiting = files.waitingOnline()
     const isOpen = state.value === 'ready'
     if (!isOpen) form.setStore(next)
     else if (!(await form.moveTo(next))) return false
     store = next
     updateMessages()
-    if (isOpen) await draft.follow(waiting)
+    if (isOpen) await draft.moveToStore(waiting)
     else await load()
     return true
   }
@@ -118,7 +118,7 @@ export function useRecordForm(
    * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
    * `false`: the data could not be read.
    */
-  async function readAnew(): Promise<boolean> {
+  async function refreshCopy(): Promise<boolean> {
     if (!form.isCopy()) return true
     await Promise.all(pendingWork)
     return move(store)
@@ -137,16 +137,16 @@ export function useRecordForm(
    * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
    * On a full phone the draft can't be stored.
    */
-  const staysDrafted = () =>
-    !discardsInput && draft.isKeeping() && !draft.isStorageFull() && (noResponse || form.unanswered())
+  const staysAsDraft = () =>
+    !discardsInput && draft.isStoringInput() && !draft.isStorageFull() && (noResponse || form.unanswered())
   /** Whether leaving the form would lose input. */
-  const unsaved = () =>
-    draft.isKeeping() &&
-    !staysDrafted() &&
-    (draft.isOverSaved() ??
+  const hasUnsavedInput = () =>
+    draft.isStoringInput() &&
+    !staysAsDraft() &&
+    (draft.hasInputSinceDeferredSave() ??
       (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
   /** Whether leaving the form would lose photos. */
-  const losesPhotos = () => pendingWork.size > 0 || draft.hasPhotos() || files.hasPhotos(form.changed())
+  const hasUnsavedPhotos = () => pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.changed())
 
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
@@ -166,16 +166,16 @@ export function useRecordForm(
     const earlierMove = moving
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
-    await draft.restored()
+    await draft.waitForRestore()
     await earlierMove
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
-    if (!(await readAnew())) return notSentOutcome
+    if (!(await refreshCopy())) return notSentOutcome
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
     // Use the store as it is now: the phone may have gone offline since the tap.
     const way = wrap?.(store) ?? store
     const outcome = await form.save({
       way: store.photoTarget ? files.withoutPhotos(way) : way,
-      keep: draft.now,
+      keep: draft.writeDraft,
       another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
       files: files.fileNames,
@@ -189,7 +189,7 @@ export function useRecordForm(
       // Assign the files to their record before the draft is deleted, because the draft contains them.
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it.
-      if (!discardsInput) void draft.end()
+      if (!discardsInput) void draft.deleteDraft()
     }
     return outcome
   }
@@ -200,19 +200,19 @@ export function useRecordForm(
   async function checkSession(outcome: Outcome): Promise<Outcome> {
     if (outcome.ok || !outcome.noResponse || !isSessionExpired()) return outcome
     if (outcome.noResponse === 'sent') form.noteRefusal()
-    await draft.now()
+    await draft.writeDraft()
     return { ...outcome, noResponse: form.unanswered() ? 'sent' : 'unsent' }
   }
   /** Saves the form. `way` wraps the form's own store, for a page that saves several records together. */
   async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     if (saving) {
-      if (words.again) page.toast(words.again)
+      if (saveMessages.again) page.toast(saveMessages.again)
       return refusedOutcome()
     }
     if (state.value !== 'ready') return refusedOutcome()
-    const release = words.busy ? page.loading(words.busy) : () => {}
+    const release = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
     try {
-      const outcome = await (saving = draft.during(run(way).then(checkSession)))
+      const outcome = await (saving = draft.markSaving(run(way).then(checkSession)))
       noResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome
     } finally {
@@ -222,40 +222,41 @@ export function useRecordForm(
   }
 
   /** Returns the name of the record for messages. */
-  const called = () => recordName(table, record) || '刚才填写的内容'
+  const nameForMessages = () => recordName(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor } = draft
-  const { moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull } = draft
+  const { mediaKey, choosing, updateDraft, isStoringInput, waitForRestore, addToDraftOf, askAboutDraftsOf } = draft
+  const { moveInputToDraftOf, discardInput, discardDraftsOf, deleteDraft, deferSave, resumeDraft, isStorageFull } =
+    draft
   const recordForm = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, isKeeping, restored, addToDraftOf, takeDraftsFor },
-    ...{ moveInputTo, discard, discardDraftsOf, end, markSavedOffline, resumeDraft, isStorageFull },
-    called,
-    words,
+    ...{ mediaKey, choosing, updateDraft, isStoringInput, waitForRestore, addToDraftOf, askAboutDraftsOf },
+    ...{ moveInputToDraftOf, discardInput, discardDraftsOf, deleteDraft, deferSave, resumeDraft, isStorageFull },
+    nameForMessages,
+    saveMessages,
     needsNetwork,
     onPhone,
     load,
     /** Resolves when the record is open and its drafts are restored. */
     loaded: () => loading,
-    openNext: () => draft.openNext(updateMessages),
-    follow,
-    readAnew,
+    startNextRecord: () => draft.startNextRecord(updateMessages),
+    switchStore,
+    refreshCopy,
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',
     /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
-    isOnPhoneAfterMove: () => moving.then(onPhone),
+    isOnPhoneAfterSwitch: () => moving.then(onPhone),
     /**
      * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
      * record can exist.
      */
     appendOnly: () => store.appendOnly,
     Savedata,
-    unsaved,
-    losesPhotos,
-    staysDrafted,
+    hasUnsavedInput,
+    hasUnsavedPhotos,
+    staysAsDraft,
     isSaved,
     /** Returns the save that is running. `undefined`: no save is running. */
-    saving: () => saving,
+    runningSave: () => saving,
     /**
      * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined` or `false`,
      * the work has failed, and the save is stopped.
@@ -265,13 +266,13 @@ export function useRecordForm(
       void work.finally(() => pendingWork.delete(work))
     },
     waitForPendingWork: () => Promise.all(pendingWork),
-    filesChanged(...photos: Parameters<typeof draft.filesChanged>) {
-      const noted = draft.filesChanged(...photos)
+    noteFileChange(...photos: Parameters<typeof draft.noteFileChange>) {
+      const noted = draft.noteFileChange(...photos)
       if (onPhone()) onPhoneFilesChanged?.()
       return noted
     },
     /** Registers a list of files. The component that shows the list calls this. */
-    registerFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
+    registerFileList: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
   provide(FORM, recordForm)
   provide(INPUT_WARNINGS_INJECTION_KEY, form.doubts)

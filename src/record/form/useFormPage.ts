@@ -92,21 +92,21 @@ export function useFormPage(
   { before, back = () => 1, then, elsewhere }: FormPageSettings = {},
 ) {
   const page = usePage()
-  const { words } = form
+  const { saveMessages } = form
   let saved = false
   /** Whether the record was saved and the page is about to close. A further tap on the button then saves nothing. */
   let finished = false
   // The list that opened this page calls `isSaved`, and reloads after a save on the server.
   page.expose({ isSaved: () => saved && !form.onPhone() })
-  page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
+  page.bus.on('sessionMode', (mode) => void form.switchStore(mode === 'online'))
 
   /** `isRetry`: the same save continues offline, so `before` does not run again. */
   async function send(isRetry = false): Promise<void> {
-    if (finished) return page.toast(words.done || '保存成功！')
+    if (finished) return page.toast(saveMessages.done || '保存成功！')
     if (form.state.value !== 'ready') return
     const { readOnlyBecause } = form.opened.value
     if (readOnlyBecause) return page.toast(readOnlyBecause)
-    const isSaving = form.saving()
+    const isSaving = form.runningSave()
     if (!isSaving && !complete()) return
     if (!isSaving && !isRetry && before && !(await before())) return
     const tell = createUserNotifier()
@@ -117,7 +117,7 @@ export function useFormPage(
       if (outcome.earlierKeys) return leaveWithMessage(outcome.message, tell)
       if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
       const newQuery = outcome.outdated && (await elsewhere?.())
-      if (showOutcomeElsewhere(page, tell, form.called(), outcome, words)) return
+      if (showOutcomeElsewhere(page, tell, form.nameForMessages(), outcome, saveMessages)) return
       if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
       if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
       if (
@@ -125,24 +125,28 @@ export function useFormPage(
         form.canGoOffline &&
         !form.onPhone() &&
         (await offerToWorkOffline()) &&
-        (await form.isOnPhoneAfterMove())
+        (await form.isOnPhoneAfterSwitch())
       )
         return send(true)
-      return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
+      return page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })
     }
     saved = true
     // If there is no page to go back to, the form stays open, and the user needs a success message.
     const stays = !then && !page.pageBelow()
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
-    const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
+    const text = (saveMessages.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
     if (text)
-      page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF_TOAST) })
-    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
+      page.toast(text, {
+        at: saveMessages.doneAt,
+        icon: saveMessages.marked && 'success',
+        ...(text === SAVED && BRIEF_TOAST),
+      })
+    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
-    if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.openNext() : form.resumeDraft()
+    if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.startNextRecord() : form.resumeDraft()
     finished = true
     if (stays) return
-    if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
+    if (saveMessages.leaveAfter) await new Promise((over) => setTimeout(over, saveMessages.leaveAfter))
     page.back(back(outcome))
   }
 
@@ -150,13 +154,18 @@ export function useFormPage(
   async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
     if (!page.ref.alive) return tell(text)
     saved = true
-    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
+    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
     await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     if (page.pageBelow()) page.back()
   }
 
-  const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
+  const isUnconfirmed = () => form.tries().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
-  const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.discard, form.saving, form.losesPhotos)
+  const leave = askBeforeLeaving(
+    () => !finished && form.hasUnsavedInput(),
+    form.discardInput,
+    form.runningSave,
+    form.hasUnsavedPhotos,
+  )
   return { save: () => send(), leave }
 }
