@@ -23,8 +23,8 @@ const save: Options = { hazard: true, buttons: ['保存'] }
 const choose: Options = { hazard: true, buttons: ['选择'] }
 
 /**
- * All pages: the route (the file below src/), the title, and the options. Without options, a page has a white title bar and
- * no buttons. The first row is the entry page.
+ * All pages: the route (the file below src/), the title, and the options. Without options, a page has a white title bar
+ * and no buttons. The first row is the entry page.
  */
 const rows = [
   ['pages/login/login', '', { bar: 'none', quit: true, from: 'bottom' }],

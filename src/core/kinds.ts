@@ -1,5 +1,6 @@
 /* The seven kinds of geological hazard. This file holds their names, codes, tables and icons. Their forms are in
-   src/hazard/forms/, and their read-only views in src/hazard/views/. */
+   src/hazard/forms/, and their read-only views in src/hazard/views/. The server's names for two kinds mislead:
+   `avalanche` is a rockfall (崩塌), and `collapse` a ground collapse (地面塌陷). */
 export type KindFolder =
   | 'landSlipForm'
   | 'avalancheForm'

@@ -14,9 +14,13 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import type { Row } from '@/platform/types'
 
+/** A change of a point's code, as `kept` stores it. So the names of the fields can't change. */
 interface CodeChange {
+  /** The old code. */
   from: string
+  /** The new code. */
   to: string
+  /** Time of the save. */
   at: number
   /** Whether the server has confirmed the survey with the new code. */
   stored?: true

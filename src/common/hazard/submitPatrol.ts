@@ -20,10 +20,13 @@ import { session } from '@/common/script/session'
 import { createRetrier } from '@/common/script/retryUntilDone'
 import { user } from '@/common/script/user'
 
+/** A submission as `kept` stores it. So the names of the fields can't change. */
 interface PendingSubmission {
-  /** Key of the patrol. */
+  /** Key of the patrol's record. */
   record: string
+  /** Key of the declaration. */
   declaration: string
+  /** Time of the submission. */
   at: number
   /** The decisions that `decisionsOn` returned just before the app last sent the declaration. */
   decided?: string

@@ -19,6 +19,7 @@ export interface StoredFile {
   name: string
   ext: string
 }
+/** A file as `kept` stores it. So the names of the fields can't change. */
 export interface PendingFile {
   file: StoredFile
   /** Key of the record to which the file belongs. */

@@ -26,6 +26,7 @@ const KEPT = [...HAZARD_FIELDS, 'user_id', 'account', 'user_name', 'role_name', 
 export const pickFields = (from: Row, keys = KEPT): Row =>
   Object.fromEntries(keys.flatMap((key) => (from[key] ? [[key, from[key]]] : [])))
 
+/** A sign-in as `kept` stores it. So the names of the fields can't change. */
 export interface RecentSignIn {
   user: Row
   /** Hash of the password. */

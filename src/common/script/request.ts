@@ -321,7 +321,7 @@ export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
 
 // ---- checks of response bodies
-/** Whether the hazard side has accepted a save. */
+/** Whether the hazard side has accepted a save. Also `true` if the response has no `type`. */
 export function isSaved(r: unknown): boolean {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object' || reply.Success === false) return false
@@ -329,7 +329,10 @@ export function isSaved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
-/** Whether the server has done what was requested. `Success` only says that the server has received the request. */
+/**
+ * Whether the server has done what was requested. `type` must be 1: `Success` only says that the server has received
+ * the request.
+ */
 export const isAccepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 

@@ -54,7 +54,7 @@ export const AuditModal: FilterSection[] = [
 /** Filters for tasks, checks and points that can be downloaded. */
 export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 
-/** Filters for the list of points that have prevention documents (两卡一表). */
+/** Filters for the list of points that have prevention documents (两卡一表). It is no dialog, despite its name. */
 export const qcqfModal = (): FilterSection[] => [
   {
     title: '行政区划',

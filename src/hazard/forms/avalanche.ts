@@ -46,6 +46,7 @@ const signs = repeatedGroup('现今变形破坏迹象', 7, (n) => [
   typedDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ])
 
+/** The form for rockfalls (崩塌). The server calls them "avalanche". */
 export const avalancheForm: SurveyTable = {
   kind: kindByName('崩塌')!,
   blanksCount: true,

@@ -62,6 +62,7 @@ const cracks = repeatedGroup(
   { block: '缝号' },
 )
 
+/** The form for ground collapse (地面塌陷). Rockfalls have `avalancheForm`. */
 export const collapseForm: SurveyTable = {
   kind: kindByName('地面塌陷')!,
   emptyReason: 'other',

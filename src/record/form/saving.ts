@@ -29,6 +29,7 @@ import {
 
 /**
  * An attempt to save that may have stored the record: it got no response, or failed only after the record was stored.
+ * Drafts on phones contain `SaveAttempt` and `SaveProgress`, so the names of their fields can't change.
  */
 export interface SaveAttempt extends UnconfirmedRequest {
   /** Fields that the user had changed. */

@@ -35,6 +35,7 @@ export function DegreeConvertBack(value: string | number): string | number {
   return Number(text) > 180 ? unpack(Number(text)) : value
 }
 
+/** Converts a longitude or latitude to another format. The result is a number in the formats 'D.DD' and 'DMS.S'. */
 export function formatDegree(value: string | number, format = 'DMS.S2'): string | number {
   const asText = format === 'DMS.S2' || format === 'D°M′S″'
   const hasDegreeSign = String(value).includes('°')

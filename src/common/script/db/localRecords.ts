@@ -181,7 +181,8 @@ export const withoutNulls = (row: Row): Row =>
 
 /**
  * Queue for code that reads a row, changes it and writes it back. Without the queue, two such changes at the same time
- * could overwrite each other.
+ * could overwrite each other. Don't call `inWriteQueue` or `localRecords.save` within such code and wait for the
+ * result: the code would wait for itself forever.
  */
 export const inWriteQueue = makeQueue()
 
