@@ -91,7 +91,8 @@ const createBoth =
       )
         return false
       const isTheirs = await isColleagues(task, storedParts.record)
-      if (isTheirs !== false) return isTheirs && false
+      if (isTheirs === undefined) return undefined
+      if (isTheirs) return false
       noteStored({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },

@@ -196,9 +196,10 @@ export function householdStore(query: Query): FormStore {
     },
     async find({ data }) {
       const all = await cards(data.UNIFIEDCODE)
-      const newCard = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
+      if (!all) return undefined
+      const newCard = all.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
       latest = newCard ?? latest
-      return newCard ? { key: String(newCard.GUID), record: inForm(newCard) } : all && false
+      return newCard ? { key: String(newCard.GUID), record: inForm(newCard) } : false
     },
   }
 }
