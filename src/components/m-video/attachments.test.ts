@@ -83,7 +83,7 @@ beforeEach(async () => {
 })
 
 test('if several saves could not upload their photos, the app uploads all of them when it resumes the uploads', async () => {
-  // A stored list as `bindPendingAttachments` writes it: one for each record, not one for each save.
+  // A stored list as `assignPendingAttachments` writes it: one for each record, not one for each save.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')

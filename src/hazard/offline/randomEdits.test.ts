@@ -216,7 +216,12 @@ vi.mock('@/platform/kept', () => {
       const given = value()
       refused = !(await (given === undefined ? kept.remove(key) : kept.set(key, given))) && given !== undefined
     }
-    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => refused }
+    return {
+      scheduleWrite: () => void setImmediate(now),
+      writeNow: now,
+      removeForGood: () => kept.remove(key),
+      hasFailed: () => refused,
+    }
   }
   return { kept, createAutosave }
 })

@@ -50,10 +50,10 @@ vi.mock('@/platform/kept', () => {
     keys: async (prefix: string) => [...disk.keys()].filter((key) => key.startsWith(prefix)),
   }
   const createAutosave = (key: string, value: () => unknown) => ({
-    changed: () => {},
-    now: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
-    drop: () => kept.remove(key),
-    isRefused: () => false,
+    scheduleWrite: () => {},
+    writeNow: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
+    removeForGood: () => kept.remove(key),
+    hasFailed: () => false,
   })
   return { kept, createAutosave }
 })

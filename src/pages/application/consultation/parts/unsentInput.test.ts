@@ -7,7 +7,7 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => 'me' } }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/platform/kept', () => ({
   kept: { get: async (place: string) => disk.get(place) },
-  createAutosave: () => ({ changed() {}, now: async () => {} }),
+  createAutosave: () => ({ scheduleWrite() {}, writeNow: async () => {} }),
 }))
 
 let chats = 0
