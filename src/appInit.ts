@@ -10,5 +10,5 @@ export function appInit(): void {
   versionManager.initVersion()
   // The messaging service is connected only while the session is online.
   bus.on('onlineSessionStarted', () => void import('./common/script/Im').then((im) => im.default()))
-  bus.on('onlineSessionEnded', () => void import('./common/script/Im').then((im) => im.end()))
+  bus.on('onlineSessionEnded', () => void import('./common/script/Im').then((im) => im.endMessaging()))
 }

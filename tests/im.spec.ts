@@ -90,12 +90,12 @@ test('messages that were sent while the connection was down are received when th
   }, group)
   expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
 
-  await page.evaluate(() => im.end())
+  await page.evaluate(() => im.endMessaging())
   // If the user signs out while a messaging session is being opened, that session doesn't start.
   server.fail('im/signature', { delay: 800, times: 1 })
   const isConnected = page.evaluate(async () => Boolean(await im.imClient()))
   await expect.poll(() => server.calls('im/signature').length).toBe(3)
-  await page.evaluate(() => im.end())
+  await page.evaluate(() => im.endMessaging())
   expect(await isConnected).toBe(false)
   await other.say('四')
   await page.waitForTimeout(500)
@@ -116,7 +116,7 @@ test('a user can connect to the messaging service only under their own id, and o
   for (const id of ['1200000000000000005', 'System']) expect(await signatures(id)).toBe(false)
 
   await page.evaluate(() => {
-    im.end()
+    im.endMessaging()
     localStorage.setItem('app:isOnline', '2')
   })
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(false)

@@ -45,8 +45,8 @@ export function createEventHub(): EventHub {
     },
     listen(event, l) {
       const others = listenersByEvent.get(event) ?? []
-      const kept = l.answer ? others.filter((other) => !other.answer || other.party !== l.party) : others
-      listenersByEvent.set(event, [...kept, l])
+      const remaining = l.answer ? others.filter((other) => !other.answer || other.party !== l.party) : others
+      listenersByEvent.set(event, [...remaining, l])
       return () => drop(event, l)
     },
   }

@@ -62,7 +62,7 @@ const shownToUser = new Set<string>()
 
 async function unconfirmed(): Promise<UnconfirmedSheet[]> {
   const found = await findUnfinishedInput<TypedSheet>(SHEET)
-  return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
+  return found.flatMap(({ query: { id }, input: { sent = [] } }) =>
     shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
@@ -80,7 +80,7 @@ export const checkSentSheets = (messages: Messages) =>
     const notify = createUserNotifier()
     let settled = false
     const absent: UnconfirmedSheet[] = []
-    for (const { key, query, typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
+    for (const { key, query, input: typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue

@@ -1,5 +1,5 @@
 /* Exposes the messaging session to the browser tests. */
-import Im, { end, imClient } from '@/common/script/Im'
+import Im, { endMessaging, imClient } from '@/common/script/Im'
 import { apiRequest } from '@/common/script/request'
 import { bus } from '@/platform/bus'
 
@@ -7,4 +7,4 @@ document.head.append(Object.assign(document.createElement('base'), { href: new U
 apiRequest.initRequest()
 const heard: string[] = []
 bus.on('onMessageReceived', (e) => heard.push(...e.data.map((m: { payload: { text: string } }) => m.payload.text)))
-Object.assign(window, { im: { Im, end, imClient, heard } })
+Object.assign(window, { im: { Im, endMessaging, imClient, heard } })

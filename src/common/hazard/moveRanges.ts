@@ -53,7 +53,7 @@ export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: st
   await noteCodeChange(from, to)
   const outcome = await save()
   if (outcome.ok) await kept.set(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
-  if (outcome.ok || outcome.noResponse) void retrying.next()
+  if (outcome.ok || outcome.noResponse) void retrying.runAgain()
   else await kept.remove(storageKeyOf(from))
   return outcome
 }
@@ -115,4 +115,4 @@ const retrying = createRetrier(async () => {
   return needsRetry ? 'left' : 'done'
 })
 /** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
-export const movePendingRanges = retrying.next
+export const movePendingRanges = retrying.runAgain

@@ -187,7 +187,7 @@ const markTaskDone = (record: string) =>
 export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
   const outcome = await inTurn(() => submit(record, declaration))
   if (outcome.ok) void markTaskDone(record)
-  if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.next()
+  if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.runAgain()
   return outcome
 }
 
@@ -257,7 +257,7 @@ const retrying = createRetrier(async () => {
     needsRetry = (await inTurn(() => retry(storageKey))) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
-export const retryPendingSubmissions = retrying.now
+export const retryPendingSubmissions = retrying.runNow
 
 /** Lists the declarations that the server refused and that can be sent again. */
 export async function findRefusedDeclarations() {

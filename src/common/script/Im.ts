@@ -19,7 +19,7 @@ export const connectionState = ref<'there' | 'lost' | 'ended'>('there')
  * Ends the session with the messaging service. Called when the user's own session ends, and before a new messaging
  * session starts.
  */
-export function end(): void {
+export function endMessaging(): void {
   currentSession?.client.logout()
   currentSession = undefined
   // Don't reuse a start that is still in progress: the next user needs their own session.
@@ -38,7 +38,7 @@ export default function Im(): Promise<ImClient | undefined> {
 }
 
 async function start(): Promise<ImClient | undefined> {
-  end()
+  endMessaging()
   if (session.mode !== 'online' || !(await settingsReady())) return undefined
   // The user's messaging id is part of their hazard record. Users without a hazard record can't use messaging.
   if (!session.user().token) await session.hazardReady()

@@ -13,26 +13,26 @@ export async function askToLeave(page: Page, photos: boolean): Promise<boolean> 
 }
 
 /**
- * Asks the user before a back press discards unsaved input. `drop` deletes the draft and its photos. While a save runs
- * (`saving`), the first back press only shows a message, and the second back press leaves the page. Returns a function
- * that does the same as a back press, for buttons on the page.
+ * Asks the user before a back press discards unsaved input. `deleteDraft` also deletes its photos. While a save runs
+ * (`currentSave`), the first back press only shows a message, and the second back press leaves the page. Returns a
+ * function that does the same as a back press, for buttons on the page.
  */
 export function askBeforeLeaving(
   unsaved: () => boolean,
-  drop?: () => unknown,
-  saving: () => Promise<unknown> | undefined = () => undefined,
+  deleteDraft?: () => unknown,
+  currentSave: () => Promise<unknown> | undefined = () => undefined,
   photos = () => false,
 ): (pages?: number) => void {
   const page = usePage()
   async function ask(pages: number) {
     if (!(await askToLeave(page, photos()))) return
-    await drop?.()
+    await deleteDraft?.()
     page.back(pages)
   }
   let announcedSave: Promise<unknown> | undefined
   /** Whether the page stays open for now, because the user is being asked or a save is running. */
   function staysOpen(pages: number): boolean {
-    const save = saving()
+    const save = currentSave()
     if (save) {
       if (announcedSave === save) return false
       announcedSave = save

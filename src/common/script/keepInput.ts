@@ -16,9 +16,9 @@ import { parseRecord } from './request'
  * time.
  */
 export function onAppHidden(f: () => void): void {
-  const changed = () => document.visibilityState === 'hidden' && f()
-  document.addEventListener('visibilitychange', changed)
-  onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
+  const onVisibilityChange = () => document.visibilityState === 'hidden' && f()
+  document.addEventListener('visibilitychange', onVisibilityChange)
+  onScopeDispose(() => document.removeEventListener('visibilitychange', onVisibilityChange))
 }
 
 const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:${route}:`
@@ -26,12 +26,12 @@ const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:$
 /** Returns the unfinished input of the signed-in user on all pages with this route. */
 export async function findUnfinishedInput<T extends Row>(
   route: Route,
-): Promise<{ key: string; query: Row; typed: T }[]> {
+): Promise<{ key: string; query: Row; input: T }[]> {
   const keys = await kept.keys(keyPrefixOf(route))
   const found = keys.map(async (key) => ({
     key,
     query: parseRecord<Row>(key.slice(keyPrefixOf(route).length)) ?? {},
-    typed: { ...(await kept.get<T>(key)) } as T,
+    input: { ...(await kept.get<T>(key)) } as T,
   }))
   return Promise.all(found)
 }
@@ -62,14 +62,14 @@ interface Keeping {
  * passwords.
  */
 export function keepInput(
-  typed: { [name: string]: { value: unknown } },
+  fields: { [name: string]: { value: unknown } },
   { stays = () => false, isNote = false }: Keeping = {},
 ) {
   const page = usePage()
   const restore = (stored: Row) => {
-    for (const name in typed) if (name in stored) typed[name]!.value = stored[name]
+    for (const name in fields) if (name in stored) fields[name]!.value = stored[name]
   }
-  const values = () => Object.fromEntries(Object.entries(typed).map(([name, { value }]) => [name, value]))
+  const values = () => Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value]))
   const { typed: storedInPage, ...query } = page.query
   restore(parseRecord(storedInPage) ?? {})
   onAppHidden(() => page.remember({ typed: values() }))
@@ -102,7 +102,7 @@ export function keepInput(
   page.onUnload((byAddress) => void (isSigningIn || byAddress || stays() ? writer.writeNow() : writer.removeForGood()))
   return {
     /** Resolves when the stored input has been restored. */
-    taken: restored,
+    restored,
     /** Stores the input immediately. Resolves when it is written. */
     writeNow: writer.writeNow,
     removeForGood: writer.removeForGood,

@@ -103,10 +103,10 @@ export async function copyRecentSignInsToTable(): Promise<void> {
   }
 }
 
-async function match(users: StoredUser[], typed: string, password: string): Promise<UserInfo | undefined> {
+async function match(users: StoredUser[], typedName: string, password: string): Promise<UserInfo | undefined> {
   for (const { row, more } of users) {
     const { names = [], ...kept } = more
-    if (![row.useraccount, kept.account, kept.phone, ...names].includes(typed)) continue
+    if (![row.useraccount, kept.account, kept.phone, ...names].includes(typedName)) continue
     const { userpwd, ...own } = row
     if (!(await passwordMatches(password, userpwd))) continue
     const { useraccount, username } = own
@@ -117,11 +117,11 @@ async function match(users: StoredUser[], typed: string, password: string): Prom
 }
 
 /** Finds the user with this account name or phone number and this password, with the fields that the session needs. */
-export async function findLocalUser(typed: string, password: string): Promise<UserInfo | undefined> {
+export async function findLocalUser(typedName: string, password: string): Promise<UserInfo | undefined> {
   const all = allUsers()
   const found = await withTimeout(TABLE_TIMEOUT_MS, all)
-  if (found) return match(found, typed, password)
+  if (found) return match(found, typedName, password)
   // Search the recent sign-ins first: the phone database may still be downloading, so the table can't be read yet.
   const recent = (await recentSignIns.all()).map((signIn) => toStoredUser(signIn))
-  return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
+  return (await match(recent, typedName, password)) ?? match((await all) ?? [], typedName, password)
 }

@@ -119,7 +119,7 @@ const outbox = createRetrier(async (tries) => {
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
 })
-export const sendPendingFiles = outbox.now
+export const sendPendingFiles = outbox.runNow
 
 /** Returns the number of files that the signed-in user has saved and that are not on the server yet. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
@@ -132,5 +132,5 @@ export async function addToOutbox(entries: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of entries.entries())
     await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
-  void outbox.next()
+  void outbox.runAgain()
 }

@@ -14,8 +14,8 @@ export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>) 
   }
   const start = (tries = 0) => (running ??= once(tries).finally(() => (running = undefined)))
   return {
-    now: () => start(),
+    runNow: () => start(),
     /** Calls `run` again after the active call has ended, for work that was added meanwhile. */
-    next: () => (running ?? Promise.resolve()).then(() => start()),
+    runAgain: () => (running ?? Promise.resolve()).then(() => start()),
   }
 }

@@ -13,7 +13,7 @@ let isOffered = false
  */
 export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
   const [interrupted] = await findUnfinishedInput<{ rest?: DownloadItem[] }>(DOWNLOADS)
-  const count = interrupted?.typed.rest?.length
+  const count = interrupted?.input.rest?.length
   // Don't ask if the download page is open: it continues the download without a question.
   if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return
   isOffered = true

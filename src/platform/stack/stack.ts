@@ -384,12 +384,7 @@ export function startPages(startOptions: StartOptions) {
   })
   const entryPage = startOptions.table[0]![0]
   history = syncHistory({
-    stack: () =>
-      stack.map(({ id, route, queryAfterReload: pagesToRestore }): StoredPage => ({
-        id,
-        route,
-        query: pagesToRestore,
-      })),
+    stack: () => stack.map(({ id, route, queryAfterReload }): StoredPage => ({ id, route, query: queryAfterReload })),
     onBack: () => handleBackPress('key'),
     onAddress: (address) => {
       const to = parseExternalAddress(address)
@@ -405,12 +400,14 @@ export function startPages(startOptions: StartOptions) {
   lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
   const replacementRoute = restoredPages && startOptions.replaceRestored?.(restoredPages.map(({ route }) => route))
   const previousPages = replacementRoute ? [{ id: ++lastId, route: replacementRoute, query: {} }] : restoredPages
-  const kept = previousPages?.filter(({ route }) => pageRows.has(route) && (startOptions.isAllowed?.(route) ?? true))
-  if (!kept?.length)
+  const pagesToRestore = previousPages?.filter(
+    ({ route }) => pageRows.has(route) && (startOptions.isAllowed?.(route) ?? true),
+  )
+  if (!pagesToRestore?.length)
     return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
   const entries: PageEntry[] = []
-  for (const { route, query, id } of kept) entries.push(createEntry(route, query, entries.at(-1), id))
+  for (const { route, query, id } of pagesToRestore) entries.push(createEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
   startOptions.onRestored?.()
   // Also load the pages below the top page, because they may wait for a reply from the page above them.

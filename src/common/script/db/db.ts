@@ -135,10 +135,10 @@ export function makeDb(base: Database) {
       order?: string,
       done?: Done<PagedRows>,
     ): void {
-      const from = (what: string) => `SELECT ${what} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
+      const selectFrom = (what: string) => `SELECT ${what} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
       void page(
-        () => ({ sql: from('COUNT(*) as count'), values }),
-        () => ({ sql: from('*') + (order ? ` ORDER BY ${checkedName(order)} desc` : ''), values }),
+        () => ({ sql: selectFrom('COUNT(*) as count'), values }),
+        () => ({ sql: selectFrom('*') + (order ? ` ORDER BY ${checkedName(order)} desc` : ''), values }),
         paging,
         done,
       )
