@@ -106,11 +106,11 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
   await edit(online)
   session.mode = 'online'
   const waiting = await findUploadItems()
-  for (const { from } of waiting) compared.add(from.table)
+  for (const { uploadTable } of waiting) compared.add(uploadTable.table)
   expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
-  const { now, run } = createUpload()
+  const { progress, run } = createUpload()
   await run()
-  expect(now).toMatchObject({ state: 'done', failures: [] })
+  expect(progress).toMatchObject({ state: 'done', failures: [] })
   await movePendingRanges()
   const end = onServer()
   for (const { name } of hasNoLocalCopy ? [] : Object.values(tableDefinitions)) {

@@ -8,20 +8,20 @@ import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
 
-const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
+const tableModules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
 /** All tables, in the order of their upload. A table comes after the tables in its `uploadedAfter`. */
-const tables: UploadTable[] = []
-for (let remaining = Object.values(modules).flat(); remaining.length;) {
+const uploadTables: UploadTable[] = []
+for (let remaining = Object.values(tableModules).flat(); remaining.length;) {
   const isFree = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
   const next = remaining.filter(isFree)
   if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
-  tables.push(...next)
+  uploadTables.push(...next)
   remaining = remaining.filter((table) => !next.includes(table))
 }
 
 /** Tables that have a list of their own on the page “离线数据” (offline data). */
-export const tablesWithOfflineDataList = tables.flatMap(({ table, ownList }) =>
+export const tablesWithOfflineDataList = uploadTables.flatMap(({ table, ownList }) =>
   ownList ? [{ table, ...ownList }] : [],
 )
 
@@ -31,9 +31,9 @@ export const tablesWithOfflineDataList = tables.flatMap(({ table, ownList }) =>
  */
 const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
-const pendingCondition = ({ table, fileOwnerOf }: UploadTable) =>
-  `((${notUploadedCondition} and not ${unchangedCondition(table)}) ${fileOwnerOf ? `or ${hasPendingFiles}` : ''})`
-const watchStatements = () => tables.flatMap(({ table }) => changeTrackingStatements(table))
+const pendingCondition = ({ table, recordKeyForFiles }: UploadTable) =>
+  `((${notUploadedCondition} and not ${unchangedCondition(table)}) ${recordKeyForFiles ? `or ${hasPendingFiles}` : ''})`
+const trackingStatements = () => uploadTables.flatMap(({ table }) => changeTrackingStatements(table))
 const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
 
@@ -52,13 +52,13 @@ async function makeAuthorLookup() {
 }
 
 export interface UploadItem {
-  from: UploadTable
+  uploadTable: UploadTable
   guid: string
   title: string
   /** Key of the point, task or check that the row belongs to: the value in the column `groupColumn` of its table. */
-  group: string
+  groupKey: string
   /** The row itself is pending, not only its files. */
-  changed: boolean
+  isRecordPending: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
 }
@@ -66,18 +66,18 @@ export async function findUploadItems(): Promise<UploadItem[]> {
   await ensureMediaTable()
   const colleagueOf = await makeAuthorLookup()
   const items: UploadItem[] = []
-  for (const from of tables) {
+  for (const uploadTable of uploadTables) {
     const rows = await readRowsOrThrow(
-      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(from)} as writer
-      from ${from.table} t where ${pendingCondition(from)} order by t.id`,
+      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(uploadTable)} as writer
+      from ${uploadTable.table} t where ${pendingCondition(uploadTable)} order by t.id`,
     )
     for (const row of rows)
       items.push({
-        from,
+        uploadTable,
         guid: row.GUID,
-        title: await from.title(row),
-        group: textOf(row[from.groupColumn]),
-        changed: Boolean(row.changed),
+        title: await uploadTable.title(row),
+        groupKey: textOf(row[uploadTable.groupColumn]),
+        isRecordPending: Boolean(row.changed),
         author: colleagueOf(row.author, row.writer),
       })
   }
@@ -88,7 +88,10 @@ export async function findUploadItems(): Promise<UploadItem[]> {
 export async function countUploadItems(): Promise<number> {
   await ensureMediaTable()
   const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
-  const ran = await database.batch([...watchStatements(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
+  const ran = await database.batch([
+    ...trackingStatements(),
+    { sql: `select ${uploadTables.map(count).join(' + ')} as number` },
+  ])
   return ran.ok ? ran.rows[0]!.number : 0
 }
 
@@ -102,7 +105,7 @@ export async function hasPendingUpload(table: string, groupKey = ''): Promise<bo
   await database.batch(changeTrackingStatements(table))
   const found = await database.run({
     sql: `select ${metadataOf(AUTHOR_TYPE)} as author from ${table} t
-      where t.${tables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
+      where t.${uploadTables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
     values: [groupKey],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
@@ -123,10 +126,10 @@ export interface PendingUpload {
  */
 export async function findPendingUploadsByRecord(): Promise<Map<string, PendingUpload>> {
   await ensureMediaTable()
-  await database.batch(watchStatements())
+  await database.batch(trackingStatements())
   const colleagueOf = await makeAuthorLookup()
   const pending = new Map<string, PendingUpload>()
-  for (const from of tables) {
+  for (const from of uploadTables) {
     const ran = await database.run({
       sql: `select t.${from.groupColumn} as of, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_TYPE)} as reason
         from ${from.table} t where ${pendingCondition(from)}`,

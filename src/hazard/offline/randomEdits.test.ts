@@ -375,10 +375,10 @@ async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () 
 }
 /** Runs an upload. An error in `answer` is thrown only after the upload has ended. */
 async function send(answer: (question: Question) => void) {
-  const { now, run } = createUpload()
+  const { progress, run } = createUpload()
   const wrong: unknown[] = []
   const end = watch(
-    () => now.question,
+    () => progress.question,
     (question) => {
       try {
         if (question) answer(question)
@@ -393,7 +393,7 @@ async function send(answer: (question: Question) => void) {
   await run()
   end()
   if (wrong.length) throw wrong[0]
-  return { state: now.state, troubles: now.failures.map(({ reason }) => reason) }
+  return { state: progress.state, troubles: progress.failures.map(({ reason }) => reason) }
 }
 const allSent = { state: 'done', troubles: [] }
 

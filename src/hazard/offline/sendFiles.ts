@@ -13,7 +13,7 @@ import { FilesNotUploadedError, noResponseError } from './uploadTable'
  * The media server keeps files in groups. Returns a function that finds the key of the group for a category of local
  * files.
  */
-async function readNodes(): Promise<(category: string) => string> {
+async function readMediaGroups(): Promise<(category: string) => string> {
   const query = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
   const nodes = (await constructionentry.getMediaNodelist(credentials(), query))?.fileNodeDTOs
   if (!nodes?.length) throw noResponseError()
@@ -31,28 +31,28 @@ export async function uploadPendingFiles(localKey: string, recordKeys: string[])
     localKey,
   ])
   if (!pending.length) return
-  const nodeOf = await readNodes()
+  const groupKeyOf = await readMediaGroups()
   const failures: string[] = []
   const markings: Statement[] = []
-  const markRefused = (id: number) =>
+  const markNeverUploadable = (id: number) =>
     markings.push({ sql: `update mediaTable set sent = 'refused' where id = ?`, values: [id] })
   let canRetry = false
   // Photos first: on a slow connection they arrive before a large video.
   const isPhoto = ({ ext }: Row) => fileKindOf(ext) === 'picture'
   pending.sort((one, other) => Number(isPhoto(other)) - Number(isPhoto(one)))
   for (const { id, path, fileName, ext, name, fileKey } of pending) {
-    const node = nodeOf(name)
+    const groupKey = groupKeyOf(name)
     let mediaKey: string | undefined = fileKey
     if (!mediaKey) {
       if (!(await files.read(path))) {
-        if (await isFileMissing(path)) markRefused(id)
+        if (await isFileMissing(path)) markNeverUploadable(id)
         else canRetry = true
         failures.push(`文件已不在手机上：${fileName}`)
         continue
       }
-      const result = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
+      const result = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, groupKey)
       if (result.tooLarge) {
-        markRefused(id)
+        markNeverUploadable(id)
         failures.push(`文件超过服务器允许的大小：${fileName}`)
         continue
       }
@@ -65,7 +65,7 @@ export async function uploadPendingFiles(localKey: string, recordKeys: string[])
       mediaKey = result.key
       await runStatementsOrThrow({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
     }
-    const assignments = recordKeys.map((key) => toMediaBindingDto(mediaKey, node, key))
+    const assignments = recordKeys.map((key) => toMediaBindingDto(mediaKey, groupKey, key))
     if (!(await constructionentry.getAddBusinessInfoAll(credentials(), assignments)).success) throw noResponseError()
     await runStatementsOrThrow({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkUploadedPhotos()

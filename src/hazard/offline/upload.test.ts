@@ -117,7 +117,7 @@ const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../dele
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
-type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
+type Question = NonNullable<ReturnType<typeof createUpload>['progress']['question']>
 
 const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
@@ -135,16 +135,16 @@ beforeEach(async () => {
 
 /** Runs an upload, and answers its questions in turn. Returns the questions and the result. */
 async function upload(...answers: ((question: Question) => void)[]) {
-  const { now, run } = createUpload()
+  const { progress, run } = createUpload()
   const asked: unknown[] = []
   const done = run()
   for (const give of answers) {
-    await vi.waitFor(() => expect(now.question).toBeDefined())
-    asked.push(now.question)
-    give(now.question!)
+    await vi.waitFor(() => expect(progress.question).toBeDefined())
+    asked.push(progress.question)
+    give(progress.question!)
   }
   await done
-  return { asked, state: now.state, sent: now.sent, troubles: now.failures.map(({ reason }) => reason) }
+  return { asked, state: progress.state, sent: progress.sent, troubles: progress.failures.map(({ reason }) => reason) }
 }
 const choose =
   (...stays: Stays[]) =>
@@ -302,7 +302,7 @@ it("the next upload remembers the user's answer to a conflict, unless a value ha
   server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
   const later = (question: Question) => {
     if (!('choices' in question)) return
-    question.keep(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
+    question.storeChosen(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
     question.answer(undefined)
   }
   const { asked } = await upload(later)

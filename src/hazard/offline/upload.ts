@@ -56,23 +56,23 @@ import { findUploadItems, type UploadItem } from './pendingUploads'
  * Metadata type for the keys of all records that the last save of a row created or changed. Each of these records gets
  * the files of the row.
  */
-const SAVED_KEYS = 'sent'
+const SAVED_KEYS_TYPE = 'sent'
 /**
  * Metadata type that marks a row whose record is on the server, but perhaps not all of its files. These files are
  * uploaded even if an approval has made the record read-only meanwhile.
  */
-const FILES_PENDING = 'half'
+const FILES_PENDING_TYPE = 'half'
 /** Metadata type for the user's answers to some conflicts of a row, while other conflicts are still open. */
-const ANSWERS = 'chosen'
+const ANSWERS_TYPE = 'chosen'
 
 /**
  * Metadata type for the key that the server has given to an uploaded record in place of the phone's key. A form that is
  * still open may add files under the phone's key.
  */
-const NEW_KEY = 'moved'
-const moveFilesToNewKey: Statement = {
+const NEW_KEY_TYPE = 'moved'
+const moveFilesToNewKeyStatement: Statement = {
   sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
-    where k.tbl = '${NEW_KEY}' and k.guid = m.unifiedcode`,
+    where k.tbl = '${NEW_KEY_TYPE}' and k.guid = m.unifiedcode`,
 }
 
 /**
@@ -81,7 +81,7 @@ const moveFilesToNewKey: Statement = {
  */
 async function markUnchangedRows(): Promise<void> {
   await ensureMediaTable()
-  await runStatementsOrThrow(moveFilesToNewKey)
+  await runStatementsOrThrow(moveFilesToNewKeyStatement)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notUploadedCondition} and ${unchangedCondition(name)}`
@@ -101,11 +101,11 @@ export type Question =
       choices: Choice[]
       /** Answers that the user has given to these conflicts in an earlier upload. */
       chosen: Chosen
-      keep(chosen: Chosen): void
+      storeChosen(chosen: Chosen): void
       answer(stays: Stays[] | undefined): void
     }
 
-const NO_FIELD_NAMES: FieldLabels = { name: () => undefined, show: (_, value) => textOf(value) }
+const NO_FIELD_LABELS: FieldLabels = { name: () => undefined, show: (_, value) => textOf(value) }
 
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)
@@ -139,7 +139,7 @@ const overwriteRow = (
  */
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
-export interface UploadState {
+export interface UploadProgress {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
   total: number
   sent: number
@@ -156,17 +156,17 @@ export interface UploadState {
  * upload also shows the open question of the previous upload, because the user may have closed the page with that
  * question.
  */
-let latestUpload: { now: UploadState; ended: Promise<void> }
+let latestUpload: { progress: UploadProgress; ended: Promise<void> }
 
 /** Creates an upload for one page. `now`: the state that the page shows. */
 export function createUpload() {
-  const now = reactive<UploadState>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
+  const progress = reactive<UploadProgress>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
 
-  const askQuestion = <T>(make: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
+  const askQuestion = <T>(createQuestion: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
     new Promise((resolve) => {
-      if (latestUpload.now.state !== 'running') return resolve(postponed)
-      latestUpload.now.question = make((given) => {
-        latestUpload.now.question = undefined
+      if (latestUpload.progress.state !== 'running') return resolve(postponed)
+      latestUpload.progress.question = createQuestion((given) => {
+        latestUpload.progress.question = undefined
         resolve(given)
       })
     })
@@ -180,34 +180,36 @@ export function createUpload() {
   }
 
   /**
-   * Merges the phone's changes into the server version, and asks the user about conflicts. `refusal`: why the record is
+   * Merges the phone's changes into the server version, and asks the user about conflicts. `readOnlyReason`: why the record is
    * read-only on the server. `differs`: there is something to send.
    */
   async function mergeWithServer(
     from: UploadTable,
     row: PendingRow,
     serverVersion: Row,
-    refusal: string | undefined,
+    readOnlyReason: string | undefined,
     labels: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
     const { local, baseVersion = {} } = row
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
-    const merged = merge(local, baseVersion, serverVersion, labels, tried)
+    const attempts = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
+    const merged = merge(local, baseVersion, serverVersion, labels, attempts)
     const { record, knownServerVersion } = merged
     // Ask only about fields that a screen shows. In other fields the server's value is kept.
-    const clashes = merged.clashes.filter((fields) => fields.some(labels.name))
+    const conflicts = merged.clashes.filter((fields) => fields.some(labels.name))
     // Report a read-only record only if something is left to send. An earlier upload may have saved everything,
     // although it got no response.
-    if (refusal && (clashes.length || changedFieldNames(record, serverVersion).length)) throw new UploadError(refusal)
-    if (clashes.length) {
-      const choices = conflictChoicesOf(clashes, local, serverVersion, baseVersion, labels)
-      const chosen = (await readMetadata<Chosen>(ANSWERS, local.GUID)) ?? {}
-      const keep = (answers: Chosen) => void database.batch([saveMetadataStatement(ANSWERS, local.GUID, answers)])
-      const question = { title: now.title, choices, chosen, keep }
-      const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
-      if (!stays) throw new UploadError(OPEN_CONFLICT_MESSAGE)
+    if (readOnlyReason && (conflicts.length || changedFieldNames(record, serverVersion).length))
+      throw new UploadError(readOnlyReason)
+    if (conflicts.length) {
+      const choices = conflictChoicesOf(conflicts, local, serverVersion, baseVersion, labels)
+      const chosen = (await readMetadata<Chosen>(ANSWERS_TYPE, local.GUID)) ?? {}
+      const storeChosen = (answers: Chosen) =>
+        void database.batch([saveMetadataStatement(ANSWERS_TYPE, local.GUID, answers)])
+      const question = { title: progress.title, choices, chosen, storeChosen }
+      const answers = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
+      if (!answers) throw new UploadError(OPEN_CONFLICT_MESSAGE)
       choices.forEach(({ fields, both = local }, at) => {
-        const from = { mine: local, theirs: serverVersion, both }[stays[at]!]
+        const from = { mine: local, theirs: serverVersion, both }[answers[at]!]
         for (const field of fields) record[field] = from[field]
       })
     }
@@ -217,76 +219,89 @@ export function createUpload() {
       ...moveRangesToNewCodeStatements(local, record),
       saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
       saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [
-        ...tried,
+        ...attempts,
         withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, labels),
       ]),
-      deleteMetadataStatement(guid, ANSWERS),
+      deleteMetadataStatement(guid, ANSWERS_TYPE),
     ])
     return { record, differs: changedFieldNames(record, knownServerVersion).length > 0 }
   }
 
-  async function sendRow(item: UploadItem): Promise<void> {
-    const { from, guid, changed, author } = item
-    const { table } = from
+  async function uploadRow(item: UploadItem): Promise<void> {
+    const { uploadTable, guid, isRecordPending: changed, author } = item
+    const { table } = uploadTable
     const local = await readRow(table, guid)
     const baseVersion = await readMetadata<Row>(BASE_VERSION_TYPE, guid)
-    const addNotice = (text: string) => void now.notices.push({ title: now.title, text })
+    const addNotice = (text: string) => void progress.notices.push({ title: progress.title, text })
     const row: PendingRow = {
       local,
       baseVersion,
       wasOnServer: await isServerRecord(table, guid),
       author,
-      ask: askYes,
+      askYesNo: askYes,
       addNotice,
     }
-    const hadPendingFiles = await readMetadata(FILES_PENDING, guid)
-    const refusal = hadPendingFiles && !changed ? undefined : await from.whyReadOnly?.(row)
+    const hadPendingFiles = await readMetadata(FILES_PENDING_TYPE, guid)
+    const refusal = hadPendingFiles && !changed ? undefined : await uploadTable.whyReadOnly?.(row)
     if (refusal && !changed) throw new UploadError(refusal)
 
     let key = guid
-    let keys = await readMetadata<string[]>(SAVED_KEYS, guid)
+    let keys = await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)
     if (changed) {
-      const labels = (await from.fieldNames?.()) ?? NO_FIELD_NAMES
-      const onServer = await from.find(row)
-      const localRecord = recordOf(local)
-      if (!onServer.record) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, localRecord))
-      const { record, differs } = onServer.record
-        ? await mergeWithServer(from, row, onServer.record, refusal, labels).catch(async (error) => {
+      const labels = (await uploadTable.fieldLabels?.()) ?? NO_FIELD_LABELS
+      const onServer = await uploadTable.findOnServer(row)
+      const localRecord = withoutPhoneColumns(local)
+      if (!onServer.serverVersion)
+        await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, localRecord))
+      const { record, differs } = onServer.serverVersion
+        ? await mergeWithServer(uploadTable, row, onServer.serverVersion, refusal, labels).catch(async (error) => {
             // The record is read-only by now, so the new changes stay on the phone. But still upload the remaining
             // files of the earlier save.
-            if (refusal && hadPendingFiles) await sendRow({ ...item, changed: false })
+            if (refusal && hadPendingFiles) await uploadRow({ ...item, isRecordPending: false })
             throw error
           })
         : { record: localRecord, differs: true }
       // Whether to save the record even if the server has the same values: only the response to a save contains the
       // keys that the pending files need.
       const needsKeys = async () =>
-        !row.wasOnServer || (!keys && !!from.fileOwnerOf && (await readMediaRows(guid)).some(({ sent }) => !sent))
-      const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
+        !row.wasOnServer ||
+        (!keys && !!uploadTable.recordKeyForFiles && (await readMediaRows(guid)).some(({ sent }) => !sent))
+      const needsSave = !onServer.serverVersion || (!refusal && (differs || (await needsKeys())))
       const rowBefore = { ...record, GUID: guid }
-      const sent = needsSave ? await from.save(onServer.key, record, row, onServer.record) : undefined
+      const sent = needsSave
+        ? await uploadTable.saveOnServer(onServer.key, record, row, onServer.serverVersion)
+        : undefined
       if (sent) keys = sent.keys
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
       await overwriteRow(table, saved, rowBefore, labels, (isChanged) => [
-        deleteMetadataStatement(guid, BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS, AUTHOR_TYPE, FAILURE_TYPE),
-        ...(key === guid ? [] : [saveMetadataStatement(NEW_KEY, guid, key), moveFilesToNewKey]),
-        saveMetadataStatement(BASE_VERSION_TYPE, key, recordOf(saved)),
-        ...(keys ? [saveMetadataStatement(SAVED_KEYS, key, keys)] : []),
-        ...(from.fileOwnerOf ? [saveMetadataStatement(FILES_PENDING, key, true)] : []),
+        deleteMetadataStatement(
+          guid,
+          BASE_VERSION_TYPE,
+          UNCONFIRMED_SAVES_TYPE,
+          SAVED_KEYS_TYPE,
+          AUTHOR_TYPE,
+          FAILURE_TYPE,
+        ),
+        ...(key === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, key), moveFilesToNewKeyStatement]),
+        saveMetadataStatement(BASE_VERSION_TYPE, key, withoutPhoneColumns(saved)),
+        ...(keys ? [saveMetadataStatement(SAVED_KEYS_TYPE, key, keys)] : []),
+        ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, key, true)] : []),
         markDownloadedStatement(table, key),
         ...(isChanged ? [noteAuthorStatement(key)] : []),
-        ...uploadStatusStatements(from, saved, isChanged ? '3' : '2'),
+        ...uploadStatusStatements(uploadTable, saved, isChanged ? '3' : '2'),
       ])
     }
     let hasPendingFiles = false
-    if (from.fileOwnerOf)
-      await uploadPendingFiles(key, keys ?? [from.fileOwnerOf(local)].filter(Boolean)).catch((error) => {
+    if (uploadTable.recordKeyForFiles)
+      await uploadPendingFiles(key, keys ?? [uploadTable.recordKeyForFiles(local)].filter(Boolean)).catch((error) => {
         if (!(error instanceof FilesNotUploadedError)) throw error
-        now.failures.push({ title: now.title, reason: error.reason })
+        progress.failures.push({ title: progress.title, reason: error.reason })
         hasPendingFiles = error.canRetry
       })
-    await runStatementsOrThrow(deleteMetadataStatement(key, FAILURE_TYPE, ...(hasPendingFiles ? [] : [FILES_PENDING])))
+    await runStatementsOrThrow(
+      deleteMetadataStatement(key, FAILURE_TYPE, ...(hasPendingFiles ? [] : [FILES_PENDING_TYPE])),
+    )
   }
 
   /**
@@ -300,31 +315,31 @@ export function createUpload() {
       const text = `${name}在这部手机上还有 ${rows.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
       if (await askYes(text, '替他上传')) continue
       skipped.push(...rows)
-      now.failures.push({ title: name, reason: `${rows.length} 项数据留在手机上，等他自己上传` })
+      progress.failures.push({ title: name, reason: `${rows.length} 项数据留在手机上，等他自己上传` })
     }
     return skipped
   }
 
-  async function sendAll(all: UploadItem[]): Promise<UploadState['state']> {
+  async function uploadAll(all: UploadItem[]): Promise<UploadProgress['state']> {
     const skipped = await findRowsToSkip(all)
     const items = all.filter((item) => !skipped.includes(item))
-    now.total = items.length
-    const groupOf = ({ from, group }: UploadItem) => `${from.table} ${group}`
+    progress.total = items.length
+    const groupOf = ({ uploadTable, groupKey }: UploadItem) => `${uploadTable.table} ${groupKey}`
     const failedGroups = new Set(skipped.map(groupOf))
     for (const item of items) {
-      if (now.state === 'stopping' || latestUpload.now !== now) return 'stopped'
-      const { from, guid, group, title } = item
-      now.title = title
+      if (progress.state === 'stopping' || latestUpload.progress !== progress) return 'stopped'
+      const { uploadTable, guid, groupKey, title } = item
+      progress.title = title
       try {
-        if (from.uploadedAfter?.some((table) => failedGroups.has(`${table} ${group}`)))
+        if (uploadTable.uploadedAfter?.some((table) => failedGroups.has(`${table} ${groupKey}`)))
           throw new UploadError('等它的调查表上传后才能上传')
-        await sendRow(item)
-        now.sent++
+        await uploadRow(item)
+        progress.sent++
       } catch (error) {
         if (!(error instanceof UploadError)) throw error
         const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
-        now.failures.push({ title, reason })
+        progress.failures.push({ title, reason })
         if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_TYPE, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
@@ -332,36 +347,36 @@ export function createUpload() {
     return 'done'
   }
 
-  async function runAfter(previous: Promise<void> | undefined): Promise<void> {
+  async function uploadAfter(previous: Promise<void> | undefined): Promise<void> {
     await previous
     try {
       await markUnchangedRows()
-      now.state = await sendAll(await findUploadItems())
+      progress.state = await uploadAll(await findUploadItems())
     } catch (error) {
       // An unexpected error in one record must not hide the result of the upload.
       if (!(error instanceof UploadError)) reportError(error)
-      now.failures.push({
-        title: now.title || '本地数据',
+      progress.failures.push({
+        title: progress.title || '本地数据',
         reason: error instanceof UploadError ? error.reason : '数据处理出错',
       })
-      now.state = 'stopped'
+      progress.state = 'stopped'
     }
   }
 
   return {
-    now,
+    progress,
     run(): Promise<void> {
       const previous: typeof latestUpload | undefined = latestUpload
-      now.state = 'running'
-      now.question = previous?.now.question
-      if (previous) previous.now.question = undefined
-      latestUpload = { now, ended: runAfter(previous?.ended) }
+      progress.state = 'running'
+      progress.question = previous?.progress.question
+      if (previous) previous.progress.question = undefined
+      latestUpload = { progress, ended: uploadAfter(previous?.ended) }
       return latestUpload.ended
     },
     /** Stops the upload after the current row. The user can answer an open question in the next upload. */
     stop() {
-      if (now.state === 'running') now.state = 'stopping'
-      const { question } = now
+      if (progress.state === 'running') progress.state = 'stopping'
+      const { question } = progress
       if (question && 'yes' in question) question.answer(false)
       else question?.answer(undefined)
     },
@@ -369,7 +384,7 @@ export function createUpload() {
 }
 
 /** The record without the columns that only the phone has. */
-function recordOf(row: Row): Row {
+function withoutPhoneColumns(row: Row): Row {
   const record = { ...row }
   for (const own of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[own]
   return record

@@ -21,10 +21,10 @@ export const noResponseError = () => new UploadError('服务器没有应答', tr
 export const NOT_SAVED_ON_SERVER_MESSAGE = '服务器没有保存这条记录'
 export const OPEN_CONFLICT_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
 /**
- * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”
- * has the record; '' for the first list.
+ * Hint for records that can perhaps never be uploaded: the user may delete them. `listName`: the list of the page
+ * “离线数据” that has the record; '' for the first list.
  */
-export const deletionHint = (list = '') => `不再需要时可以在离线数据${list}中删除。`
+export const deletionHint = (listName = '') => `不再需要时可以在离线数据${listName}中删除。`
 export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
@@ -47,23 +47,23 @@ export interface PendingRow {
   wasOnServer: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
-  ask: AskUser
+  askYesNo: AskUser
   /** Shows a message about this record when the upload has ended. */
   addNotice(text: string): void
 }
 
 /**
  * Stops the upload of a row if its author has unsaved input for the same record: after the upload no form would restore
- * that input. `list`: the page on which the author can open the form.
+ * that input. `pageTitle`: the page on which the author can open the form.
  */
 export async function throwIfUnsavedInput(
   { author }: PendingRow,
-  form: string,
-  record: string,
-  list: string,
+  formName: string,
+  draftKey: string,
+  pageTitle: string,
 ): Promise<void> {
-  if (await hasUnsavedInput(form, record, author?.id))
-    throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
+  if (await hasUnsavedInput(formName, draftKey, author?.id))
+    throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${pageTitle}”中打开并保存，再上传`)
 }
 
 /** The server's record for a local row. */
@@ -74,7 +74,7 @@ export interface ServerRecord {
    */
   key: string
   /** Server version of the record. `undefined`: the row is sent as a whole. */
-  record?: Row
+  serverVersion?: Row
 }
 
 export interface UploadTable {
@@ -92,7 +92,7 @@ export interface UploadTable {
    */
   listTable?: { table: string; by: string }
   /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */
-  ownList?: { as: string; name: string; date: string }
+  ownList?: { listTitle: string; name: string; date: string }
   /**
    * Tables that are uploaded first. If one of their rows can't be uploaded, rows of this table with the same value in
    * `groupColumn` stay on the phone, too.
@@ -106,13 +106,13 @@ export interface UploadTable {
    * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
    * them although the response was lost.
    */
-  find(row: PendingRow): Promise<ServerRecord>
+  findOnServer(row: PendingRow): Promise<ServerRecord>
   /**
    * Saves the record on the server. `serverVersion`: the record as the server has it now. Returns the row as the phone
    * has to store it, and the `keys` of all records that the save created or changed.
    */
-  save(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
+  saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
-  fileOwnerOf?(row: Row): string
-  fieldNames?(): Promise<FieldLabels>
+  recordKeyForFiles?(row: Row): string
+  fieldLabels?(): Promise<FieldLabels>
 }

@@ -14,13 +14,13 @@ export default {
   table: 'tbl_hc',
   groupColumn: 'GUID',
   title: ({ DISASTERUNITNAME }) => DISASTERUNITNAME || '核查结果',
-  ownList: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
+  ownList: { listTitle: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /**
    * Looks for the check in the server's list, which contains only open checks. Returns the key '' if the server already
    * has this result from an earlier save that got no response. Throws an error if the check already has another result.
    */
-  async find(sending) {
+  async findOnServer(sending) {
     const { local, baseVersion } = sending
     const reply = await user.getHCDataSet(hazardToken(), local.GUID)
     if (!reply?.Success) throw noResponseError()
@@ -38,7 +38,7 @@ export default {
     throw new UploadError(`${message}。${deletionHint('的“核查”')}`)
   },
 
-  async save(key, record) {
+  async saveOnServer(key, record) {
     if (key) {
       const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
       const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })

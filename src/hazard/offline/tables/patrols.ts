@@ -37,12 +37,12 @@ export default {
   table: 'tbl_xc_record',
   groupColumn: 'TASKGUID',
   listTable: { table: 'tbl_task_assignment', by: 'GUID' },
-  fileOwnerOf: ({ GUID }) => GUID,
+  recordKeyForFiles: ({ GUID }) => GUID,
   async title({ TASKGUID }) {
     const [task] = await readRowsOrThrow('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
-  fieldNames: async () => fieldLabelsOf(patrolForm),
+  fieldLabels: async () => fieldLabelsOf(patrolForm),
 
   async whyReadOnly(row) {
     const serverVersion = (await readServerPatrol(row)) ?? {}
@@ -64,13 +64,13 @@ export default {
       : readOnlyBecause || undefined
   },
 
-  async find(row) {
+  async findOnServer(row) {
     const record = await readServerPatrol(row)
     if (row.wasOnServer && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
-    return { key: textOf(record?.GUID ?? ''), record }
+    return { key: textOf(record?.GUID ?? ''), serverVersion: record }
   },
 
-  async save(key, merged, { addNotice }, serverVersion) {
+  async saveOnServer(key, merged, { addNotice }, serverVersion) {
     // The declaration belongs to the result of the patrol. `preparePatrolToSend` removes the declaration if the result
     // is different now.
     const record = await preparePatrolToSend(merged, () => '', serverVersion)

@@ -53,7 +53,7 @@ export default {
   uploadedAfter: hazardKinds.map(({ localTable }) => localTable),
   authorColumn: 'UPDATEUSER',
   title: ({ DESCRIBE, SPATIALNAME }) => [DESCRIBE, SPATIALNAME || '灾害点范围'].filter(Boolean).join(' '),
-  fieldNames: async () => ({
+  fieldLabels: async () => ({
     name: (field) => ({ BOUNDARY: '画的范围' })[field],
     show(_, value) {
       const list = shapesIn(value)
@@ -63,7 +63,7 @@ export default {
       field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, serverVersion.BOUNDARY, baseVersion.BOUNDARY) : undefined,
   }),
 
-  async find({ local, baseVersion, wasOnServer }) {
+  async findOnServer({ local, baseVersion, wasOnServer }) {
     // The server may still have to move ranges to new point codes. Finish these moves first: a later move would
     // overwrite the range that is uploaded now.
     await movePendingRanges()
@@ -81,10 +81,12 @@ export default {
       onServer.find((one) => knownBoundaries.includes(one.BOUNDARY))
     // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
     // deleted on the server is created again.
-    return record ? { key: textOf(record[keyName]), record: { ...local, BOUNDARY: record.BOUNDARY } } : { key: '' }
+    return record
+      ? { key: textOf(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
+      : { key: '' }
   },
 
-  async save(key, record, { local }) {
+  async saveOnServer(key, record, { local }) {
     const { SJLY, SJLYID, approval, keyName } = await sourceOf(local)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
     const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }

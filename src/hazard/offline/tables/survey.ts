@@ -53,11 +53,11 @@ async function freeCode(kind: HazardKind, county: string): Promise<string> {
 /**
  * Gives a new point another code, because another point on the server has the same code by now. Asks the user first.
  */
-async function renumber(kind: HazardKind, { local: record, ask, addNotice }: PendingRow): Promise<void> {
+async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }: PendingRow): Promise<void> {
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await freeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
-  if (!(await ask(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
+  if (!(await askYesNo(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
   const changeCode = (table: string): Statement => ({
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
@@ -72,8 +72,8 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  fieldNames: () => loadSurveyFieldLabels(kind),
-  fileOwnerOf: serverKeyOf,
+  fieldLabels: () => loadSurveyFieldLabels(kind),
+  recordKeyForFiles: serverKeyOf,
 
   async whyReadOnly({ local, baseVersion, wasOnServer }) {
     if (!wasOnServer) return undefined
@@ -85,7 +85,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     return isEditable(listed.Result?.resultdata ?? {}) ? undefined : NOT_EDITABLE_MESSAGE + deletionHint()
   },
 
-  async find(row) {
+  async findOnServer(row) {
     const { local, baseVersion, wasOnServer } = row
     if (!local.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
     let sjly = textOf(local.SJLY)
@@ -118,10 +118,13 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     // The phone always fills both county fields, but the server may leave the second field empty. Fill it here, too, so
     // that it does not count as a difference.
     const { COUNTY, COUNTYCODE } = onServer.record
-    return { key, record: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
+    return {
+      key,
+      serverVersion: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) },
+    }
   },
 
-  async save(key, record, { local, wasOnServer, author }, serverVersion) {
+  async saveOnServer(key, record, { local, wasOnServer, author }, serverVersion) {
     const sjly = wasOnServer ? textOf(local.SJLY) : NEW
     const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
