@@ -4,6 +4,7 @@ import { AUTHOR_TYPE, FAILURE_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
 import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
@@ -13,8 +14,8 @@ const tableModules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.t
 /** All tables, in the order of their upload. A table comes after the tables in its `uploadedAfter`. */
 const uploadTables: UploadTable[] = []
 for (let remaining = Object.values(tableModules).flat(); remaining.length;) {
-  const isFree = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
-  const next = remaining.filter(isFree)
+  const isNext = ({ uploadedAfter = [] }: UploadTable) => !remaining.some(({ table }) => uploadedAfter.includes(table))
+  const next = remaining.filter(isNext)
   if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
   uploadTables.push(...next)
   remaining = remaining.filter((table) => !next.includes(table))
@@ -29,46 +30,57 @@ export const tablesWithOfflineDataList = uploadTables.flatMap(({ table, ownList 
  * SQL condition: the row has pending files. The subquery does not refer to the row, so the database reads the media
  * table only once, and not once for each row.
  */
-const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
-/** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
+const filesPendingCondition = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
+/** SQL condition: the record itself is pending. A record that was downloaded and not changed is not pending. */
+const recordPendingCondition = (table: string) => `(${notUploadedCondition} and not ${unchangedCondition(table)})`
+/** SQL condition: the record or its files are pending. */
 const pendingCondition = ({ table, recordKeyForFiles }: UploadTable) =>
-  `((${notUploadedCondition} and not ${unchangedCondition(table)}) ${recordKeyForFiles ? `or ${hasPendingFiles}` : ''})`
+  `(${recordPendingCondition(table)} ${recordKeyForFiles ? `or ${filesPendingCondition}` : ''})`
 const trackingStatements = () => uploadTables.flatMap(({ table }) => changeTrackingStatements(table))
-const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
-const authorColumn = ({ authorColumn }: UploadTable) => (authorColumn ? `t.${authorColumn}` : 'null')
+/** SQL expression on a table named `t`: metadata of the row as JSON. */
+const metadataOf = (type: string) => `(select json from local_extra where tbl = '${type}' and guid = t.GUID)`
+/**
+ * SQL columns with the author of a row: `author` is metadata, which `localRecords` writes. `authorId` is the user id in
+ * the row itself.
+ */
+const authorColumns = ({ authorColumn }: UploadTable) =>
+  `${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn ? `t.${authorColumn}` : 'null'} as authorId`
 
 /**
- * Returns a function that finds the author of a row. That function returns `undefined` if the current user wrote the
- * row, or if the author is unknown.
+ * Returns a function that finds the author of a row, which was read with `authorColumns`. That function returns
+ * `undefined` if the current user wrote the row, or if the author is unknown.
  */
-async function makeAuthorLookup() {
+async function createColleagueLookup() {
   // The table `user` may be missing: it exists only after a user with offline access has signed in.
-  const ran = await database.run({ sql: 'select userID as id, username as name from user' })
-  const users = ran.ok ? (ran.rows as Author[]) : []
-  return (author: string | null, writer: string | null): Author | undefined => {
-    const person: Author | undefined = author ? JSON.parse(author) : users.find(({ id }) => id === writer)
-    return person && person.id !== session.userId() ? person : undefined
+  const found = await database.run({ sql: 'select userID as id, username as name from user' })
+  const users = found.ok ? (found.rows as Author[]) : []
+  return (row: Row): Author | undefined => {
+    const author: Author | undefined = row.author ? JSON.parse(row.author) : users.find(({ id }) => id === row.authorId)
+    return author && author.id !== session.userId() ? author : undefined
   }
 }
 
+/** A row to upload, because its record or its files are pending. */
 export interface UploadItem {
   uploadTable: UploadTable
+  /** `GUID` of the row. */
   guid: string
+  /** Name of the record that the user sees during the upload. */
   title: string
   /** Key of the point, task or check that the row belongs to: the value in the column `groupColumn` of its table. */
   groupKey: string
-  /** The row itself is pending, not only its files. */
+  /** Whether the record itself is pending, not only its files. */
   isRecordPending: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
 }
 export async function findUploadItems(): Promise<UploadItem[]> {
   await ensureMediaTable()
-  const colleagueOf = await makeAuthorLookup()
+  const colleagueOf = await createColleagueLookup()
   const items: UploadItem[] = []
   for (const uploadTable of uploadTables) {
     const rows = await readRowsOrThrow(
-      `select t.*, ${notUploadedCondition} as changed, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(uploadTable)} as writer
+      `select t.*, ${notUploadedCondition} as isRecordPending, ${authorColumns(uploadTable)}
       from ${uploadTable.table} t where ${pendingCondition(uploadTable)} order by t.id`,
     )
     for (const row of rows)
@@ -77,8 +89,8 @@ export async function findUploadItems(): Promise<UploadItem[]> {
         guid: row.GUID,
         title: await uploadTable.title(row),
         groupKey: textOf(row[uploadTable.groupColumn]),
-        isRecordPending: Boolean(row.changed),
-        author: colleagueOf(row.author, row.writer),
+        isRecordPending: Boolean(row.isRecordPending),
+        author: colleagueOf(row),
       })
   }
   return items
@@ -87,25 +99,25 @@ export async function findUploadItems(): Promise<UploadItem[]> {
 /** Returns the number of rows with a pending upload; 0 if the phone database can't be read. */
 export async function countUploadItems(): Promise<number> {
   await ensureMediaTable()
-  const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
-  const ran = await database.batch([
-    ...trackingStatements(),
-    { sql: `select ${uploadTables.map(count).join(' + ')} as number` },
-  ])
-  return ran.ok ? ran.rows[0]!.number : 0
+  const count = (uploadTable: UploadTable) =>
+    `(select count(*) from ${uploadTable.table} t where ${pendingCondition(uploadTable)})`
+  const sql = `select ${uploadTables.map(count).join(' + ')} as number`
+  const counted = await database.batch([...trackingStatements(), { sql }])
+  return counted.ok ? counted.rows[0]!.number : 0
 }
 
 /**
- * Whether the current user has saved changes of this point, task or check on the phone that are not uploaded yet. Until
+ * Whether the current user has saved changes of a point, task or check on the phone that are not uploaded yet. Until
  * the upload, the user has to edit the record on the phone, even when online. A change on the server would conflict
- * with the upload.
+ * with the upload. `groupKey`: see `UploadItem`.
  */
 export async function hasPendingUpload(table: string, groupKey = ''): Promise<boolean> {
   if (!groupKey) return false
+  const { groupColumn } = uploadTables.find((uploadTable) => uploadTable.table === table)!
   await database.batch(changeTrackingStatements(table))
   const found = await database.run({
     sql: `select ${metadataOf(AUTHOR_TYPE)} as author from ${table} t
-      where t.${uploadTables.find((one) => one.table === table)!.groupColumn} = ? and ${notUploadedCondition} and not ${unchangedCondition(table)}`,
+      where t.${groupColumn} = ? and ${recordPendingCondition(table)}`,
     values: [groupKey],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
@@ -115,9 +127,11 @@ export async function hasPendingUpload(table: string, groupKey = ''): Promise<bo
 export const mustEditOnPhone = async (...args: Parameters<typeof hasPendingUpload>): Promise<boolean> =>
   session.mode === 'online' && hasPendingUpload(...args)
 
+/** What lists show about a point, task or check with pending uploads. */
 export interface PendingUpload {
   /** Name of the author, if that is not the current user. */
   author?: string
+  /** Why the last upload failed. */
   reason?: string
 }
 /**
@@ -127,18 +141,19 @@ export interface PendingUpload {
 export async function findPendingUploadsByRecord(): Promise<Map<string, PendingUpload>> {
   await ensureMediaTable()
   await database.batch(trackingStatements())
-  const colleagueOf = await makeAuthorLookup()
+  const colleagueOf = await createColleagueLookup()
   const pending = new Map<string, PendingUpload>()
-  for (const from of uploadTables) {
-    const ran = await database.run({
-      sql: `select t.${from.groupColumn} as of, ${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_TYPE)} as reason
-        from ${from.table} t where ${pendingCondition(from)}`,
+  for (const uploadTable of uploadTables) {
+    const { table, groupColumn } = uploadTable
+    const found = await database.run({
+      sql: `select t.${groupColumn} as groupKey, ${authorColumns(uploadTable)}, ${metadataOf(FAILURE_TYPE)} as reason
+        from ${table} t where ${pendingCondition(uploadTable)}`,
     })
-    for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {
-      const earlier = pending.get(of)
-      pending.set(of, {
-        author: earlier?.author ?? colleagueOf(author, writer)?.name,
-        reason: earlier?.reason ?? (reason ? JSON.parse(reason) : undefined),
+    for (const row of found.ok ? found.rows : []) {
+      const earlier = pending.get(row.groupKey)
+      pending.set(row.groupKey, {
+        author: earlier?.author ?? colleagueOf(row)?.name,
+        reason: earlier?.reason ?? (row.reason ? JSON.parse(row.reason) : undefined),
       })
     }
   }

@@ -1,6 +1,6 @@
 /*
  * Describes how the rows of a local table are uploaded. Each file in `tables/` exports one or more of these
- * descriptions; `upload.ts` runs them without knowing any table.
+ * descriptions; `upload.ts` and `uploadRow.ts` use them without knowing any table.
  */
 import type { Row } from '@/platform/types'
 import type { FieldLabels } from '@/record/choices'
@@ -15,8 +15,6 @@ export class UploadError extends Error {
     super(reason)
   }
 }
-/** The record was uploaded, but not all of its files. `canRetry`: the next upload tries to send the remaining files. */
-export class FilesNotUploadedError extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
 export const NOT_SAVED_ON_SERVER_MESSAGE = '服务器没有保存这条记录'
 export const OPEN_CONFLICT_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
@@ -28,8 +26,8 @@ export const deletionHint = (listName = '') => `不再需要时可以在离线�
 export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
- * Asks the user a yes/no question. Also returns `false` if the user postpones the answer. `all`: label of the button
- * that says yes to all questions of this type.
+ * Asks the user a yes/no question. Also returns `false` if the user postpones the answer. `yes`: label of the button
+ * that says yes. `all`: label of the button that says yes to all questions of this type.
  */
 export type AskUser = (text: string, yes: string, all?: string) => Promise<boolean>
 
@@ -38,6 +36,7 @@ export interface Author {
   name: string
 }
 
+/** What is known about a local row when its upload starts. */
 export interface PendingRow {
   /** The local row, including fields that have no column. */
   local: Row
@@ -66,20 +65,20 @@ export async function throwIfUnsavedInput(
     throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${pageTitle}”中打开并保存，再上传`)
 }
 
-/** The server's record for a local row. */
+/** What the server has for a local row. */
 export interface ServerRecord {
-  /**
-   * Key of the record on the server; '' if the server does not have it yet. For a check, '' means that the server
-   * already has the result.
-   */
+  /** Key of the record on the server; '' if the server does not have the record yet. */
   key: string
-  /** Server version of the record. `undefined`: the row is sent as a whole. */
+  /** Server version of the record, which the local row is merged with. `undefined`: the row is sent as a whole. */
   serverVersion?: Row
+  /** The server already has everything that the row contains, so the row is not sent. */
+  isAlreadySaved?: boolean
 }
 
 export interface UploadTable {
   /** Name of the local table. */
   table: string
+  /** Returns the name of the record that the user sees during the upload. */
   title(row: Row): string | Promise<string>
   /**
    * Column whose value is the same in all rows that belong together, also in other tables. For example, the code of
@@ -91,7 +90,7 @@ export interface UploadTable {
    * the point or task is changed whenever the status of the row changes.
    */
   listTable?: { table: string; by: string }
-  /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */
+  /** For a table with its own list on the page “离线数据”: title of the list, and the columns for name and date. */
   ownList?: { listTitle: string; name: string; date: string }
   /**
    * Tables that are uploaded first. If one of their rows can't be uploaded, rows of this table with the same value in
@@ -104,15 +103,17 @@ export interface UploadTable {
   whyReadOnly?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked for, too: the server may have saved
-   * them although the response was lost.
+   * them although the response was lost. If another point already has the code of a new point, this function also
+   * changes the code in `row.local`.
    */
   findOnServer(row: PendingRow): Promise<ServerRecord>
   /**
-   * Saves the record on the server. `serverVersion`: the record as the server has it now. Returns the row as the phone
-   * has to store it, and the `keys` of all records that the save created or changed.
+   * Saves the record on the server. `key`: see `ServerRecord`. `serverVersion`: the record as the server has it now.
+   * Returns the row as the phone has to store it, and the `keys` of all records that the save created or changed.
    */
   saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
-  /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
+  /** For tables with files: key of the record that gets the files, if no save has returned other keys. */
   recordKeyForFiles?(row: Row): string
+  /** Labels of the fields, for questions about conflicts. Without labels, the server's value is kept in a conflict. */
   fieldLabels?(): Promise<FieldLabels>
 }

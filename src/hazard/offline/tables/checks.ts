@@ -17,21 +17,22 @@ export default {
   ownList: { listTitle: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /**
-   * Looks for the check in the server's list, which contains only open checks. Returns the key '' if the server already
-   * has this result from an earlier save that got no response. Throws an error if the check already has another result.
+   * Looks for the check in the server's list, which contains only open checks. If the check is not in this list, an
+   * earlier save that got no response may have sent this result. Throws an error if the check has another result.
    */
-  async findOnServer(sending) {
-    const { local, baseVersion } = sending
+  async findOnServer(row) {
+    const { local, baseVersion } = row
     const reply = await user.getHCDataSet(hazardToken(), local.GUID)
     if (!reply?.Success) throw noResponseError()
-    const rows = Object.values(reply.Result ?? {}).flat()
-    if (rows.some((row) => [row.GUID, row.guid].includes(local.GUID))) {
-      await throwIfUnsavedInput(sending, checkForm.name!, local.GUID, '核查')
+    const openChecks = Object.values(reply.Result ?? {}).flat()
+    if (openChecks.some(({ GUID, guid }) => [GUID, guid].includes(local.GUID))) {
+      await throwIfUnsavedInput(row, checkForm.name!, local.GUID, '核查')
       return { key: local.GUID }
     }
     const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
     const sentResults = [...tried, baseVersion].filter((one) => one?.HCYJ) as Row[]
-    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT)) return { key: '' }
+    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT))
+      return { key: local.GUID, isAlreadySaved: true }
     const firstResult = sentResults[0]
     if (!firstResult) throw new UploadError('这一项已经核查过了')
     const message = alreadySavedText(decisionText(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
@@ -39,12 +40,10 @@ export default {
   },
 
   async saveOnServer(key, record) {
-    if (key) {
-      const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
-      const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
-      if (!reply) throw noResponseError()
-      if (!isAccepted(reply)) throw new UploadError(reply.Result?.message || '核查结果没有提交成功')
-    }
+    const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
+    const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
+    if (!reply) throw noResponseError()
+    if (!isAccepted(reply)) throw new UploadError(reply.Result?.message || '核查结果没有提交成功')
     return { keys: [], row: record }
   },
 } satisfies UploadTable

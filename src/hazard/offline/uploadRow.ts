@@ -1,0 +1,253 @@
+/*
+ * Uploads one row of a local table: first its record, then its files.
+ *
+ * The phone notes each step as soon as the server has confirmed it. Before the phone sends a record, it looks for that
+ * record on the server. So an upload can stop at any point, and the next upload continues from there.
+ */
+import { textOf } from '@/common/script/db/db'
+import {
+  AUTHOR_TYPE,
+  FAILURE_TYPE,
+  inWriteQueue,
+  localRecords,
+  noteAuthorStatement,
+  overwriteStatements,
+  withoutNulls,
+} from '@/common/script/db/localRecords'
+import { readMediaRows } from '@/components/m-video/localMedia'
+import { database } from '@/platform/db'
+import type { Row, Statement } from '@/platform/types'
+import { conflictChoicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
+import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
+import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
+import { moveRangesToNewCodeStatements } from './drawnRanges'
+import type { UploadItem } from './pendingUploads'
+import {
+  BASE_VERSION_TYPE,
+  deleteMetadataStatement,
+  isServerRecord,
+  readMetadata,
+  runStatementsOrThrow,
+  saveMetadataStatement,
+  UNCONFIRMED_SAVES_TYPE,
+} from './rowMetadata'
+import { uploadPendingFiles } from './sendFiles'
+import { OPEN_CONFLICT_MESSAGE, UploadError, type PendingRow } from './uploadTable'
+
+// ---- Types of metadata. Phones have stored these values, so they can't change.
+/**
+ * The keys of all records that the last save of a row created or changed on the server. Each of these records gets the
+ * files of the row.
+ */
+const SAVED_KEYS_TYPE = 'sent'
+/**
+ * Marks a row whose record is on the server, but perhaps not all of its files. These files are uploaded even if an
+ * approval has made the record read-only meanwhile.
+ */
+const FILES_PENDING_TYPE = 'half'
+/** The user's answers to some conflicts of a row, while other conflicts are still open. */
+const ANSWERS_TYPE = 'chosen'
+/** The key that the server has given to an uploaded record in place of the phone's key. */
+const NEW_KEY_TYPE = 'moved'
+
+/** Moves files to the new keys of their records. A form that is still open may add files under the old key. */
+export const moveFilesToNewKeysStatement: Statement = {
+  sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
+    where k.tbl = '${NEW_KEY_TYPE}' and k.guid = m.unifiedcode`,
+}
+
+/** A question about the conflicts of one record. */
+export interface ConflictQuestion {
+  title: string
+  choices: Choice[]
+  /** Answers that the user has given to these conflicts in an earlier upload. */
+  chosen: Chosen
+  /** Stores the answers that the user has given so far, for the next upload. */
+  storeChosen(chosen: Chosen): void
+  /** Takes one answer for each conflict. `undefined`: the user decides later. */
+  answer(answers: Stays[] | undefined): void
+}
+/** Questions and messages to the user during the upload of a row. */
+export interface UploadDialog extends Pick<PendingRow, 'askYesNo' | 'addNotice'> {
+  askAboutConflicts(question: Omit<ConflictQuestion, 'answer'>): Promise<Stays[] | undefined>
+  /** Tells the user that a part of the row was not uploaded, although the upload of the row continues. */
+  addFailure(reason: string): void
+}
+/** All that the steps of an upload need to know about the row. */
+interface RowToUpload extends UploadItem, UploadDialog, PendingRow {}
+
+/** The record has changes to upload, but is read-only on the server. */
+class ReadOnlyError extends UploadError {}
+
+/**
+ * Uploads the record of a row, then its files. Throws an `UploadError` if the record was not uploaded, or if a request
+ * got no response.
+ */
+export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise<void> {
+  const { uploadTable, guid, isRecordPending } = item
+  const row: RowToUpload = {
+    ...item,
+    ...dialog,
+    local: await readRow(uploadTable.table, guid),
+    baseVersion: await readMetadata<Row>(BASE_VERSION_TYPE, guid),
+    wasOnServer: await isServerRecord(uploadTable.table, guid),
+  }
+  const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
+
+  if (!isRecordPending) {
+    const readOnlyReason = hasFilesOfEarlierSave ? undefined : await uploadTable.whyReadOnly?.(row)
+    if (readOnlyReason) throw new UploadError(readOnlyReason)
+    return uploadFiles(row, guid)
+  }
+  const newGuid = await saveRecord(row).catch(async (error) => {
+    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier save.
+    if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFiles(row, guid)
+    throw error
+  })
+  await uploadFiles(row, newGuid)
+}
+
+// ---- Record
+const NO_FIELD_LABELS: FieldLabels = { name: () => undefined, show: (_, value) => textOf(value) }
+
+/**
+ * Saves the record of a row on the server, and stores the result on the phone. Returns the `GUID` of the row, which the
+ * save can change.
+ */
+async function saveRecord(row: RowToUpload): Promise<string> {
+  const { uploadTable, guid } = row
+  const readOnlyReason = await uploadTable.whyReadOnly?.(row)
+  const labels = (await uploadTable.fieldLabels?.()) ?? NO_FIELD_LABELS
+  const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
+
+  const { record, needsSave } = serverVersion
+    ? await mergeWithServer(row, serverVersion, readOnlyReason, labels)
+    : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
+  // If the save gets no response, the next upload needs the record as it was sent.
+  if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
+
+  const rowBefore = { ...record, GUID: guid }
+  const saved = needsSave ? await uploadTable.saveOnServer(key, record, row, serverVersion) : undefined
+  const newRow = saved?.row ?? rowBefore
+  const newGuid: string = newRow.GUID
+  const savedKeys = saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid))
+  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_TYPE, FAILURE_TYPE]
+  await overwriteRow(uploadTable.table, newRow, rowBefore, labels, (isChanged) => [
+    deleteMetadataStatement(guid, ...outdatedTypes),
+    ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
+    saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)),
+    ...(savedKeys ? [saveMetadataStatement(SAVED_KEYS_TYPE, newGuid, savedKeys)] : []),
+    ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
+    markDownloadedStatement(uploadTable.table, newGuid),
+    ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
+    ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
+  ])
+  return newGuid
+}
+
+/**
+ * Merges the phone's changes into the server version, and asks the user about conflicts. Returns the merged record, and
+ * whether it has to be saved on the server. `readOnlyReason`: why the record is read-only there.
+ */
+async function mergeWithServer(
+  row: RowToUpload,
+  serverVersion: Row,
+  readOnlyReason: string | undefined,
+  labels: FieldLabels,
+): Promise<{ record: Row; needsSave: boolean }> {
+  const { uploadTable, guid, local, baseVersion = {} } = row
+  const attempts = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
+  const { record, knownServerVersion, clashes } = merge(local, baseVersion, serverVersion, labels, attempts)
+  // Ask only about fields that a screen shows. In other fields the server's value is kept.
+  const conflicts = clashes.filter((fields) => fields.some(labels.name))
+  const choices = conflictChoicesOf(conflicts, local, serverVersion, baseVersion, labels)
+  // Report a read-only record only if something is left to send. An earlier upload may have saved everything, although
+  // it got no response.
+  if (readOnlyReason && (choices.length || changedFieldNames(record, serverVersion).length))
+    throw new ReadOnlyError(readOnlyReason)
+  if (choices.length) Object.assign(record, await resolveConflicts(row, choices, serverVersion))
+
+  // Store the merged record before the save, so that the user is not asked again if the save fails.
+  const attempt = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, labels)
+  await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, labels, () => [
+    ...moveRangesToNewCodeStatements(local, record),
+    saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
+    saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...attempts, attempt]),
+    deleteMetadataStatement(guid, ANSWERS_TYPE),
+  ])
+  const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
+  return { record, needsSave: !readOnlyReason && (hasChanges || (await needsKeysFromServer(row))) }
+}
+
+/**
+ * Whether the record has to be saved even if the server has the same values. Only the response to a save contains the
+ * keys that the pending files need.
+ */
+async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUpload): Promise<boolean> {
+  if (!wasOnServer) return true
+  if (!uploadTable.recordKeyForFiles || (await readMetadata(SAVED_KEYS_TYPE, guid))) return false
+  return (await readMediaRows(guid)).some(({ sent }) => !sent)
+}
+
+/** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */
+async function resolveConflicts(row: RowToUpload, choices: Choice[], serverVersion: Row): Promise<Row> {
+  const { guid, title, local, askAboutConflicts } = row
+  const chosen = (await readMetadata<Chosen>(ANSWERS_TYPE, guid)) ?? {}
+  const storeChosen = (answers: Chosen) => void database.batch([saveMetadataStatement(ANSWERS_TYPE, guid, answers)])
+  const answers = await askAboutConflicts({ title, choices, chosen, storeChosen })
+  if (!answers) throw new UploadError(OPEN_CONFLICT_MESSAGE)
+  const resolved: Row = {}
+  choices.forEach(({ fields, both = local }, index) => {
+    const source = { mine: local, theirs: serverVersion, both }[answers[index]!]
+    for (const field of fields) resolved[field] = source[field]
+  })
+  return resolved
+}
+
+// ---- Files
+/** Uploads the pending files of a row whose record is on the server. `guid`: the current `GUID` of the row. */
+async function uploadFiles({ uploadTable, local, addFailure }: RowToUpload, guid: string): Promise<void> {
+  const { recordKeyForFiles } = uploadTable
+  let canRetry = false
+  if (recordKeyForFiles) {
+    const savedKeys = await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)
+    const failures = await uploadPendingFiles(guid, savedKeys ?? [recordKeyForFiles(local)].filter(Boolean))
+    if (failures.length) addFailure(failures.map(({ reason }) => reason).join('；'))
+    canRetry = failures.some((failure) => failure.canRetry)
+  }
+  await runStatementsOrThrow(deleteMetadataStatement(guid, FAILURE_TYPE, ...(canRetry ? [] : [FILES_PENDING_TYPE])))
+}
+
+// ---- Local row
+async function readRow(table: string, guid: string): Promise<Row> {
+  const row = await localRecords.find(table, 'GUID', guid)
+  if (row === null) throw new UploadError('本地数据读取失败')
+  if (!row) throw new UploadError('已从手机上删除')
+  return row
+}
+
+/** Returns the record without the columns that only the phone has. */
+function withoutPhoneColumns(row: Row): Row {
+  const record = { ...row }
+  for (const column of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[column]
+  return record
+}
+
+/**
+ * Overwrites a local row with `record`. `read`: the row as the upload has read it. Changes that the user has made since
+ * then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the same
+ * transaction.
+ */
+const overwriteRow = (
+  table: string,
+  record: Row,
+  read: Row,
+  fieldGroups: FieldGroups,
+  moreStatements: (isChanged: boolean) => Statement[],
+) =>
+  inWriteQueue(async () => {
+    const current = await readRow(table, read.GUID)
+    const isChanged = changedFieldNames(current, withoutNulls(read)).length > 0
+    const merged = isChanged ? { ...mergeForSave(current, read, record, fieldGroups), GUID: record.GUID } : record
+    await runStatementsOrThrow(...overwriteStatements(table, merged, current), ...moreStatements(isChanged))
+  })
