@@ -103,10 +103,13 @@ export interface Session {
   watchSignIn(): () => boolean
   /**
    * Opens the session from a token reply, and then the home page. If the user has only renewed a valid session, their
-   * open pages stay open. `by`: the page on which the user signs in. `hash` and `typed`: the password's hash and the
-   * account name that the user typed, stored for a later offline sign-in.
+   * open pages stay open. `page`: the page on which the user signs in. `passwordHash` and `typedAccount` are stored for
+   * a later offline sign-in.
    */
-  signIn(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
+  signIn(
+    reply: Row,
+    how?: { page?: Page; passwordHash?: Promise<string | undefined>; typedAccount?: string },
+  ): Promise<void>
   /** At the start of the app: finishes a sign-out that was interrupted. */
   finishSignOut(): void
   /**
@@ -148,10 +151,10 @@ export interface Session {
    */
   waitForHazardUser(timeoutMs?: number): Promise<void>
   /**
-   * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `anyway` asks the user whether
-   * to sign out on this phone all the same.
+   * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `confirmLocalSignOut` asks the
+   * user whether to sign out on this phone all the same.
    */
-  signOut(anyway?: () => Promise<boolean>): Promise<void>
+  signOut(confirmLocalSignOut?: () => Promise<boolean>): Promise<void>
   /**
    * Closes the session after a password change: neither the old token nor the remembered password can sign in again.
    */

@@ -139,7 +139,7 @@ test('the first sign-in on a phone does not wait for the local table of users', 
 
 test('a sign-in with a password stores the user and the hash of the password on the phone, but no token', async () => {
   seen.wait = 9000
-  void session.signIn(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
+  void session.signIn(reply, { passwordHash: Promise.resolve('hash of a password'), typedAccount: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)
   expect(seen.opened).toEqual(['pages/index'])
   const storedSignIn = () => seen.kept.get('person:7')

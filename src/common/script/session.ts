@@ -1,3 +1,16 @@
+/*
+ * The session of the signed-in user. `Session` in `common/types.ts` describes each function. Five of them start a
+ * session:
+ *
+ * 1. When the app starts, `startPages` calls one of these two functions:
+ *    - `onAppRestored`, if the phone had closed the app and its pages are open again. The session continues.
+ *    - `onFreshStart`, if there are no earlier pages. This only locks the app if the token has expired.
+ * 2. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid, the
+ *    session continues and the home page opens.
+ * 3. Otherwise the user signs in: `signIn` online, `signInOffline` without a network.
+ *
+ * While pages are open, `switchTo` changes between online and offline.
+ */
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
 import { jwtDecode } from '@/core/jwt'
@@ -37,18 +50,19 @@ const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点clu
 const accessToken = () => String(storage.get('access_token'))
 
 /**
- * Marks this window as locked until a user signs in. The session itself stays, since another window may be using it.
+ * Key in `sessionStorage` that locks this window until a user signs in. The session itself stays, since another window
+ * may be using it.
  */
 const LOCKED = 'app:locked'
 function lock(): void {
   markPageOwner()
   sessionStorage.setItem(LOCKED, '1')
-  modeChanges.value++
+  modeSignal.value++
 }
 
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
-/** Makes `session.mode` reactive: each change of the mode, and each lock, increases this number. */
-const modeChanges = ref(0)
+/** `session.mode` reads this number to be reactive. Each change of the mode, and each lock, increases it. */
+const modeSignal = ref(0)
 /**
  * Number of mode changes. `chooseMode` compares it, to see whether the mode was changed while it waited for the
  * settings.
@@ -58,7 +72,7 @@ function setMode(mode: 1 | 2 | ''): void {
   modeChangeCount++
   if (mode) sessionStorage.removeItem(LOCKED)
   storage.set('isOnline', mode)
-  modeChanges.value++
+  modeSignal.value++
 }
 
 const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
@@ -98,7 +112,7 @@ async function fetchHazardRecord(account: string): Promise<UserInfo | undefined>
 }
 
 // ---- data that is fetched in the background after a sign-in
-let pendingFetch: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
+let pendingFetch: { token: string; recordStored: Promise<unknown>; allStored: Promise<boolean> } | undefined
 
 function reportStorageFull(error: unknown): false {
   if (!isStorageFull(error)) throw error
@@ -113,35 +127,35 @@ function reportStorageFull(error: unknown): false {
 function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
   if (!token) return Promise.resolve(false)
-  if (pendingFetch?.token === token) return pendingFetch.done
+  if (pendingFetch?.token === token) return pendingFetch.allStored
   const isSameSession = () => accessToken() === token
   const addHazardRecord = async () => {
     const { token: hazardToken, account } = session.user()
-    const found = hazardToken ? undefined : await (pendingRecord ?? fetchHazardRecord(account))
-    if (found && isSameSession()) storeUser({ ...session.user(), ...found })
+    const hazardRecord = hazardToken ? undefined : await (pendingRecord ?? fetchHazardRecord(account))
+    if (hazardRecord && isSameSession()) storeUser({ ...session.user(), ...hazardRecord })
   }
-  const known = addHazardRecord().catch(reportStorageFull)
-  const run = async () => {
-    await known
+  const recordStored = addHazardRecord().catch(reportStorageFull)
+  const fetchRest = async () => {
+    await recordStored
     if (!isSameSession()) return false
     const { token: hazardToken, xzqhcode, xzqhname } = session.user()
     if (!hazardToken) return false
-    const [areas, dictionaries] = await Promise.all([
+    const [region, dictionaries] = await Promise.all([
       xzqhcode && !xzqhname ? userLogin.getXZQHName(xzqhcode, hazardToken) : undefined,
       userLogin.getDataItem(hazardToken),
     ])
     if (!isSameSession()) return false
-    const name = areas?.data?.[0]?.F_AreaName
+    const name = region?.data?.[0]?.F_AreaName
     if (name) storeUser({ ...session.user(), xzqhname: name })
     return storeDictionaries(dictionaries?.data)
   }
-  const done = run()
+  const allStored = fetchRest()
     .catch(reportStorageFull)
     .finally(() => {
-      if (pendingFetch?.done === done) pendingFetch = undefined
+      if (pendingFetch?.allStored === allStored) pendingFetch = undefined
     })
-  pendingFetch = { token, known, done }
-  return done
+  pendingFetch = { token, recordStored, allStored }
+  return allStored
 }
 
 /**
@@ -164,7 +178,7 @@ const isTokenValid = (token: string): boolean => {
  * Returns the hazard fields that this phone stored at an earlier sign-in of the user. They are used if the hazard side
  * is down.
  */
-const storedHazardFields = (user_id: unknown) =>
+const readStoredHazardFields = (user_id: unknown) =>
   import('./localUser').then((localUser) => localUser.readStoredHazardFields(user_id))
 
 /**
@@ -177,16 +191,16 @@ async function chooseMode(): Promise<void> {
   setMode(online ? 1 : 2)
   if (online) return fetchHazardDataInBackground()
   if (!hasDictionaries()) void loadShippedDictionaries()
-  const decision = modeChangeCount
+  const countAtDecision = modeChangeCount
   // If the settings are loaded later, go online, unless the mode was changed meanwhile.
-  void settings.then((found) => {
-    if (found && decision === modeChangeCount) void session.switchTo('online')
+  void settings.then((loaded) => {
+    if (loaded && countAtDecision === modeChangeCount) void session.switchTo('online')
   })
 }
 
 export const session: Session = {
   get mode() {
-    return (modeChanges.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
+    return (modeSignal.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
   },
   user: () => storage.get<UserInfo>('userInfo') || {},
   userId() {
@@ -204,15 +218,15 @@ export const session: Session = {
   hazardCredentials: (): Credentials => ({ token: session.user().token ?? '' }),
 
   watchSignIn() {
-    const last = storage.get(SIGNED_IN)
-    return () => storage.get(SIGNED_IN) === last
+    const signInBefore = storage.get(SIGNED_IN)
+    return () => storage.get(SIGNED_IN) === signInBefore
   },
 
-  async signIn(reply, { by, hash, typed = reply.account } = {}) {
+  async signIn(reply, { page, passwordHash, typedAccount = reply.account } = {}) {
     const hadEarlierUser = Boolean(storage.get('user_id'))
     // If the session is still valid, the user signs in again only to store their password for offline work. Their open
     // pages then stay open.
-    const routeBelow = by?.pageBelow()?.route
+    const routeBelow = page?.pageBelow()?.route
     const keepsPages =
       !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
@@ -220,40 +234,40 @@ export const session: Session = {
       // From here on the user is signed in. The steps below only add data to the session.
       setMode(1)
       markSignIn()
-      storage.set('byCode', !hash)
+      storage.set('byCode', !passwordHash)
       storeUser({ ...reply })
     } catch (error) {
       storage.remove('access_token')
       throw error
     }
-    const isLast = session.watchSignIn()
-    const passwordSaved = hash?.then(async (hash) => {
-      if (hash) await recentSignIns.save({ ...reply, ...(isLast() && session.user()) }, hash, typed)
+    const isLatestSignIn = session.watchSignIn()
+    const passwordSaved = passwordHash?.then(async (hash) => {
+      if (hash) await recentSignIns.save({ ...reply, ...(isLatestSignIn() && session.user()) }, hash, typedAccount)
     })
     const passwordSavedInTime = passwordSaved && withTimeout(HAZARD_TIMEOUT_MS, passwordSaved)
-    const record = fetchHazardRecord(reply.account)
+    const hazardRecord = fetchHazardRecord(reply.account)
     // Start these requests before the waits below. Pages that need the same data meanwhile share these requests.
-    const completed = fetchHazardData(record)
+    const hazardDataStored = fetchHazardData(hazardRecord)
     if (passwordSaved)
-      void Promise.all([passwordSaved, completed])
+      void Promise.all([passwordSaved, hazardDataStored])
         .then(() => import('./localUser'))
         .then((localUser) => localUser.copyRecentSignInsToTable())
         .catch(() => undefined) // the next start tries again
     // Don't read the local table of users on a new phone: the phone database is still downloading, and contains no user
     // yet.
-    const storedFields = hadEarlierUser ? storedHazardFields(reply.user_id) : undefined
-    const fallback = (await withTimeout(HAZARD_TIMEOUT_MS, record))
+    const storedFieldsRead = hadEarlierUser ? readStoredHazardFields(reply.user_id) : undefined
+    const storedFields = (await withTimeout(HAZARD_TIMEOUT_MS, hazardRecord))
       ? undefined
-      : storedFields && (await withTimeout(HAZARD_TIMEOUT_MS, storedFields))
+      : storedFieldsRead && (await withTimeout(HAZARD_TIMEOUT_MS, storedFieldsRead))
     await passwordSavedInTime
     // Stop if the user did not want to wait, and has signed in offline meanwhile.
-    if (!isLast()) return
-    if (fallback && !session.user().token) storeUser({ ...reply, ...fallback })
-    // The user may have opened another page meanwhile, such as the registration. `by.relaunch` waits until the user has
-    // left that page.
-    const from = by?.ref.alive ? by : pages
-    if (keepsPages) by?.back()
-    else from.relaunch(HOME)
+    if (!isLatestSignIn()) return
+    if (storedFields && !session.user().token) storeUser({ ...reply, ...storedFields })
+    // The user may have opened another page meanwhile, such as the registration. `page.relaunch` waits until the user
+    // has left that page.
+    const openPages = page?.ref.alive ? page : pages
+    if (keepsPages) page?.back()
+    else openPages.relaunch(HOME)
     setTimeout(() => bus.emit('onlineSessionStarted'), 500)
   },
 
@@ -314,9 +328,9 @@ export const session: Session = {
 
   async signInOffline(account, password) {
     const { findLocalUser } = await import('./localUser')
-    const isLast = session.watchSignIn()
+    const isLatestSignIn = session.watchSignIn()
     const user = await findLocalUser(account, password)
-    if (!user || !isLast()) return false
+    if (!user || !isLatestSignIn()) return false
     // Delete the previous user's token, which would sign that user in at the next start.
     if (String(storage.get('user_id')) !== String(user.user_id)) {
       storage.set('access_token', '')
@@ -335,7 +349,7 @@ export const session: Session = {
   async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
     void fetchHazardData()
-    await withTimeout(timeout, Promise.resolve(pendingFetch?.known))
+    await withTimeout(timeout, Promise.resolve(pendingFetch?.recordStored))
   },
 
   async hazardReady() {
@@ -344,7 +358,7 @@ export const session: Session = {
     return (await withTimeout(HAZARD_TIMEOUT_MS, fetchHazardData())) ?? false
   },
 
-  async signOut(anyway) {
+  async signOut(confirmLocalSignOut) {
     if (session.mode === 'online') {
       markSignOutStarted()
       const response = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.trainingCredentials()))
@@ -352,7 +366,7 @@ export const session: Session = {
       // this doesn't matter.
       if (!response?.success && accessToken()) {
         messages.toast(response?.message ?? '退出登录失败!', { at: 'bottom' })
-        if (!(await anyway?.())) return storage.remove(SIGN_OUT_STARTED)
+        if (!(await confirmLocalSignOut?.())) return storage.remove(SIGN_OUT_STARTED)
       }
     }
     closeSession()
