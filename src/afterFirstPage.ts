@@ -39,7 +39,7 @@ async function resumePendingWork(): Promise<void> {
   void movePendingRanges()
   const { offerToResumeDownloads } = await import('./hazard/offline/resumeDownloads')
   void offerToResumeDownloads(messages, (route) => pages.push(route))
-  const { resumeUploads } = await import('./components/m-video/attachments')
+  const { resumeUploads } = await import('./components/m-video/resumeUploads')
   await resumeUploads(messages)
 }
 

@@ -2,7 +2,8 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
-import { resumeUploads, useAttachments } from './attachments'
+import { useAttachments } from './attachments'
+import { resumeUploads } from './resumeUploads'
 
 const network = vi.hoisted(() => ({
   isGood: false,
@@ -68,11 +69,11 @@ const toast = vi.fn()
 const messages = { toast, dialog: ({ text }: Row) => dialogText(text) } as unknown as Messages
 const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
 /** Adds one photo and saves it for one or more records. */
-async function save(name: string, ...owners: string[]) {
+async function save(name: string, ...recordKeys: string[]) {
   const media = useAttachments(() => {}, messages)
   await media.load('')
   media.add('n', [photo(name)])
-  await Promise.all(owners.map((owner) => media.assign(owner)))
+  await media.assign(recordKeys)
   return media
 }
 beforeEach(async () => {
@@ -195,7 +196,7 @@ test('if a video is too large, the phone keeps it until its record is saved and 
   expect(phone.files).toContain('_doc/waiting/video')
   // The save shows the text of the toast again, in a message that the user has to confirm.
   showAnywhere.mockResolvedValue(true)
-  await Promise.all(['a', 'b'].map((owner) => media.assign(owner)))
+  await media.assign(['a', 'b'])
   expect([network.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
   expect(showAnywhere).toHaveBeenCalledTimes(1)
 })

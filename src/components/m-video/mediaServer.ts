@@ -44,9 +44,10 @@ export const findGroup = <G extends { nodeName: string }>(name: string, groups: 
   groups.at(-1)
 
 /** Describes the assignment of a file to a record, as the media server expects it. */
-export const toMediaBindingDto = (
-  fileinfoguid: string,
-  nodeid: string,
-  belongobjectid: string,
-  guid: string | null = null,
-): MediaBindingDto => ({ guid, nodeid, moduleid: systemConfig.nisjbrhc, belongobjectid, fileinfoguid })
+export const toMediaBindingDto = (fileinfoguid: string, nodeid: string, belongobjectid: string): MediaBindingDto => ({
+  guid: null,
+  nodeid,
+  moduleid: systemConfig.nisjbrhc,
+  belongobjectid,
+  fileinfoguid,
+})

@@ -14,13 +14,13 @@ import { movePendingRanges } from '@/common/hazard/moveRanges'
 import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
 import { createTableStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
-import { assignPendingAttachments } from '@/components/m-video/attachments'
 import {
   MEDIA_CATEGORIES,
   insertMediaStatement,
   ensureMediaTable,
   SURVEY_MEDIA_TYPE,
 } from '@/components/m-video/localMedia'
+import { assignPendingAttachments } from '@/components/m-video/resumeUploads'
 import { patrolResultOptions } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
 import { toPhoneRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'

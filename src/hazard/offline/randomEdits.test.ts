@@ -246,7 +246,8 @@ vi.mock('@/common/script/sessionExpired', () => ({
 const { database } = await import('@/platform/db')
 const { noteAuthorStatement, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { resumeUploads, useAttachments } = await import('@/components/m-video/attachments')
+const { useAttachments } = await import('@/components/m-video/attachments')
+const { resumeUploads } = await import('@/components/m-video/resumeUploads')
 const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
@@ -667,7 +668,7 @@ const Files = {
       const { groups, load, add, remove, assign, waiting, resume } = useAttachments(() => noteFileChange())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
-      registerFileList('', { ...list, assign: (key, only) => void assign(key, only) })
+      registerFileList('', { ...list, assign: (keys, only) => void assign(keys, only) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => waiting().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)

@@ -8,10 +8,11 @@ import { allRows, type FormTable } from './table'
 
 /** A list of files in a form, such as the photos and videos of a survey. */
 export interface RecordFiles {
-  /** Assigns the waiting files to the saved record with this key. `only` selects some of these files. */
-  assign(key: string, only?: (file: PendingAttachment) => boolean): void
+  /** Assigns the waiting files to the saved records with these keys. `only` selects some of these files. */
+  assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): void
   /** Number of files that belong to no record until the form is saved. */
   waiting(): number
+  /** Returns the waiting files that are sent to the server, not stored on the phone with the record. */
   waitingOnline(): PendingAttachment[]
   resume(files: PendingAttachment[]): void
 }
@@ -25,44 +26,45 @@ export function createFormFiles(table: FormTable, record: Row) {
   const lists = new Map<string, RecordFiles>()
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   const pathFields = allRows(table).flatMap((row) => (row.kind === 'own' && row.photo ? [row.field] : []))
-  const photosIn = (of: Row) => photoFields.flatMap((field) => (of[field] ?? []) as StoredFile[])
+  const photosIn = (values: Row) => photoFields.flatMap((field) => (values[field] ?? []) as StoredFile[])
   const waitingOnline = (): Waiting[] =>
     [...lists].flatMap(([of, list]) => list.waitingOnline().map((file) => (of ? { ...file, of } : file)))
 
   return {
     lists,
-    hasPhotos: (of: Row) => photosIn(of).length > 0 || pathFields.some((field) => !!of[field]),
+    hasPhotos: (values: Row) => photosIn(values).length > 0 || pathFields.some((field) => !!values[field]),
     waiting: () => [...lists.values()].reduce((sum, list) => sum + list.waiting(), 0),
     waitingOnline,
     resume: (waiting: Waiting[]) =>
-      lists.forEach((list, name) =>
-        list.resume(waiting.flatMap(({ of = '', ...file }) => (of === name ? [file] : []))),
+      lists.forEach((list, keyField) =>
+        list.resume(waiting.flatMap(({ of = '', ...file }) => (of === keyField ? [file] : []))),
       ),
-    assign: (keys: string[], saved: Row, only?: (file: PendingAttachment) => boolean) =>
-      lists.forEach((list, name) =>
-        (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.assign(key, only)),
-      ),
+    /** Assigns the files of the lists to the saved records. `saved`: the fields of the form after the save. */
+    assign: (recordKeys: string[], saved: Row) =>
+      lists.forEach((list, keyField) => {
+        const keys = (keyField ? [String(saved[keyField] ?? '')] : recordKeys).filter(Boolean)
+        if (keys.length) list.assign(keys)
+      }),
     /** Returns the names of the current files. A later save recognises the files by these names. */
     fileNames: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
 
     /** Removes photos from the record before it is sent: the outbox uploads them separately. */
     withoutPhotos: (method: SaveMethod): SaveMethod => ({
       ...method,
-      save: (record, saving) =>
-        method.save(
-          Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field))),
-          saving,
-        ),
+      save(record, saving) {
+        const otherFields = Object.entries(record).filter(([field]) => !photoFields.includes(field))
+        return method.save(Object.fromEntries(otherFields), saving)
+      },
     }),
-    async sendPhotos(target: FormStore['photoTarget'], [recordKey = '']: string[], chosen = photosIn(record)) {
-      if (target && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner: recordKey, ...target })))
+    async sendPhotos(target: FormStore['photoTarget'], [recordKey = '']: string[], photos = photosIn(record)) {
+      if (target && photos.length) await addToOutbox(photos.map((file) => ({ file, owner: recordKey, ...target })))
     },
     /**
-     * For an earlier, unconfirmed save that has created a separate record (`key`): moves the files that were sent with
-     * that save (`names`) from the current record to the separate record.
+     * For an earlier, unconfirmed save that has created a separate record: moves the files that were sent with that
+     * save (`names`) from the current record to the separate record.
      */
     async moveSentFiles(target: FormStore['photoTarget'], recordKey: string, names: string[]) {
-      lists.forEach((list) => list.assign(recordKey, (file) => namesOf(file).some((name) => names.includes(name))))
+      lists.forEach((list) => list.assign([recordKey], (file) => namesOf(file).some((name) => names.includes(name))))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)
       for (const field of photoFields)
@@ -70,7 +72,7 @@ export function createFormFiles(table: FormTable, record: Row) {
       await this.sendPhotos(target, [recordKey], earlier)
     },
     /** Deletes the photos in the fields of a discarded record from the phone's storage. */
-    deletePhotos: (from: Row) =>
-      deletePendingAttachments(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
+    deletePhotos: (discarded: Row) =>
+      deletePendingAttachments(photosIn(discarded).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
   }
 }

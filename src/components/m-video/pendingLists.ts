@@ -1,0 +1,51 @@
+/* Lists of files that belong to a saved record, but are not assigned to it on the server yet. Each save stores its own
+   list on the phone, so that the app can continue the upload after a restart. */
+import { session } from '@/common/script/session'
+import { NewGuid } from '@/core/ids'
+import { files } from '@/platform/files'
+import { kept } from '@/platform/kept'
+import type { PendingAttachment } from './attachments'
+
+/** Keep this text and `SAVE_SEPARATOR`: phones have stored lists under such keys. */
+const KEY_PREFIX = 'binding:'
+/** In a storage key, separates the record key from the random id of a save. */
+export const SAVE_SEPARATOR = ':note:'
+export const storageKeyOf = (recordKey: string) => `${KEY_PREFIX}${session.userId()}:${recordKey}`
+export const newStorageKey = (recordKey: string) => storageKeyOf(recordKey) + SAVE_SEPARATOR + NewGuid()
+
+export const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
+export const writeList = (key: string, list: PendingAttachment[]) =>
+  list.length ? kept.setShort(key, list) : kept.remove(key)
+
+/** Storage keys of the running uploads. Only the upload itself changes its list. */
+export const activeKeys = new Set<string>()
+/** For each running upload, a function that stores its current list. */
+export const listWriters = new Set<() => void>()
+export const updateActiveLists = () => listWriters.forEach((write) => write())
+
+/** Files that the user has deleted since the app started. A running upload must not assign them to a record. */
+const deletedFiles: PendingAttachment[] = []
+export const isDeleted = (file: PendingAttachment) =>
+  deletedFiles.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
+
+/** Removes a file that the user has deleted from all lists. */
+export async function removeFromLists(file: PendingAttachment): Promise<void> {
+  deletedFiles.push(file)
+  updateActiveLists()
+  for (const key of await kept.keys(KEY_PREFIX)) {
+    const list = await readList(key)
+    const remaining = list.filter((one) => !isDeleted(one))
+    if (remaining.length < list.length && !activeKeys.has(key)) await writeList(key, remaining)
+  }
+}
+
+export const deleteCopy = (file: PendingAttachment) => void (file.kept && files.remove(file.kept))
+/**
+ * Deletes the phone's copies of files that the server has. One save can create several records with the same files, so
+ * a copy stays while the list of another record still needs it. `ownKey`: storage key of the list that is finished.
+ */
+export async function deleteCopies(uploaded: PendingAttachment[], ownKey: string): Promise<void> {
+  const otherKeys = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
+  const notUploaded = (await Promise.all(otherKeys.map(readList))).flat().filter(({ fileKey }) => !fileKey)
+  for (const file of uploaded) if (!notUploaded.some((one) => one.kept === file.kept)) deleteCopy(file)
+}

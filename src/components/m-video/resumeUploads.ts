@@ -1,0 +1,73 @@
+/* Uploads files and assigns them to their saved record without a page, for example after a restart of the app. */
+import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingFiles'
+import { kept } from '@/platform/kept'
+import type { Messages } from '@/platform/types'
+import { useAttachments, type PendingAttachment } from './attachments'
+import { activeKeys, readList, SAVE_SEPARATOR, storageKeyOf, writeList } from './pendingLists'
+
+/** Merges several stored lists into the first one, and returns the files. */
+async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
+  const firstList = await readList(first)
+  if (!others.length) return firstList
+  const merged = [...firstList, ...(await Promise.all(others.map(readList))).flat()]
+  // If the phone is too full to store the merged list, the other lists are merged next time.
+  if (!(await kept.set(first, merged))) return firstList
+  await Promise.all(others.map(kept.remove))
+  return merged
+}
+
+/**
+ * Returns the files of a stored list that can still be uploaded. Reports files that the phone has lost in one message,
+ * and removes them from the list.
+ */
+async function withoutLost(key: string, stored: PendingAttachment[], messages: Messages): Promise<PendingAttachment[]> {
+  const isLost = await Promise.all(
+    stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isFileMissing(path))),
+  )
+  const lostFiles = stored.filter((_, n) => isLost[n])
+  if (!lostFiles.length) return stored
+  const remaining = stored.filter((_, n) => !isLost[n])
+  if (await writeList(key, remaining)) showMissingFilesMessage(messages, lostFiles)
+  return remaining
+}
+
+/**
+ * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
+ * one record, the app still tries the files of the other records, but does not ask the user again.
+ */
+export async function resumeUploads(messages: Messages): Promise<void> {
+  const userPrefix = storageKeyOf('')
+  const allKeys = await kept.keys(userPrefix)
+  // Don't ask the user while another upload is running: that upload asks about its own failures.
+  let canAsk = !activeKeys.size
+  const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
+  for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
+    const listKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeKeys.has(key))
+    for (const key of listKeys) activeKeys.add(key)
+    const [first = ''] = listKeys
+    const stored = await mergeLists(listKeys)
+    // Upload nothing if another user has signed in meanwhile.
+    const pending = userPrefix === storageKeyOf('') ? await withoutLost(first, stored, messages) : []
+    if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
+    for (const key of listKeys) activeKeys.delete(key)
+  }
+}
+
+/**
+ * Assigns pending files to a saved record. By default, all calls for one record use the same storage key: if a file is
+ * passed twice, it is still stored only once. `canAsk`: whether the user is asked to retry after a failure. Returns
+ * `false` if a file is still pending.
+ */
+export function assignPendingAttachments(
+  pending: PendingAttachment[],
+  recordKey: string,
+  messages: Messages,
+  listKey = storageKeyOf(recordKey),
+  canAsk = true,
+): Promise<boolean> {
+  // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
+  const ignore = () => {}
+  const media = useAttachments(ignore, messages, ignore)
+  media.resume(pending)
+  return media.assign([recordKey], undefined, () => listKey, canAsk)
+}
