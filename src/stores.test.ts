@@ -13,7 +13,7 @@ import { landslipForm } from '@/hazard/forms/landslip'
 import { checkForm, checkStore } from '@/hazard/review/checkForm'
 import { decisionForm, decisionStore } from '@/hazard/review/decision'
 import { sourceAndTargetForPage } from '@/hazard/survey/surveyRecords'
-import { surveyStore } from '@/hazard/survey/surveyStore'
+import { serverSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import {
   consultationForm,
   consultationStore,
@@ -203,7 +203,7 @@ const pages: { [name: string]: Page } = {
   survey: {
     open(saved) {
       const source: Query = saved ? { sjly: '3', sjlyid: saved.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
-      return [landslipForm, surveyStore(landslipForm, sourceAndTargetForPage(source, true), true)]
+      return [landslipForm, serverSurveyStore(landslipForm, sourceAndTargetForPage(source, true))]
     },
     fields: ['TEAM', 'SURVEYHEADER'],
     begins: { UNIFIEDCODE: '1', DISASTERUNITNAME: '青龙嘴' },

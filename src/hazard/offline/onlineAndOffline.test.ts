@@ -35,8 +35,9 @@ import { checkForm, checkStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
 import { patrolStore } from '../review/patrolStore'
 import { loadSurveyFormTable } from '../survey/loadSurveyTable'
+import { phoneSurveyStore } from '../survey/phoneSurveyStore'
+import { serverSurveyStore } from '../survey/serverSurveyStore'
 import { sourceAndTargetForPage } from '../survey/surveyRecords'
-import { surveyStore } from '../survey/surveyStore'
 import type { SurveyTable } from '../survey/table'
 import { localRowsFromServerData } from './planRows'
 import { updateLocalRanges } from './localCopies'
@@ -211,10 +212,11 @@ const pointOf = ({ kind }: SurveyTable) =>
 function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
   const { SJLY: sjly, SJLYID: sjlyid, UNIFIEDCODE } = pointOf(form)
   const opened = query ?? { sjly, sjlyid, UNIFIEDCODE }
+  const storeOf = (online: boolean) => (online ? serverSurveyStore : phoneSurveyStore)
   return {
     hasNoLocalCopy: !!query,
     download: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
-    edit: (online) => fillIn(typed, form, surveyStore(form, sourceAndTargetForPage(opened, online), online)),
+    edit: (online) => fillIn(typed, form, storeOf(online)(form, sourceAndTargetForPage(opened, online))),
   }
 }
 for (const form of forms) {

@@ -263,7 +263,8 @@ const { countUploadItems, hasPendingUpload } = await import('@/hazard/offline/pe
 const { kindByName } = await import('@/hazard/kinds')
 const { patrolStore } = await import('@/hazard/review/patrolStore')
 const { sourceAndTargetForPage } = await import('@/hazard/survey/surveyRecords')
-const { surveyStore } = await import('@/hazard/survey/surveyStore')
+const { phoneSurveyStore } = await import('@/hazard/survey/phoneSurveyStore')
+const { serverSurveyStore } = await import('@/hazard/survey/serverSurveyStore')
 
 // ---- The record
 interface RecordType {
@@ -289,10 +290,9 @@ const survey: RecordType = {
   fields: ['TEAM', 'SURVEYHEADER', 'WHXMS'],
   of: ['UNIFIEDCODE', CODE],
   store: (online, isNew) =>
-    surveyStore(
+    (online ? serverSurveyStore : phoneSurveyStore)(
       { kind: landslip, sections: rowsOf(survey.fields), checks: [] },
       sourceAndTargetForPage(isNew ? { PROJECTID: 'p' } : source(), online),
-      online,
     ),
   copyToPhone: (record) => copySurveyToPhone(landslip, record, source(), source()),
 }

@@ -10,8 +10,6 @@ export interface HostKeys {
   MODIFYTYPE?: string
   /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
-  /** Draft key of the patrol that the survey belongs to. */
-  patrolDraftKey?: string
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */

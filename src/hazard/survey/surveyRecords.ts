@@ -1,5 +1,6 @@
+/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. */
 import type { Query, Row } from '@/platform/types'
-import type { RecordSource } from '../records'
+import type { RecordFamily, RecordSource } from '../records'
 
 /** Settings that an embedded survey form gets from its host page. */
 export interface HostSettings {
@@ -10,6 +11,8 @@ export interface HostSettings {
   origin?: string
   /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
+  /** Draft key of the patrol that the survey belongs to. */
+  patrolDraftKey?: string
 }
 
 export interface SurveyRecords {
@@ -19,6 +22,8 @@ export interface SurveyRecords {
   target: RecordSource
   /** Values for a new record, which the previous page passes in the query. */
   preset: Row
+  /** Draft key of the patrol that the survey belongs to. */
+  patrolDraftKey?: string
 }
 
 const withoutUndefined = (row: Row): Row =>
@@ -46,20 +51,32 @@ export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords
  */
 export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
+  const others = { preset: {}, patrolDraftKey: host.patrolDraftKey }
   if (DECLAREID) {
     const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
-    return { source, target: source, preset: {} }
+    return { source, target: source, ...others }
   }
   const source: RecordSource = { UNIFIEDCODE }
   if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
-  const patrol = online && host.origin
-  return { source: UNIFIEDCODE ? source : undefined, target: patrol ? { ...source, sjly: '2' } : source, preset: {} }
+  const target = online && host.origin ? { ...source, sjly: '2' } : source
+  return { source: UNIFIEDCODE ? source : undefined, target, ...others }
 }
 
 /**
- * Returns the draft keys of a survey, which are the same online and offline. A draft key consists of the point's code,
- * the data source, and the key of the record in that source. If the record was created on the phone, its draft may
- * still have an earlier draft key, without the last part.
+ * Returns the draft keys of a survey that is new or belongs to a patrol: first the current key, then earlier keys. Other
+ * surveys have these keys only until their record is loaded: see `surveyDraftKeys`.
+ */
+export function newSurveyDraftKeys(family: RecordFamily, { target, preset, patrolDraftKey }: SurveyRecords): string[] {
+  const name = patrolDraftKey || target.sjlyid || target.UNIFIEDCODE
+  if (name) return [`${family}:${name}`]
+  // The user may have begun the new point without a project. Then the key of its draft contains no project.
+  return [...new Set([`${family}:new ${preset.F_PROJECTID ?? ''}`, `${family}:new `])]
+}
+
+/**
+ * Returns the draft keys of an existing survey, which are the same online and offline. A draft key consists of the
+ * point's code, the data source, and the key of the record in that source. If the record was created on the phone, its
+ * draft may still have an earlier draft key, without the last part.
  */
 export function surveyDraftKeys(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''

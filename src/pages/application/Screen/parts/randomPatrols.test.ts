@@ -21,7 +21,7 @@ import { findSaveBlocker, patrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
 import { kindByName } from '@/hazard/kinds'
 import { sourceAndTargetForEmbedded } from '@/hazard/survey/surveyRecords'
-import { surveyStore } from '@/hazard/survey/surveyStore'
+import { serverSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
 import type { SurveyTable } from '@/hazard/survey/table'
 import { createForm, type Form } from '@/record/form/engine'
@@ -377,7 +377,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       formOf('survey', () => {
         const host = { ...point, origin: 'st', DECLAREID: storedParts.DECLAREGUID }
         const keys = () => ({ ...host, ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID })
-        return [SURVEY, surveyStore(SURVEY, sourceAndTargetForEmbedded(host, true), true, keys)]
+        return [SURVEY, serverSurveyStore(SURVEY, sourceAndTargetForEmbedded(host, true), keys)]
       })
 
     const saved = new Set<Form>()

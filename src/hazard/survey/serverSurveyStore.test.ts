@@ -6,7 +6,7 @@ import { outcomeOf } from '@/record/form/store'
 import { landslipForm } from '../forms/landslip'
 import { sourceAndTargetForPage } from './surveyRecords'
 import { PLACE_FIELD_GROUPS, withUnifiedCode } from './placeFields'
-import { surveyStore } from './surveyStore'
+import { serverSurveyStore } from './serverSurveyStore'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
@@ -28,7 +28,7 @@ test('if a save with a wrong county got no response, the user can still correct 
     return isLost ? outcomeOf(undefined) : { ok: true, keys: ['k'] }
   })
   const opening = sourceAndTargetForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
-  const form = createForm({ ...landslipForm, together: PLACE_FIELD_GROUPS }, surveyStore(landslipForm, opening, true))
+  const form = createForm({ ...landslipForm, together: PLACE_FIELD_GROUPS }, serverSurveyStore(landslipForm, opening))
   await form.load('')
   Object.assign(form.record, withUnifiedCode(form.record, region('510182', '彭州市')))
   await form.save()
@@ -50,7 +50,7 @@ test.each([
   vi.mocked(findUnconfirmedSurveyOnServer).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
   const form = createForm(
     landslipForm,
-    surveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true), true),
+    serverSurveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true)),
   )
   await form.load('g')
   Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })

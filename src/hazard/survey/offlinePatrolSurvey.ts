@@ -1,9 +1,9 @@
 /*
- * The survey form of a patrol while the phone is offline. The survey belongs to the patrol's declaration (the request
- * to change the hazard point), and a declaration can only be saved online. Until then, the phone stores the user's
- * input as a draft for the declaration. The phone stores the photos under a separate key, which the draft contains.
+ * The survey of an existing point while its patrol is filled in offline. The survey belongs to the declaration of the
+ * patrol, and a declaration can only be saved online. Until then, the phone stores the user's input as a draft for the
+ * declaration. The phone stores the photos under a separate key, which the draft contains.
  *
- * The form shows the local copy of the point together with the draft. The copy itself stays unchanged, unless the
+ * The form shows the local copy of the survey together with the draft. The local copy itself stays unchanged, unless the
  * phone has no room for the draft.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
@@ -27,12 +27,16 @@ interface Settings {
 }
 export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
   const isOfflineSurvey = () => !!photoKey && form.onPhone() && !form.opened.value.isNew
-  const saveDraft = async (typed: DraftInput = { fields: {} }, saved = false): Promise<boolean> =>
-    isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), typed, saved))
+  /**
+   * Adds input and the current photos to the draft for the declaration. `isSaved`: the input counts as saved offline.
+   * Returns `false` if there is no such draft, or if the phone has no room for it.
+   */
+  const addToDraft = async (input: DraftInput = { fields: {} }, isSaved = false): Promise<boolean> =>
+    isOfflineSurvey() && !!(await form.addToDraftOf(declarationStore(), input, isSaved))
 
   return {
-    /** Returns the local copy of the point, with the patrol's draft applied. */
-    async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
+    /** Adds the input of the draft to a local copy that was just read. */
+    async withDraft(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photoKey || !found?.record || found.isNew) return found
       // Don't apply the drafts again if the form was already open when the network was lost: the form already shows
       // their input.
@@ -40,15 +44,16 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
       return { ...found, key: photoKey, record, staysOnPhone: drafts.length > 0 }
     },
-    photographed: () => void saveDraft(),
+    /** Call this when a photo was added or deleted. */
+    updatePhotos: () => void addToDraft(),
     /** Saves the survey as a part of the patrol. */
     save: (): Promise<Outcome> =>
       form.Savedata((own) => ({
         ...own,
         async save(record, saving) {
           if (!isOfflineSurvey()) return own.save(record, saving)
-          if (await saveDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
-          // If the phone has no room for the draft, the survey is saved in the local copy of the point.
+          if (await addToDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
+          // If the phone has no room for the draft, the survey is saved in the local copy.
           await moveLocalMedia(photoKey, String(record.GUID))
           return own.save(record, saving)
         },
@@ -60,7 +65,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
     async toDeclaration(): Promise<void> {
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
-      if (!(await saveDraft(form.typedSoFar()))) return
+      if (!(await addToDraft(form.typedSoFar()))) return
       await form.deleteDraft()
       restoreWithoutAsking(page)
       recreate()
@@ -73,7 +78,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
         await form.discardDraftsOf(declarationStore())
       // Update the draft for the declaration. If that draft contained only the photos that are discarded now, the draft
       // is deleted.
-      await saveDraft()
+      await addToDraft()
     },
   }
 }
