@@ -54,25 +54,21 @@ export const SURVEY_MEDIA_TYPE = 'landslip'
 export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
 /**
- * Assigns files to a record. `rows` are already in the table. `waited` are files that were added online; each of them
+ * Assigns files to a record. `rows` are already in the table. `pending` are files that were added online; each of them
  * gets a new row, unless `rows` already has the file.
  */
-export async function assignFiles(rows: Row[], waited: PendingAttachment[], recordKey: string): Promise<void> {
-  if (!rows.length && !waited.length) return
+export async function assignFiles(rows: Row[], pending: PendingAttachment[], recordKey: string): Promise<void> {
+  if (!rows.length && !pending.length) return
   await ensureMediaTable()
   const knownFiles = rows.map(fileLocation)
   await database.batch([
     ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [recordKey, id] })),
-    ...waited
+    ...pending
       .filter((file) => fileLocation(file) && !knownFiles.includes(fileLocation(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
         const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
-        return insertMediaStatement(category, recordKey, SURVEY_MEDIA_TYPE, {
-          path: kept,
-          ext,
-          fileName: name,
-          fileKey,
-        })
+        const media = { path: kept, ext, fileName: name, fileKey }
+        return insertMediaStatement(category, recordKey, SURVEY_MEDIA_TYPE, media)
       }),
   ])
 }
@@ -120,10 +116,10 @@ export async function deleteMediaOfRecord(recordKey: string): Promise<void> {
   if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
 
-export const deletePendingAttachments = (waited: PendingAttachment[]) =>
-  Promise.all(waited.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
+export const deletePendingAttachments = (pending: PendingAttachment[]) =>
+  Promise.all(pending.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
 
 /** Assigns the files of a record to the record's new key. */
-export async function moveLocalMedia(from: string, to: string): Promise<void> {
-  await database.run({ sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [to, from] })
+export async function moveLocalMedia(oldKey: string, newKey: string): Promise<void> {
+  await database.run({ sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [newKey, oldKey] })
 }

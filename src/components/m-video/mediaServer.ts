@@ -1,4 +1,4 @@
-/* Uploads a file to the media server and describes its assignment to a record. */
+/* Uploads a file to the media server, and describes the request that assigns the file to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import { headersFor, parseRecord } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
@@ -43,7 +43,7 @@ export const findGroup = <G extends { nodeName: string }>(name: string, groups: 
   groups.find(({ nodeName }) => nodeName.includes(name)) ??
   groups.at(-1)
 
-/** Describes the assignment of a file to a record, as the media server expects it. */
+/** Returns what the media server expects in a request that assigns a file to a record. */
 export const toMediaBindingDto = (fileinfoguid: string, nodeid: string, belongobjectid: string): MediaBindingDto => ({
   guid: null,
   nodeid,

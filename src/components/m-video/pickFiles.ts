@@ -34,8 +34,8 @@ async function secondsOf(video: LocalFile): Promise<number> {
 export async function pickVideo(page: Notifier): Promise<LocalFile[]> {
   const [video] = refuseEmpty(page, await files.video())
   if (!video) return []
-  const done = page.loading('加载中...', true)
-  const seconds = (await withTimeout(5000, secondsOf(video)).finally(done)) ?? 0
+  const hideLoading = page.loading('加载中...', true)
+  const seconds = (await withTimeout(5000, secondsOf(video)).finally(hideLoading)) ?? 0
   if (Number.isFinite(seconds) && seconds >= VIDEO_SECONDS + 1) {
     page.toast(`视频不能超过${VIDEO_SECONDS}秒`)
     return []

@@ -31,7 +31,7 @@ import {
   threatChecks,
 } from './parts/rows'
 
-const events = repeatedGroup('变形发育史', 3, (n) => [
+const earlierEvents = repeatedGroup('变形发育史', 3, (n) => [
   text('序号', `AVALANCHENO${n}`),
   typedDate('发生时间', `OCCURREDTIME${n}`, { placeholder: '请选择时间' }),
   decimal('规模', `OCCURREDVOLUME${n}`),
@@ -184,7 +184,7 @@ export const avalancheForm: SurveyTable = {
       rows: [
         typedDate('形成时间', 'DISTORTIONFORMDATE', { placeholder: '选择开始时间' }),
         integer('发生崩塌次数(次)', 'AVALANCHETIMES'),
-        events,
+        earlierEvents,
         signs,
       ],
     },

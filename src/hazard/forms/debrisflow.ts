@@ -27,7 +27,7 @@ import {
   regionRows,
 } from './parts/rows'
 
-const history = repeatedGroup('灾害史', 5, (n) => [
+const earlierEvents = repeatedGroup('灾害史', 5, (n) => [
   typedDate('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
   integer('死亡人口(人)', `DISHISTORYDEATHS${n}`),
   integer('牲畜损失(头)', `DISHISTORYLOSSLIVESTOCK${n}`),
@@ -43,8 +43,8 @@ const history = repeatedGroup('灾害史', 5, (n) => [
   decimal('直接损失(万元)', `DISHISTORYDIRECTLOSS${n}`),
 ])
 /** The surveyor enters the scores and their total: the form does not add them up. */
-const scores = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
-const present = letterOptions('有 无')
+const scoreRows = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
+const yesNo = letterOptions('有 无')
 
 export const debrisflowForm: SurveyTable = {
   kind: kindByName('泥石流')!,
@@ -165,7 +165,7 @@ export const debrisflowForm: SurveyTable = {
         text('14.相对高差(m)', 'RELATIVEHEIGHT'),
         pick('15.堵塞程度', 'BLOCKDEGREE', dict('BLOCKDEGREENS')),
         heading('评分'),
-        ...scores,
+        ...scoreRows,
         decimal('总分', 'TOTAL'),
         pick('易发程度', 'PRONEDEGREE', dict('PRONEDEGREENS')),
         pick('泥石流类型', 'DEBRISFLOWTYPE', dict('DEBRISFLOWTYPE')),
@@ -174,7 +174,7 @@ export const debrisflowForm: SurveyTable = {
     {
       title: '活动历史',
       rows: [
-        history,
+        earlierEvents,
         many('危害对象', 'THREATENHARMOBJ', lists.threatenedObjects),
         integer('威胁户数(户)', 'THREATENHOME'),
         integer('威胁人口(人)', 'THREATENPEOPLE', star),
@@ -188,11 +188,11 @@ export const debrisflowForm: SurveyTable = {
     {
       title: '防治措施及建议',
       rows: [
-        radio('防治措施现状', 'CONTROLMEASTATUSQ', present),
+        radio('防治措施现状', 'CONTROLMEASTATUSQ', yesNo),
         checkboxRow('', 'CONTROMEASURETYPE', letterOptions('稳拦 排导 避绕 生物工程'), {
           when: (form) => form.record.CONTROLMEASTATUSQ === 'A',
         }),
-        radio('监测建议', 'MONITORMEASURE', present),
+        radio('监测建议', 'MONITORMEASURE', yesNo),
         checkboxRow('', 'MONITORMEASURETYPE', letterOptions('雨情 泥位 专人值守'), {
           when: (form) => form.record.MONITORMEASURE === 'A',
         }),

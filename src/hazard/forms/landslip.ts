@@ -28,7 +28,7 @@ import {
   threatChecks,
 } from './parts/rows'
 
-const surfaces = repeatedGroup('控滑结构面', 4, (n) => [
+const slidingSurfaces = repeatedGroup('控滑结构面', 4, (n) => [
   pick(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE')),
   attitude('控滑结构面产状(°)', `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`),
   integer('长度(m)', `SURFACELENGTH${n}`),
@@ -122,7 +122,7 @@ export const landslipForm: SurveyTable = {
             '特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡',
           ),
         ),
-        surfaces,
+        slidingSurfaces,
       ],
     },
     {

@@ -45,15 +45,15 @@ export function withTown(record: Row, { key, value }: Option): Row {
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
 /** Returns the changed fields for a new unified code: the code, its region and the address. */
-export function withUnifiedCode(record: Row, code: Row): Row {
-  const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
+export function withUnifiedCode(record: Row, region: Row): Row {
+  const names = [region.PROVINCENAME, region.CITYNAME, region.COUNTYNAME].map(text)
   const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), names[2]!]
-  const isOtherCounty = !isSameCode(code.COUNTY, oldCounty)
+  const isOtherCounty = !isSameCode(region.COUNTY, oldCounty)
   const countyAt = address.indexOf(county)
   const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)
   return {
-    ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
-    DISTRICTCODE: text(code.COUNTY),
+    ...Object.fromEntries(CODE.map((field) => [field, text(region[field])])),
+    DISTRICTCODE: text(region.COUNTY),
     // Clear the town if the county has changed, because the town lies in the previous county.
     ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
     // Keep the rest of the address, unless the county has changed. An address that was typed before the first code is

@@ -13,20 +13,20 @@ export interface HostKeys {
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
-export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {}): Row {
+export function recordToSave(record: Row, target: RecordSource, hostKeys: HostKeys = {}): Row {
   const body: Row = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
-  const family = recordFamilyOf(save.sjly)
+  const family = recordFamilyOf(target.sjly)
   if (family === 'base') return body
-  body.SJLY = save.sjly
+  body.SJLY = target.sjly
   // A new record may have no key in its source yet. Leave out `SJLYID` then, because this field must not be sent empty.
-  if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
+  if (target.sjlyid !== undefined) body.SJLYID = target.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {
-    body.GUID = host.ZhdGuid || body.GUID
-    body.SJLYID = host.DECLAREID || body.SJLYID
+    body.GUID = hostKeys.ZhdGuid || body.GUID
+    body.SJLYID = hostKeys.DECLAREID || body.SJLYID
   } else {
-    body.MODIFYTYPE = host.MODIFYTYPE || body.MODIFYTYPE
+    body.MODIFYTYPE = hostKeys.MODIFYTYPE || body.MODIFYTYPE
     body.COUNTYCODE = body.COUNTY || body.COUNTYCODE
   }
   return body
@@ -38,10 +38,10 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
  */
 export function keyOfRecordToChange(
   family: RecordFamily,
-  save: RecordSource,
+  target: RecordSource,
   loaded: Row | undefined,
-  host: HostKeys = {},
+  hostKeys: HostKeys = {},
 ): string {
-  if (family === 'base') return save.UNIFIEDCODE ?? ''
-  return (family === 'history' && host.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
+  if (family === 'base') return target.UNIFIEDCODE ?? ''
+  return (family === 'history' && hostKeys.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
 }

@@ -9,9 +9,9 @@ import type { RecordForm } from '@/record/form/useForm'
 import { countyCodeOf, withUnifiedCode, withTown } from './placeFields'
 import type { SurveyTable } from './table'
 
-const SURVEY: InjectionKey<Survey> = Symbol('survey')
-export const useSurveyFormState = () => inject(SURVEY)!
-export type Survey = ReturnType<typeof provideSurveyFormState>
+const FORM_STATE: InjectionKey<SurveyFormState> = Symbol('survey')
+export const useSurveyFormState = () => inject(FORM_STATE)!
+export type SurveyFormState = ReturnType<typeof provideSurveyFormState>
 
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 export const OTHER_REASON_CODE = '6'
@@ -34,8 +34,8 @@ export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
     },
     { flush: 'sync' },
   )
-  watch(state, (now) => {
-    if (now !== 'ready') return
+  watch(state, (newState) => {
+    if (newState !== 'ready') return
     const { ZHDADDREASON: reason } = record
     flags.otherReason = reason ? !isListed(reason) : table.emptyReason === 'other' && !opened.value.isNew
   })
@@ -77,17 +77,17 @@ export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
    */
   const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
   const onMessage = (message: string, take: Parameters<typeof page.localBus.on>[1]) =>
-    page.localBus.on(message, async (told) => {
+    page.localBus.on(message, async (value) => {
       page.localBus.emit('surveyHeard', message)
       await loaded
-      if (told) take(told)
+      if (value) take(value)
     })
   onMessage('setLonlat', takePosition)
   for (const [message, field] of Object.entries(table.messageFields ?? {}))
-    onMessage(message, (told) => void (record[field] = told))
+    onMessage(message, (value) => void (record[field] = value))
   page.localBus.emit('surveyHears')
 
-  const survey = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
-  provide(SURVEY, survey)
-  return survey
+  const shared = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
+  provide(FORM_STATE, shared)
+  return shared
 }

@@ -33,16 +33,16 @@ const withoutUndefined = (row: Row): Row =>
  * Returns which record a survey form reads and which record it saves, if the form is a separate page. New points, and
  * records that are edited online, are saved in a survey project unless `projectType` is ''.
  */
-export function sourceAndTargetForPage(q: Query, online: boolean): SurveyRecords {
-  const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
+export function sourceAndTargetForPage(query: Query, online: boolean): SurveyRecords {
+  const { sjly = '', sjlyid, UNIFIEDCODE = '' } = query
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
-  const ofProject = q.projectType !== ''
-  const preset = ofProject ? withoutUndefined({ F_PROJECTID: q.PROJECTID, F_PROJECTNAME: q.PROJECTNAME }) : {}
-  if (!isExisting) return { target: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
+  const isInProject = query.projectType !== ''
+  const preset = isInProject ? withoutUndefined({ F_PROJECTID: query.PROJECTID, F_PROJECTNAME: query.PROJECTNAME }) : {}
+  if (!isExisting) return { target: { sjly: isInProject ? '3' : '', UNIFIEDCODE: '' }, preset }
   const source = { sjly, sjlyid, UNIFIEDCODE }
   // A record on the phone keeps the source with which it was downloaded.
   if (!online) return { source, target: { UNIFIEDCODE }, preset }
-  return { source, target: { ...source, sjly: ofProject ? '3' : sjly }, preset }
+  return { source, target: { ...source, sjly: isInProject ? '3' : sjly }, preset }
 }
 
 /**
@@ -78,10 +78,10 @@ export function newSurveyDraftKeys(family: RecordFamily, { target, preset, patro
  * point's code, the data source, and the key of the record in that source. If the record was created on the phone, its
  * draft may still have an earlier draft key, without the last part.
  */
-export function surveyDraftKeys(record: Row, read: RecordSource): string[] {
-  const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
-  const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
+export function surveyDraftKeys(record: Row, source: RecordSource): string[] {
+  const code = record.UNIFIEDCODE || source.UNIFIEDCODE || ''
+  const [sjly, sjlyid] = [record.SJLY || source.sjly || '', record.SJLYID || source.sjlyid || '']
   // Before its upload, a record that was created on the phone has no key in its source.
-  const withoutSource = id ? [`${code}:${source}:`] : []
-  return [`${code}:${source}:${id}`, ...withoutSource]
+  const withoutLastPart = sjlyid ? [`${code}:${sjly}:`] : []
+  return [`${code}:${sjly}:${sjlyid}`, ...withoutLastPart]
 }

@@ -17,6 +17,7 @@ import {
   nameAndCodeRows,
 } from '../view/surveyRows'
 
+/** For rockfalls (崩塌), which the server calls "avalanche". */
 export const avalancheView: SurveyView = {
   kind: kindByName('崩塌')!,
   tabs: 'top',

@@ -9,12 +9,13 @@ import { positionRowsWithDigitCodes, regionRows, surveyorRows, nameAndCodeRows }
  * Whether to show a group of rows. `value`: the main field of the group. If the field is empty (''), the group is
  * hidden. If the server did not send the field (`undefined`), the group is shown.
  */
-const notEmptied = (value: unknown) => value !== ''
+const isNotEmptied = (value: unknown) => value !== ''
 
-const firstCrack = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEPTH', 'NATURE'].map(
+const firstCrackFields = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEPTH', 'NATURE'].map(
   (what) => `ONECRACK${what}1`,
 )
 
+/** For ground collapses (地面塌陷), which the server calls "collapse". */
 export const collapseView: SurveyView = {
   kind: kindByName('地面塌陷')!,
   tabs: 'side',
@@ -45,7 +46,7 @@ export const collapseView: SurveyView = {
       rows: [
         heading('陷坑单体'),
         ...numberedRows(3, (n) => [
-          group(n === 1 ? {} : when(`MONOCOAREA${n}`, notEmptied), [
+          group(n === 1 ? {} : when(`MONOCOAREA${n}`, isNotEmptied), [
             text('坑号', String(n)),
             named(`形状${n}`, `MONOCOSHAPE${n}`, dict('MONOCOSHAPE2TX')),
             plain(`坑口规模${n}(m²)`, `MONOCOSCALE${n}`),
@@ -77,7 +78,7 @@ export const collapseView: SurveyView = {
         named('发展变化', 'DEVELOPING', dict('DEVELOPINGTX')),
         heading('单缝特征'),
         ...numberedRows(3, (n) => [
-          group(n === 1 ? ifAny(...firstCrack) : when(`ONECRACKFORM${n}`, notEmptied), [
+          group(n === 1 ? ifAny(...firstCrackFields) : when(`ONECRACKFORM${n}`, isNotEmptied), [
             text('缝号', String(n)),
             named(`形态${n}`, `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),
             plain(`延伸方向${n}`, `ONECRACKDIRE${n}`),

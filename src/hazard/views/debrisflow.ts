@@ -5,7 +5,7 @@ import { kindByName } from '../kinds'
 import type { SurveyView } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
 
-const squeezing = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
+const riverShifts = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
 const yesNo = letterOptions('有 无')
 const measures = letterOptions('稳拦 排导 避绕 生物工程')
 const monitoring = letterOptions('雨情 泥位 专人值守')
@@ -77,7 +77,7 @@ export const debrisflowView: SurveyView = {
         plain('扇长(m)', 'MIZSECTORLANDFANLONG'),
         plain('扇宽(m)', 'MIZSECTORLANDFANKUAN'),
         plain('扩散角(°)', 'MIZSECTORLANDSPREADANGLE'),
-        named('挤压大河', 'MIZSECTORLANDEXTRUSIONRIVER', squeezing),
+        named('挤压大河', 'MIZSECTORLANDEXTRUSIONRIVER', riverShifts),
         plain('流域', 'RIVERBASIN'),
         named('地质构造', 'GEOLOGICALSTRUCTURE', dict('GEOLOGICALSTRUCTURENS')),
         named('地震烈度', 'EARTHQUAKEINTENSITY', dict('DIZHENLIEDU')),

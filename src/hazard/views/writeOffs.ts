@@ -6,33 +6,36 @@ import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/vie
 import { recordStoreByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
 
-const works = (of: string): ViewItem[] => [
+/** `prefix`: comes before the field names in a view that combines several records (see `combineRecordsOf`). */
+const worksRows = (prefix: string): ViewItem[] => [
   heading('完成工程治理'),
-  plain('防治工程等级/工程投资', `${of}ZLGCQK`),
-  plain('主要防治措施', `${of}ZLGCQK2`),
-  plain('工程竣工时间与竣工验收情况', `${of}ZLGCQK3`),
-  plain('治理效果和监测情况', `${of}ZLGCQK4`),
-  plain('现场核实治理工程变形情况丶毁损丶完整性丶稳定情况', `${of}ZLGCQK5`),
+  plain('防治工程等级/工程投资', `${prefix}ZLGCQK`),
+  plain('主要防治措施', `${prefix}ZLGCQK2`),
+  plain('工程竣工时间与竣工验收情况', `${prefix}ZLGCQK3`),
+  plain('治理效果和监测情况', `${prefix}ZLGCQK4`),
+  plain('现场核实治理工程变形情况丶毁损丶完整性丶稳定情况', `${prefix}ZLGCQK5`),
 ]
-const relocated = (of: string): ViewItem[] => [
+const relocationRows = (prefix: string): ViewItem[] => [
   heading('完成搬迁避让'),
-  plain('搬迁户数/人数', `${of}BQBQQK`),
-  plain('搬迁避让项目实施部门', `${of}BQBQQK2`),
-  plain('是否全部实施搬迁', `${of}BQBQQK3`),
-  plain('影响范围内有误耕地以外的其他保护对象', `${of}BQBQQK4`),
-  plain('搬迁后房屋是否全部拆除丶居民有无回流可能', `${of}BQBQQK5`),
-  plain('搬迁地质灾害点是否已设置警示标志', `${of}BQBQQK6`),
+  plain('搬迁户数/人数', `${prefix}BQBQQK`),
+  plain('搬迁避让项目实施部门', `${prefix}BQBQQK2`),
+  plain('是否全部实施搬迁', `${prefix}BQBQQK3`),
+  plain('影响范围内有误耕地以外的其他保护对象', `${prefix}BQBQQK4`),
+  plain('搬迁后房屋是否全部拆除丶居民有无回流可能', `${prefix}BQBQQK5`),
+  plain('搬迁地质灾害点是否已设置警示标志', `${prefix}BQBQQK6`),
 ]
-const opinion = (of: string): ViewItem[] => [
-  plain('同意核销意见', `${of}BZ`),
-  plain('填表单位', `${of}FILLTABLEUNIT`),
-  day('填表时间', `${of}FILLTABLEDATE`),
-  plain('填表人', `${of}FILLTABLEPEOPLE`),
-  plain('复核人', `${of}VERIFYPEOPLE`),
+const opinionRows = (prefix: string): ViewItem[] => [
+  plain('同意核销意见', `${prefix}BZ`),
+  plain('填表单位', `${prefix}FILLTABLEUNIT`),
+  day('填表时间', `${prefix}FILLTABLEDATE`),
+  plain('填表人', `${prefix}FILLTABLEPEOPLE`),
+  plain('复核人', `${prefix}VERIFYPEOPLE`),
 ]
 
-/** Builds a view that shows the point and its write-off. `reason`: the rows for the reason of the write-off. */
-const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
+/**
+ * Returns a view that shows the point and its write-off. `reasonRows` returns the rows for the reason of the write-off.
+ */
+const writeOffView = (reasonRows: (prefix: string) => ViewItem[]): ViewTable => ({
   sections: [
     {
       title: '基本信息',
@@ -47,12 +50,12 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
         day('批准核销时间', 'writeOff.XHSJ'),
       ],
     },
-    { title: '批准核销原因', rows: [...reason('writeOff.'), ...opinion('writeOff.')] },
+    { title: '批准核销原因', rows: [...reasonRows('writeOff.'), ...opinionRows('writeOff.')] },
     { title: '媒体信息', rows: 'media', key: 'writeOff.GUID' },
   ],
 })
-export const writeOffByRelocationView = writeOff(relocated)
-export const writeOffByWorksView = writeOff(works)
+export const writeOffByRelocationView = writeOffView(relocationRows)
+export const writeOffByWorksView = writeOffView(worksRows)
 
 /** Returns the store for a view of a write-off. `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
@@ -87,13 +90,13 @@ export const writeOffBySurveyView: ViewTable = {
     {
       title: '批准核销原因',
       rows: [
-        ...works(''),
-        ...relocated(''),
+        ...worksRows(''),
+        ...relocationRows(''),
         heading('确认责任主体'),
         plain('责任主体明确情况', 'ZRZTQK'),
         heading('其他'),
         plain('灾害点现状', 'ZHDXZ'),
-        ...opinion(''),
+        ...opinionRows(''),
       ],
     },
     { title: '媒体信息', rows: 'media', key: 'GUID' },
