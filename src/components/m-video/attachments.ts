@@ -1,6 +1,7 @@
 /* Files of one record on the media server. A file is uploaded as soon as the user adds it, but does not belong to the
    record yet. After the record is saved, `assign` adds the file to the record on the server. The user may have left the
-   page by then, so nothing here depends on the component. */
+   page by then, so nothing here depends on the component. Until everything has succeeded, pendingLists.ts stores the
+   files, so that resumeUploads.ts can continue after a restart of the app. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { mediaFileUrl } from '@/common/script/fileUrls'
@@ -82,11 +83,11 @@ const toAttachment = (f: FileRecord): Attachment => ({
 const LATER_QUESTION = { text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' }
 
 /**
- * Loads, uploads and deletes the files of one record. `changed` is called when the pending files change, so that the
- * page can store them. With `changed`, each new file is also copied into the app's storage and survives a restart.
+ * Loads, uploads and deletes the files of one record. `onChanged` is called when the pending files change, so that the
+ * page can store them. With `onChanged`, each new file is also copied into the app's storage and survives a restart.
  */
 export function useAttachments(
-  changed?: () => void,
+  onChanged?: () => void,
   page: Messages = usePage(),
   showFailure = () => page.toast('上传失败！', TOAST_AT_TOP),
 ) {
@@ -99,7 +100,7 @@ export function useAttachments(
   /** Files that the server has assigned to a record. */
   const assigned = new Set<Attachment>()
   /** `bussinessGuid` of each file that the user has deleted from the record. */
-  const deletedKeys: string[] = []
+  const deletedGuids: string[] = []
 
   // ---- the groups, with the files that the server has for the record
   let shownRecordKey = ''
@@ -166,7 +167,7 @@ export function useAttachments(
         return false
       }
       file.fileKey = sent.key
-      changed?.()
+      onChanged?.()
       updateActiveLists()
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
@@ -200,7 +201,7 @@ export function useAttachments(
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
     if (!added.includes(file) || assigned.has(file)) return deleteCopy(file)
-    changed!()
+    onChanged!()
     updateActiveLists()
   }
 
@@ -219,7 +220,7 @@ export function useAttachments(
       added.push(file)
       // Find the group again: the groups may have been reloaded while the user chose the files.
       groups.value.find((g) => g.nodeID === node)?.files.push(file)
-      if (changed) void keepCopy(file)
+      if (onChanged) void keepCopy(file)
       void enqueue(file)
     }
   }
@@ -227,16 +228,16 @@ export function useAttachments(
   // ---- deleting
   async function remove(file: Attachment) {
     if (!file.bussinessGuid) return discard(file)
-    deletedKeys.push(file.bussinessGuid)
-    const done = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
-    page.toast(done.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
-    if (done.success) await discard(file)
+    deletedGuids.push(file.bussinessGuid)
+    const reply = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
+    page.toast(reply.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
+    if (reply.success) await discard(file)
   }
   /** Removes a file from the page and from the phone. */
   async function discard(file: Attachment) {
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
-    changed?.()
+    onChanged?.()
     await removeFromLists(file)
     deleteCopy(file)
   }
@@ -253,9 +254,9 @@ export function useAttachments(
     canAsk = true,
   ): Promise<boolean> {
     const chosen = added.filter((file) => !takenBySave.has(file) && only(file))
-    if (!chosen.length && !deletedKeys.length) return true
-    // Until the caller has finished its current step, `waiting` still returns these files: a form uses them to clean up
-    // its draft, and `getAddBusinessInfoAll` can be called for several records in a row.
+    if (!chosen.length && !deletedGuids.length) return true
+    // Mark the files as taken only after the caller's next lines have run: a form still needs them in `waiting` to
+    // clean up its draft, and a page may call `getAddBusinessInfoAll` for several records in a row.
     queueMicrotask(() => {
       const tooLarge = chosen.filter((file) => file.state === 'refused' && !takenBySave.has(file))
       chosen.forEach((file) => takenBySave.add(file))
@@ -268,21 +269,22 @@ export function useAttachments(
   }
 
   /**
-   * Assigns the chosen files to one record. The phone stores their list under `listKey` until the server has confirmed
-   * everything. `canAsk`: whether the user is asked to retry after a failure.
+   * Assigns the chosen files to one record. The phone stores their list under `storageKey` until the server has
+   * confirmed everything. `canAsk`: whether the user is asked to retry after a failure.
    */
-  async function assignToRecord(recordKey: string, chosen: Attachment[], listKey: string, canAsk: boolean) {
+  async function assignToRecord(recordKey: string, chosen: Attachment[], storageKey: string, canAsk: boolean) {
     /** Files of the stored list. The user can still delete some of them. */
     let listed = chosen
     const remaining = () => listed.filter((file) => added.includes(file) && !isDeleted(file))
+    /** The remaining files that are not too large, whether they are already uploaded or not. */
     const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
-    const storeList = () => writeList(listKey, toPendingAttachments(remaining()))
+    const storeList = () => writeList(storageKey, toPendingAttachments(remaining()))
     listWriters.add(storeList)
-    activeKeys.add(listKey)
+    activeKeys.add(storageKey)
     storeList()
-    const send = () => sendToRecord(recordKey, uploadable, listKey)
+    const send = () => sendToRecord(recordKey, uploadable, storageKey)
     const done = await (canAsk
       ? retryUntilSent(send, () => (canContinueLater() ? LATER_QUESTION : retryAttachmentsQuestion()))
       : send())
@@ -292,20 +294,21 @@ export function useAttachments(
     await storeList()
     await Promise.all(openMessages)
     listWriters.delete(storeList)
-    activeKeys.delete(listKey)
+    activeKeys.delete(storageKey)
     if (done || canContinueLater()) return done
-    await writeList(listKey, [])
+    await writeList(storageKey, [])
     // Release the files, so that the next save tries them again.
     chosen.forEach((file) => takenBySave.delete(file))
     return false
   }
 
   /**
-   * Tries once to upload the files that are still missing, and to assign all files to the record. `uploadable` returns
-   * the files, without those that the user has deleted meanwhile. Returns `false` if anything is still pending.
+   * Tries once to upload the files that are not on the server yet, and to assign all of them to the record.
+   * `uploadable` is called again after each request, because the user can delete files meanwhile. Returns `false` if
+   * anything is still pending.
    */
-  async function sendToRecord(recordKey: string, uploadable: () => Attachment[], listKey: string): Promise<boolean> {
-    const isFinished = () => !uploadable().length && !deletedKeys.length
+  async function sendToRecord(recordKey: string, uploadable: () => Attachment[], storageKey: string): Promise<boolean> {
+    const isFinished = () => !uploadable().length && !deletedGuids.length
     await lastUpload
     for (const file of uploadable()) if (file.state === 'failed') await enqueue(file)
     if (isFinished()) return true
@@ -317,11 +320,11 @@ export function useAttachments(
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
     for (const file of uploaded) assigned.add(file)
-    await deleteCopies(uploaded, listKey)
+    await deleteCopies(uploaded, storageKey)
     // This call repeats the user's deletions, and lists the files that the server was still converting after their
     // upload. Here the media server expects '' in place of `null` as `guid`.
     const update = await constructionentry.getUpdataSaveMedia(auth, {
-      deleteData: deletedKeys.join(','),
+      deleteData: deletedGuids.join(','),
       addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toBinding(file), guid: '' })),
     })
     return update.success && uploaded.length === uploadable().length

@@ -42,14 +42,14 @@ export async function resumeUploads(messages: Messages): Promise<void> {
   let canAsk = !activeKeys.size
   const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
-    const listKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeKeys.has(key))
-    for (const key of listKeys) activeKeys.add(key)
-    const [first = ''] = listKeys
-    const stored = await mergeLists(listKeys)
+    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeKeys.has(key))
+    for (const key of storageKeys) activeKeys.add(key)
+    const [first = ''] = storageKeys
+    const stored = await mergeLists(storageKeys)
     // Upload nothing if another user has signed in meanwhile.
     const pending = userPrefix === storageKeyOf('') ? await withoutLost(first, stored, messages) : []
     if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
-    for (const key of listKeys) activeKeys.delete(key)
+    for (const key of storageKeys) activeKeys.delete(key)
   }
 }
 
@@ -62,12 +62,12 @@ export function assignPendingAttachments(
   pending: PendingAttachment[],
   recordKey: string,
   messages: Messages,
-  listKey = storageKeyOf(recordKey),
+  storageKey = storageKeyOf(recordKey),
   canAsk = true,
 ): Promise<boolean> {
   // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
   const ignore = () => {}
   const media = useAttachments(ignore, messages, ignore)
   media.resume(pending)
-  return media.assign([recordKey], undefined, () => listKey, canAsk)
+  return media.assign([recordKey], undefined, () => storageKey, canAsk)
 }

@@ -1,4 +1,5 @@
-/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. */
+/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. The field `sjly` is the
+   data source of a record: '2' for patrols, '3' for survey projects. */
 import type { Query, Row } from '@/platform/types'
 import type { RecordFamily, RecordSource } from '../records'
 
@@ -63,8 +64,8 @@ export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean):
 }
 
 /**
- * Returns the draft keys of a survey that is new or belongs to a patrol: first the current key, then earlier keys. Other
- * surveys have these keys only until their record is loaded: see `surveyDraftKeys`.
+ * Returns the draft keys of a survey that is new or belongs to a patrol: first the current key, then earlier keys.
+ * Other surveys have these keys only until their record is loaded: see `surveyDraftKeys`.
  */
 export function newSurveyDraftKeys(family: RecordFamily, { target, preset, patrolDraftKey }: SurveyRecords): string[] {
   const name = patrolDraftKey || target.sjlyid || target.UNIFIEDCODE
