@@ -111,10 +111,8 @@ export function useAttachments(
   async function readGroups(recordKey: string): Promise<void> {
     const thisLoad = ++loadCount
     shownRecordKey = recordKey
-    const reply = await constructionentry.getMediaNodelist(credentials(), {
-      nodeMark: systemConfig.nisjbrhc,
-      belongID: recordKey,
-    })
+    const query = { nodeMark: systemConfig.nisjbrhc, belongID: recordKey }
+    const reply = await constructionentry.getMediaNodelist(credentials(), query)
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
@@ -150,7 +148,6 @@ export function useAttachments(
 
   /** Uploads one file and reads its server record. A retry repeats only the steps that failed. */
   async function upload(file: Attachment): Promise<boolean> {
-    const local = file.local!
     file.state = 'sending'
     file.percent = 0
     if (!file.node) await load(shownRecordKey)
@@ -159,7 +156,7 @@ export function useAttachments(
       return false
     }
     if (!file.fileKey) {
-      const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
+      const sent = await uploadFile(file.local!, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
         if (sent.tooLarge) showTooLarge(file)
@@ -205,21 +202,18 @@ export function useAttachments(
     updateActiveLists()
   }
 
+  /** Adds a file from the phone to its group. */
+  function addToGroup(local: LocalFile, pending: PendingAttachment): Attachment {
+    const notUploaded = { bussinessGuid: '', imgBS: '' } as const
+    const file: Attachment = reactive({ ...pending, ...notUploaded, id: ++lastId, imgsrc: local.path, local })
+    added.push(file)
+    groups.value.find(({ nodeID }) => nodeID === file.node)?.files.push(file)
+    return file
+  }
+  /** Adds and uploads files that the user has chosen. `node`: key of their group. */
   function add(node: string, chosen: LocalFile[]) {
     for (const local of chosen) {
-      const file: Attachment = reactive({
-        id: ++lastId,
-        imgsrc: local.path,
-        name: local.name,
-        ext: local.ext.toLowerCase(),
-        bussinessGuid: '',
-        imgBS: '',
-        node,
-        local,
-      })
-      added.push(file)
-      // Find the group again: the groups may have been reloaded while the user chose the files.
-      groups.value.find((g) => g.nodeID === node)?.files.push(file)
+      const file = addToGroup(local, { node, name: local.name, ext: local.ext.toLowerCase() })
       if (onChanged) void keepCopy(file)
       void enqueue(file)
     }
@@ -334,26 +328,18 @@ export function useAttachments(
   /** Returns the pending files that no save has taken yet. */
   const waiting = () => toPendingAttachments(added.filter((file) => !takenBySave.has(file)))
   const toPendingAttachments = (list: Attachment[]): PendingAttachment[] =>
-    list.map(({ node, group, name, ext, fileKey, kept }) => ({
-      node,
-      name,
-      ext,
-      fileKey,
-      kept,
-      group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
-    }))
+    list.map(({ node, group, name, ext, fileKey, kept }) => {
+      const groupName = groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group
+      return { node, name, ext, fileKey, kept, group: groupName }
+    })
   /** Adds the files that were pending when the app was closed, and uploads them. */
   function resume(pending: PendingAttachment[]) {
-    for (const { kept: path = '', ...rest } of pending) {
-      if (!path && !rest.fileKey) continue
+    for (const file of pending) {
+      const { kept: path = '', fileKey, name, ext } = file
+      if (!path && !fileKey) continue
       // Skip a file that was already added: the restored page state and the draft can both contain it.
-      if (added.some((one) => (path ? one.kept === path : one.fileKey === rest.fileKey))) continue
-      const local = { path, name: rest.name, ext: rest.ext, type: '', size: 0 }
-      const own = { id: ++lastId, imgsrc: path, bussinessGuid: '', imgBS: '' } as const
-      const file: Attachment = reactive({ ...rest, ...own, kept: path, local })
-      added.push(file)
-      groups.value.find((g) => g.nodeID === file.node)?.files.push(file)
-      void enqueue(file)
+      if (added.some((one) => (path ? one.kept === path : one.fileKey === fileKey))) continue
+      void enqueue(addToGroup({ path, name, ext, type: '', size: 0 }, { ...file, kept: path }))
     }
   }
 

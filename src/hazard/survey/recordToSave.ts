@@ -13,7 +13,7 @@ export interface HostKeys {
 }
 
 /** Returns the record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
-export function recordToSave(record: Row, target: RecordSource, hostKeys: HostKeys = {}): Row {
+export function recordToSave(record: Row, target: RecordSource, keys: HostKeys = {}): Row {
   const body: Row = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
   const family = recordFamilyOf(target.sjly)
@@ -23,10 +23,10 @@ export function recordToSave(record: Row, target: RecordSource, hostKeys: HostKe
   if (target.sjlyid !== undefined) body.SJLYID = target.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {
-    body.GUID = hostKeys.ZhdGuid || body.GUID
-    body.SJLYID = hostKeys.DECLAREID || body.SJLYID
+    body.GUID = keys.ZhdGuid || body.GUID
+    body.SJLYID = keys.DECLAREID || body.SJLYID
   } else {
-    body.MODIFYTYPE = hostKeys.MODIFYTYPE || body.MODIFYTYPE
+    body.MODIFYTYPE = keys.MODIFYTYPE || body.MODIFYTYPE
     body.COUNTYCODE = body.COUNTY || body.COUNTYCODE
   }
   return body
@@ -36,12 +36,7 @@ export function recordToSave(record: Row, target: RecordSource, hostKeys: HostKe
  * Returns the key of the server record that a save changes. '': the save creates a new record. `loaded`: the record as
  * it was read.
  */
-export function keyOfRecordToChange(
-  family: RecordFamily,
-  target: RecordSource,
-  loaded: Row | undefined,
-  hostKeys: HostKeys = {},
-): string {
+export function keyOfRecordToChange(family: RecordFamily, target: RecordSource, loaded?: Row, keys?: HostKeys): string {
   if (family === 'base') return target.UNIFIEDCODE ?? ''
-  return (family === 'history' && hostKeys.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
+  return (family === 'history' && keys?.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
 }
