@@ -1,5 +1,6 @@
 /* Stores the unsaved shapes of the range map, so that they survive a restart of the app. */
 import { createAutosave, kept } from '@/platform/kept'
+import type { Messages } from '@/platform/types'
 import type { DrawFeature } from '../editor/shapes'
 import type { LoadedRange } from './ranges'
 
@@ -21,6 +22,17 @@ export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | 
   const knownShapes = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
   const others = beside.shapes.filter(({ shape }) => !knownShapes.has(JSON.stringify(shape)))
   return { ...draft, shapes: [...draft.shapes, ...others] }
+}
+
+/** Asks the user whether to restore the draft. `undefined`: the user has not decided. */
+export async function askToRestore(messages: Messages): Promise<boolean | undefined> {
+  const text = '上次画的范围没有保存，是否恢复？'
+  const answer = await messages.dialog({ title: '提示', text, ok: '恢复', cancel: '不恢复' })
+  if (answer !== 'cancel') return answer === 'ok' || undefined
+  // Ask again before deleting: the back key also chooses "cancel", and a deleted draft can't be recovered.
+  const confirmation = { title: '提示', text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+  const secondAnswer = await messages.dialog(confirmation)
+  return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
 
 /**
