@@ -30,11 +30,13 @@ export function useLayer(
   const editor = () => map().mapCtlExt
   const levels = () => stateOf(editor()).levels!
 
-  /**
-   * The area that is loaded while the map is zoomed in; `undefined` while the map is zoomed out. In a layer with
-   * counts, the list then shows only the records of this area. Other layers, such as disasters, ignore the area.
-   */
+  /** The area around the view; `undefined` while the map is zoomed out. */
   const extent = shallowRef<Extent>()
+  /**
+   * What the map shows: all rows of the list, the records of `extent`, or the number of records in each region. Only
+   * layers with `counts` change between the last two; the others always show their rows.
+   */
+  const content = computed(() => (!layer.value.counts ? 'rows' : extent.value ? 'area' : 'counts'))
   /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
   let shownExtent: Extent | undefined
   const forecast = weatherWarningLoader(requests, user)
@@ -52,8 +54,7 @@ export function useLayer(
   function loadPage(page: number): Promise<RowsPage | Forecast | undefined> {
     if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
-    const { list, counts } = mapLayers[isActive.value]
-    return extent.value && counts ? loadVisibleArea() : rowsOf(list(state, page))
+    return content.value === 'area' ? loadVisibleArea() : rowsOf(mapLayers[isActive.value].list(state, page))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
     const { counts, filterAndSort } = mapLayers[isActive.value] as MapLayer
@@ -83,31 +84,26 @@ export function useLayer(
    */
   const args = shallowRef<MapMarker[]>([])
 
-  function show(result: RowsPage & Partial<Forecast>, from: number) {
-    const { removeMarkers, addMark } = map()
-    const rows = list.rows.slice(from)
-    if (isActive.value === 3) {
-      const failed = () => notLoaded(layer.value.label)
-      // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
-      if (!from)
-        editor().loadGeoJsonFile(
-          result.areas && [{ geoJsonUrl: result.areas.url, geoJsonStyle: result.areas.style, failed }],
-        )
-      if (result.summary) xzqhWord.value = result.summary
-      newest.value = result.autoFilledDay ?? ''
-      return
-    }
+  function showForecast({ areas, summary, autoFilledDay }: Forecast, from: number) {
+    const failed = () => notLoaded(layer.value.label)
+    // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
+    if (!from) editor().loadGeoJsonFile(areas && [{ geoJsonUrl: areas.url, geoJsonStyle: areas.style, failed }])
+    if (summary) xzqhWord.value = summary
+    newest.value = autoFilledDay
+  }
+
+  function show(result: RowsPage | Forecast, from: number) {
+    if (isActive.value === 3) return showForecast(result as Forecast, from)
     keepSelection(from)
-    // While the map is zoomed out it shows counts, not markers. Disasters are an exception and always have markers.
-    if (isActive.value !== 2 && !extent.value) return
+    if (content.value === 'counts') return
     if (!from) {
       args.value = []
-      if (!around.value) removeMarkers()
+      if (!around.value) map().removeMarkers()
       editor().removeClusterMarker()
       shownExtent = extent.value
       levels().setLoadedArea(shownExtent)
     }
-    const markers = rows.flatMap((row): MapMarker[] => {
+    const markers = list.rows.slice(from).flatMap((row): MapMarker[] => {
       const lonlat = positionOfRow(row)
       return lonlat
         ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
@@ -117,7 +113,7 @@ export function useLayer(
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
     if (isActive.value === 2 && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
-    addMark(markers)
+    map().addMark(markers)
   }
 
   /**
@@ -175,16 +171,16 @@ export function useLayer(
 
   /** Called when the map reaches another administrative level, or an area whose points are not loaded yet. */
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
-    const oldExtent = extent.value
+    const oldContent = content.value
     level = XZJB
     extent.value = XZJB === '数据' ? (view as Extent) : undefined
-    if (!layer.value.counts) return
+    if (content.value === 'rows') return
     // If the map showed points before, keep the old markers until the new markers are loaded.
-    const isPan = !!extent.value && !!shownExtent
+    const isPan = content.value === 'area' && !!shownExtent
     if (!isPan) clearData()
-    if (extent.value) return void list.reload(isPan)
+    if (content.value === 'area') return void list.reload(isPan)
     void drawCounts()
-    if (!oldExtent) return
+    if (oldContent === 'counts') return
     if (mode.value === 'list') void list.reload()
     else list.clear()
   }
@@ -195,7 +191,7 @@ export function useLayer(
     rowList()?.toTop()
     shownExtent = undefined
     void list.reload()
-    if (layer.value.counts && !extent.value) void drawCounts()
+    if (content.value === 'counts') void drawCounts()
   }
 
   function choose(kind: LayerNumber) {
@@ -206,14 +202,14 @@ export function useLayer(
     map().removeMarkLayer()
     editor().removeGeoJsonLayers()
     list.clear()
-    if (layer.value.counts && !extent.value) void drawCounts()
+    if (content.value === 'counts') void drawCounts()
     else void list.reload()
   }
 
   return {
     isActive,
     layer,
-    extent,
+    content,
     currentTab,
     xzqhWord,
     newest,
