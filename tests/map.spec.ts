@@ -4,7 +4,7 @@ import { openSession } from '../backend/client'
 import { colourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/tiles'
 import { shared } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
-import { PUBLIC_GRID, fillTemplate, publicTileUrl, storedTilePathTemplate, tileAt } from '../src/map/tiles/address'
+import { PUBLIC_GRID, fillTileTemplate, publicTileUrl, storedTilePathTemplate, tileAt } from '../src/map/tiles/address'
 import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
 import { expectColour } from './colours'
@@ -137,8 +137,8 @@ test('offline, the user can select a downloaded map as the base map, and delete 
       [path, url] as const,
     )
   await store(
-    fillTemplate(storedTilePathTemplate('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
-    fillTemplate(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
+    fillTileTemplate(storedTilePathTemplate('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
+    fillTileTemplate(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
   )
   await page.reload()
   const reopened = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })

@@ -9,7 +9,7 @@ import { loadCatalogue } from './view/catalogue'
 /**
  * Mounts a web page. `scripts` are Vue plugins with further components, in addition to those that every web page has.
  */
-export function startFrame(page: Component, scripts: Plugin[] = []) {
+export function startWebPage(page: Component, scripts: Plugin[] = []) {
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
   const app = createApp(page, { bridge }).use(webKitPlugin)
@@ -19,10 +19,10 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
 }
 
 /** Mounts a page that shows a map. The page gets the bridge to the app as a prop. */
-export async function openFrame(page: Component, scripts?: Plugin[]) {
+export async function startMapPage(page: Component, scripts?: Plugin[]) {
   // A hidden frame only preloads the code: don't create a map.
   if ((window.frameElement as HTMLElement | null)?.hidden) return undefined
   // Show a text immediately: if `#app` stays empty, the app believes that this script was not loaded.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
-  return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)
+  return startWebPage((await loadCatalogue()) ? page : StartFailed, scripts)
 }

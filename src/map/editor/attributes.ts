@@ -9,9 +9,9 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { iconUrlOf, isDecorated, stylesOf } from './drawFeature'
-import { DASH, updateDecorations, dotImage, pointIcon } from './styles'
+import { DASH_PATTERN, updateDecorations, dotImage, pointIcon } from './styles'
 
-export interface Attributes {
+export interface ShapeAttributes {
   kind: string
   name: string
   longitude: string
@@ -47,7 +47,7 @@ export function withAlpha(colour: string, alpha: number): string {
   return alpha === 1 ? `rgb(${rgb})` : `rgba(${rgb}, ${alpha})`
 }
 
-export function fillColour({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 'noFill' | 'opacity'>): string {
+export function fillColour({ fill, noFill, opacity }: Pick<ShapeAttributes, 'fill' | 'noFill' | 'opacity'>): string {
   const rgb = channels(fill).slice(0, 3).join(',')
   return noFill ? `rgba(${rgb}, 0)` : `rgba(${rgb},${opacity})`
 }
@@ -66,7 +66,7 @@ export function dialogRowsFor(feature: Feature): DialogRows {
   return { name: true, point, outline: !point, lineType: !point, fill: !point && !(geometry instanceof LineString) }
 }
 
-export function readAttributes(feature: Feature): Attributes {
+export function readAttributes(feature: Feature): ShapeAttributes {
   const styles = stylesOf(feature)
   const stroke = styles.findLast((style) => style.getStroke())?.getStroke()
   const fill = channels(String(styles[0]?.getFill()?.getColor() ?? YELLOW))
@@ -89,7 +89,7 @@ export function readAttributes(feature: Feature): Attributes {
   }
 }
 
-export const selectionAttributes = (features: Feature[]): Attributes => ({
+export const defaultSelectionAttributes = (features: Feature[]): ShapeAttributes => ({
   kind: features.map((feature, i) => shapeTypeNameOf(feature) + i).join(','),
   name: '',
   longitude: '',
@@ -107,14 +107,14 @@ export const selectionAttributes = (features: Feature[]): Attributes => ({
 const isNumber = (value: unknown) => value !== '' && Number.isFinite(Number(value))
 
 /** Returns the line width in whole pixels, at least 0. If the input is no number, returns `oldWidth`. */
-const widthOf = (width: Attributes['width'], oldWidth: number) =>
+const widthOf = (width: ShapeAttributes['width'], oldWidth: number) =>
   isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : oldWidth
 
 /**
  * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. A point without an icon
  * becomes a dot with the fill `dotFill`, because the dialog for a single point has no field for the fill.
  */
-export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLOW) {
+export function applyAttributes(feature: Feature, a: ShapeAttributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)
   const width = widthOf(a.width, Number(oldValues.width))
   const color = withAlpha(a.side, a.sideAlpha)
@@ -130,7 +130,7 @@ export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLO
     feature.set('pointIcon', a.icon)
     return
   }
-  const lineDash = feature.get('linetype') === 'dash' ? DASH : undefined
+  const lineDash = feature.get('linetype') === 'dash' ? DASH_PATTERN : undefined
   const [oldStyle, ...decorations] = stylesOf(feature)
   const style = new Style({
     stroke: new Stroke({ color, width, lineDash }),

@@ -101,6 +101,7 @@ export function addVectorLayer(e: EditorState, layers: GeoJsonSpec[] = []) {
   }
 }
 
+/** Adds the layer whose outlines the user can copy with `mapBorderSelect`. */
 export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: Omit<GeoJsonSpec, 'layerName'>) {
   const layer = geoJsonLayer(geoJsonUrl, 'pointSelectLayer', layerStyle ?? outlined('rgba(0,0,255,0.2)'))
   e.ponintBorderSelectLayer = addToMap(e, layer, {}, e.options.customZIndex + 99)
@@ -111,14 +112,14 @@ export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: 
 /** Description of a layer to load. If `layer` is given, the layer was loaded before and is only made visible again. */
 type Loaded<T> = T & Stacking & { layer?: BaseLayer }
 
-export interface TileServerLoad {
+export interface TileServerLayerToLoad {
   dataServerKey: string
   url: string
   tileSize: number
   zeroLevelSize: number
   layerName: string
 }
-export interface WmtsLoad {
+export interface WmtsLayerToLoad {
   dataServerKey: string
   url: string
   tileMatrixSet: string
@@ -129,7 +130,7 @@ export interface WmtsLoad {
   layerName: string
   extent?: Extent
 }
-export interface WmsLoad {
+export interface WmsLayerToLoad {
   url: string
   sld?: string
   format?: string
@@ -146,24 +147,26 @@ function load<T>(e: EditorState, spec: Loaded<T>, make: () => BaseLayer, default
   return addToMap(e, make(), spec, defaultZIndex)
 }
 
-const fromServer = (s: TileServerLoad) => () =>
+const fromServer = (s: TileServerLayerToLoad) => () =>
   Vorandel.newVorandelLayer(s.dataServerKey, s.url, s.tileSize, s.zeroLevelSize, s.layerName)
-const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
-const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
+const fromWmts = (s: WmtsLayerToLoad) => () =>
+  wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
+const fromWms = (s: WmsLayerToLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
 
 /** Default z-index of loaded layers. For a single layer, the option `customZIndex` is added; for a list it is not. */
 const LOADED_Z_INDEX = 22
-export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
+/** The functions with the ending `Ex` load a list of layers, the others one layer. */
+export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLayerToLoad>) =>
   load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loaded<TileServerLoad>[]) =>
+export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loaded<TileServerLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromServer(s), LOADED_Z_INDEX, true))
-export const loadCustomLayerByWMTS = (e: EditorState, s: Loaded<WmtsLoad>) =>
+export const loadCustomLayerByWMTS = (e: EditorState, s: Loaded<WmtsLayerToLoad>) =>
   load(e, s, fromWmts(s), e.options.customZIndex + LOADED_Z_INDEX, false)
-export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loaded<WmtsLoad>[]) =>
+export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loaded<WmtsLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromWmts(s), LOADED_Z_INDEX, false))
-export const loadCustomLayerByWMS = (e: EditorState, s: Loaded<WmsLoad>) =>
+export const loadCustomLayerByWMS = (e: EditorState, s: Loaded<WmsLayerToLoad>) =>
   load(e, s, fromWms(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByWMSEx = (e: EditorState, list: Loaded<WmsLoad>[]) =>
+export const loadCustomLayerByWMSEx = (e: EditorState, list: Loaded<WmsLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromWms(s), LOADED_Z_INDEX, true))
 
 // ---- GeoJSON files

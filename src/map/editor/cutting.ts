@@ -10,8 +10,8 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { createCircle } from './drawing'
 import { removeInteraction, reSetFromBak } from './selecting'
-import { clearPointLayer, uuid, vectorSource, type EditorState } from './state'
-import { removeTips } from './tips'
+import { clearPointLayer, uuid, createVectorSource, type EditorState } from './state'
+import { removeLabels } from './tips'
 
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
@@ -49,15 +49,16 @@ export async function mapCut(e: EditorState): Promise<void> {
         remaining.add(piece)
       }
     }
-  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeTips(e, shape))
+  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeLabels(e, shape))
   e.featuresBak = [...remaining]
   reSetFromBak(e)
 }
 
+/** Shows the polygons of the option `boundWKT` on the map. */
 export function addCutBoundsToLayer(e: EditorState) {
   const { boundWKT, customZIndex } = e.options
   if (!boundWKT?.length) return
-  const source = vectorSource()
+  const source = createVectorSource()
   source.addFeatures(features(boundWKT))
   e.map.addLayer(
     new VectorLayer({
@@ -75,8 +76,8 @@ const outerRings = (shape: Geometry) => {
 }
 
 /**
- * Clips the map image to the outline; texts and boxes over the map are not clipped. Call this after every frame,
- * because the outline moves with the map.
+ * Clips the map image to the outline, despite its name; texts and boxes over the map are not clipped. Call this after
+ * every frame, because the outline moves with the map.
  */
 export function changeMapData(e: EditorState, boundPolygon: Geometry) {
   const mapImage = e.shell.mapDiv.querySelector<HTMLElement>('.ol-layers')

@@ -7,29 +7,35 @@ import {
   fillColour,
   readAttributes,
   dialogRowsFor,
-  selectionAttributes,
+  defaultSelectionAttributes,
   setLayerPosition,
-  type Attributes,
+  type ShapeAttributes,
   type DialogRows,
 } from './attributes'
 import { showPoint } from './markers'
 import { editShape, removeShape, removeInteraction, selectFeature } from './selecting'
 import { clearPointLayer, type EditorState } from './state'
-import { writeName } from './tips'
+import { setShapeName } from './tips'
 
 const SIZE = { width: 250, height: 420 }
 
 interface Actions {
-  save(a: Attributes): void
+  save(a: ShapeAttributes): void
   editShape(): void
-  showPoint?(a: Attributes): void
+  showPoint?(a: ShapeAttributes): void
 }
 
-function open(e: EditorState, rows: DialogRows, start: Attributes, at: { x: number; y: number }, actions: Actions) {
+function open(
+  e: EditorState,
+  rows: DialogRows,
+  start: ShapeAttributes,
+  at: { x: number; y: number },
+  actions: Actions,
+) {
   e.closeDialog?.()
   const container = document.createElement('div')
   e.shell.mapContainer.append(container)
-  const closeAndRun = (action?: (a: Attributes) => void) => (a: Attributes) => {
+  const closeAndRun = (action?: (a: ShapeAttributes) => void) => (a: ShapeAttributes) => {
     e.closeDialog?.()
     action?.(a)
   }
@@ -64,7 +70,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
     save(a) {
       if (!dialogRowsFor(shape).point) shape.set('linetype', a.lineType)
       applyAttributes(shape, a)
-      writeName(e, shape, a.name)
+      setShapeName(e, shape, a.name)
       e.selectFeatures = []
     },
     editShape() {
@@ -85,7 +91,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
 export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()
-  open(e, { outline: true, fill: true }, selectionAttributes(selection), at, {
+  open(e, { outline: true, fill: true }, defaultSelectionAttributes(selection), at, {
     save: (a) =>
       selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillColour(a))),
     editShape: () => editShape(e),

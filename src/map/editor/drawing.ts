@@ -8,7 +8,14 @@ import type { ToolType } from './options'
 import { addSnapTool, canFinishSketch, editorEnd, hideTip, removeInteraction } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { addFeature } from './styles'
-import { AREA, createMeasureTooltip, delMeasureTooltip, hideRadius, showCirleRadius, showMeasureTooltip } from './tips'
+import {
+  AREA_LABEL_PREFIX,
+  createMeasureTooltip,
+  delMeasureTooltip,
+  hideRadius,
+  showCirleRadius,
+  showMeasureTooltip,
+} from './tips'
 import { deselectShape } from './transform'
 
 interface Tool {
@@ -30,6 +37,7 @@ const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
   LineStringA: LINE_TOOL,
 }
 
+/** Starts the drawing tool for `e.toolType`. */
 export function drawShapes(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
@@ -45,13 +53,13 @@ export function drawShapes(e: EditorState) {
 
   draw.on('drawstart', ({ feature }) => {
     const id = uuid()
-    createMeasureTooltip(e, AREA + id)
+    createMeasureTooltip(e, AREA_LABEL_PREFIX + id)
     feature.setId(id)
     e.sketch = feature
     // This event also fires when the user edits the finished shape later, so the area in its label stays correct.
     feature.on('change', () => {
       const geometry = feature.getGeometry()
-      showMeasureTooltip(e, geometry, AREA + id)
+      showMeasureTooltip(e, geometry, AREA_LABEL_PREFIX + id)
       if (e.sketch !== feature) return
       if (geometry instanceof Circle) showCirleRadius(e, geometry)
       e.shell.successTip.hidden = !canFinishSketch(e)
@@ -67,7 +75,7 @@ export function drawShapes(e: EditorState) {
     e.sketch = undefined
     e.shell.mouseTip.hidden = true
     hideRadius(e)
-    delMeasureTooltip(e, feature, AREA)
+    delMeasureTooltip(e, feature, AREA_LABEL_PREFIX)
   })
 
   draw.on('drawend', ({ feature }) => {
@@ -85,6 +93,7 @@ export function drawShapes(e: EditorState) {
   addSnapTool(e)
 }
 
+/** Chooses a drawing tool and starts it. */
 export function drawingType(e: EditorState, type: ToolType) {
   e.toolType = type
   drawShapes(e)

@@ -107,7 +107,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   else if (hasClass('map_end')) selecting.finishEditing(e)
   else if (hasClass('map_clear')) {
     deselectShape(e)
-    selecting.clearAll(e)
+    selecting.clearAllShapes(e)
   }
 }
 
@@ -160,7 +160,7 @@ function initControls(e: EditorState) {
     selecting.finishEditing(e)
     showRunning(e)
   })
-  shell.restoreButton.addEventListener('click', () => selecting.restoreCleared(e))
+  shell.restoreButton.addEventListener('click', () => selecting.restoreClearedShapes(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
@@ -184,7 +184,7 @@ function initControls(e: EditorState) {
   shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
     markers.showPoint(e, undefined, inputValue('_longitude'), inputValue('_latitude'), inputValue('icon-href'))
   })
-  e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
+  e.map.on('click', (event) => selecting.onMapTap(e, event.pixel))
   keepHintAtPointer(e)
   const placeElements = () => placeControls(e)
   new ResizeObserver(placeElements).observe(shell.mapDiv)

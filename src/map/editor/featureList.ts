@@ -6,10 +6,17 @@ import LineString from 'ol/geom/LineString.js'
 import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { canFinishSketch, completeSketch, discardCleared } from './selecting'
+import { canFinishSketch, completeSketch, discardClearedShapes } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { applyToolStyle } from './styles'
-import { AREA, addFeatureNameLayer, createMeasureTooltip, removeTips, showMeasureTooltip, writeName } from './tips'
+import {
+  AREA_LABEL_PREFIX,
+  addFeatureNameLayer,
+  createMeasureTooltip,
+  removeLabels,
+  showMeasureTooltip,
+  setShapeName,
+} from './tips'
 import { deselectShape } from './transform'
 
 /**
@@ -50,7 +57,7 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   const list = listFeatures(e)
   clearPointLayer(e)
   deselectShape(e)
-  e.vectorDrawSource.getFeatures().forEach((feature) => removeTips(e, feature))
+  e.vectorDrawSource.getFeatures().forEach((feature) => removeLabels(e, feature))
   return list
 }
 
@@ -67,11 +74,11 @@ export function addDrawDataFeatrues(
     e.polyDraw?.abortDrawing()
     deselectShape(e)
     clearPointLayer(e)
-    e.featuresBak.splice(0).forEach((feature) => removeTips(e, feature))
+    e.featuresBak.splice(0).forEach((feature) => removeLabels(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
     // Discard the shapes that the user has cleared and could still restore, because they belong to the old list.
-    discardCleared(e)
+    discardClearedShapes(e)
   }
   const unreadable: DrawFeature[] = []
   const drawn: Feature[] = []
@@ -88,10 +95,10 @@ export function addDrawDataFeatrues(
   e.vectorDrawSource.addFeatures(drawn)
   e.featuresBak.push(...drawn)
   for (const feature of drawn) {
-    const id = AREA + feature.getId()
+    const id = AREA_LABEL_PREFIX + feature.getId()
     if (e.options.isShowFeatureName) {
       addFeatureNameLayer(e, feature)
-      writeName(e, feature, feature.get('featureName') ?? '')
+      setShapeName(e, feature, feature.get('featureName') ?? '')
     }
     createMeasureTooltip(e, id)
     const show = () => showMeasureTooltip(e, feature.getGeometry(), id)

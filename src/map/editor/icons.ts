@@ -30,7 +30,7 @@ export const icon = (name: string) =>
   `<svg viewBox="0 0 24 24" width="22" height="22" aria-hidden="true"><path d="${PATHS[name]}" ${stroke} stroke="currentColor"/></svg>`
 
 /** Returns the image of a round handle as a data URL: a red icon on white, large enough for a thumb. */
-export const handleImageUrl = (name: string) =>
+export const dragHandleImageUrl = (name: string) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="36" height="36" viewBox="0 0 36 36"><circle cx="18" cy="18" r="14" fill="white" stroke="#d93a3a" stroke-width="2"/><g transform="translate(8.4 8.4) scale(.8)"><path d="${PATHS[name]}" ${stroke} stroke="#d93a3a"/></g></svg>`,
   )}`

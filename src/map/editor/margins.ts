@@ -31,7 +31,7 @@ export function placeControls(e: EditorState) {
 }
 
 /** Sets which margins of the map are covered, and moves the centre of the view to the middle of the uncovered part. */
-export function setMargins(e: EditorState, margins: Margins) {
+export function setCoveredMargins(e: EditorState, margins: Margins) {
   e.margins = margins
   placeControls(e)
   const { top, right, bottom, left } = coveredMargins(e)

@@ -26,9 +26,9 @@ import {
   removeClusterMarker,
   removeCustomMarker,
   removeMarker,
-  clearAndRemove,
+  clearAndRemoveLayer,
   uuid,
-  vectorSource,
+  createVectorSource,
   type EditorState,
 } from './state'
 import { dotImage, drawnStyle, pointIcon } from './styles'
@@ -42,7 +42,7 @@ export interface Marker {
 const pointAt = (location: Coordinate) => new Feature(new Point(location.map(Number)))
 
 function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], style?: StyleLike, name?: string) {
-  const source = vectorSource()
+  const source = createVectorSource()
   source.addFeatures(features)
   const layer = new VectorLayer({ source, zIndex, style, properties: { name } })
   e.map.addLayer(layer)
@@ -78,6 +78,7 @@ export function showCluster(e: EditorState) {
     source.setDistance(e.zoom > highClusterZoom ? 0 : (distance ?? 0))
 }
 
+/** Shows the number of points in each region as bubbles, in place of the old bubbles. */
 export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
   removeMarker(e)
   removeClusterMarker(e)
@@ -118,6 +119,7 @@ function clusterLook(): StyleLike {
   }
 }
 
+/** Replaces all markers on the map. */
 export function addMarker(e: EditorState, markers: Marker[]) {
   removeMarker(e)
   removeCustomMarker(e)
@@ -130,7 +132,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
     e.markerLayer = addVectorLayer(e, 30, features)
     return
   }
-  const source = vectorSource()
+  const source = createVectorSource()
   source.addFeatures(features)
   const cluster = new Cluster({ source, distance: Math.trunc(e.options.distance ?? 0) })
   e.markerLayer = new VectorLayer({ source: cluster, zIndex: 30, style: clusterLook() }) as unknown as VectorLayer
@@ -178,6 +180,7 @@ export function addPointToPointLayer(e: EditorState, positions: Coordinate[], is
 
 // ---- moving the view
 
+/** Shows a pulsing circle at a position. */
 export function flashCss(e: EditorState, location: Coordinate) {
   removeMarker(e)
   e.shell.pulse.hidden = false
@@ -196,6 +199,7 @@ export function flyTo(e: EditorState, location: LonLat, zoom?: number) {
   view.animate({ center: location, duration: mapMoveDurationMs(distance), ...(zoom !== undefined && { zoom }) })
 }
 
+/** Moves the map to the first position. `isAmEnable`: also shows a pulsing circle there. */
 export function addLocation(
   e: EditorState,
   locations: { longitude: number | string; latitude: number | string }[],
@@ -221,15 +225,17 @@ export function flickerLayer(layer: BaseLayer) {
 
 // ---- outlines and tracks
 
+/** Shows the outlines of areas, in place of the old outlines. */
 export function addAreaGeometry(e: EditorState, geometry: Feature[] | undefined, lineWidth = 4, lineColor = '#32CD32') {
   if (!geometry?.length) return
-  clearAndRemove(e, e.xzqhVectorLayer)
+  clearAndRemoveLayer(e, e.xzqhVectorLayer)
   const style = new Style({ stroke: new Stroke({ color: lineColor, width: lineWidth }) })
   geometry.forEach((feature) => feature.setStyle(style))
   e.xzqhVectorLayer = addVectorLayer(e, 30, geometry)
 }
 
 export const TRACK_LAYER = 'guijilineLayer'
+/** Draws a recorded track. */
 export function addLineforPoint(e: EditorState, points: LonLat[]) {
   const line = new Feature({ geometry: new LineString(points), type: 'route' })
   addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK_LAYER)

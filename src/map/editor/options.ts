@@ -39,7 +39,7 @@ export interface GeoJsonSpec {
 }
 
 export type ToolType = 'Point' | 'LineString' | 'Polygon' | 'Box' | 'Circle' | 'Arrow' | 'LineStringA' | 'PolygonB'
-export type Change = 'Add' | 'Edit' | 'Remove'
+export type ShapeChange = 'Add' | 'Edit' | 'Remove'
 
 /**
  * Called when the page has to load data for the view. Without `extent`, the page loads the number of points in each
@@ -72,7 +72,7 @@ export interface EditorOptions {
   center?: LonLat
   zoom: number
   extent?: Extent
-  featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void
+  featureChanged?: (features: Feature[], toolType: ToolType, change: ShapeChange) => void
   /** HTML that replaces the built-in layout. */
   customHtml?: string
   /** Added to the z-index of the drawn shapes and of most layers that the editor adds, but not of markers. */

@@ -18,7 +18,7 @@ import { addPointToPointLayer } from './markers'
 import { originalCornersOf, smoothCorners } from './measure'
 import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
 import { addFeature, updateDecorations } from './styles'
-import { addFeatureNameLayer, removeTips, editFeatureName, hideRadius } from './tips'
+import { addFeatureNameLayer, removeLabels, editFeatureName, hideRadius } from './tips'
 import { deselectShape, hideEditBox } from './transform'
 
 // ---- smooth corners
@@ -60,11 +60,13 @@ export function addSnapTool(e: EditorState) {
   e.map.addInteraction(e.snapTool)
 }
 
+/** Draws the shapes of `featuresBak` again, in place of all shapes on the map. */
 export function reSetFromBak(e: EditorState) {
   e.vectorDrawSource.clear()
   e.vectorDrawSource.addFeatures(e.featuresBak)
 }
 
+/** Hides the button "结束画图", despite its name. */
 export const hideTip = (e: EditorState) => void (e.shell.successTip.hidden = true)
 
 // ---- selection
@@ -83,6 +85,7 @@ const markCorners = (e: EditorState, features: Feature[]) =>
     true,
   )
 
+/** Marks the corners of the selected shapes. Despite its name, selects nothing. */
 export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
 /**
@@ -218,9 +221,10 @@ export function finishEditing(e: EditorState) {
 export function removeShape(e: EditorState, feature: Feature) {
   if (e.vectorDrawSource.hasFeature(feature)) e.vectorDrawSource.removeFeature(feature)
   removeEx(e.featuresBak, feature)
-  removeTips(e, feature)
+  removeLabels(e, feature)
 }
 
+/** Deletes all selected shapes. */
 export function delFeature(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
@@ -238,34 +242,34 @@ const RESTORE_TIME_MS = 20_000
  * Handles the button "清除全部": removes all shapes. The tool stays active, and the user can restore the shapes for a
  * while.
  */
-export function clearAll(e: EditorState) {
+export function clearAllShapes(e: EditorState) {
   completeSketch(e)
   e.polyDraw?.abortDrawing()
   hideTip(e)
   e.vectorDrawSource.clear()
-  e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeTips(e, feature)))
+  e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeLabels(e, feature)))
   if (!e.clearedShapes.size) return
   const { restoreButton } = e.shell
   restoreButton.querySelector('span')!.textContent = `已清除 ${e.clearedShapes.size} 个图形，`
   restoreButton.hidden = false
   clearTimeout(e.clearedTimeout)
-  e.clearedTimeout = setTimeout(() => discardCleared(e), RESTORE_TIME_MS)
+  e.clearedTimeout = setTimeout(() => discardClearedShapes(e), RESTORE_TIME_MS)
 }
 
-export function restoreCleared(e: EditorState) {
+export function restoreClearedShapes(e: EditorState) {
   e.featuresBak.push(...e.clearedShapes.keys())
   e.vectorDrawSource.addFeatures([...e.clearedShapes.keys()])
   for (const tips of e.clearedShapes.values()) tips.forEach((tip) => e.map.addOverlay(tip))
-  discardCleared(e)
+  discardClearedShapes(e)
 }
 
-export function discardCleared(e: EditorState) {
+export function discardClearedShapes(e: EditorState) {
   e.clearedShapes.clear()
   e.shell.restoreButton.hidden = true
 }
 
 /** Handles a tap on the map. A tap that hits no shape hides the edit box and stores the name that the user is typing. */
-export function mapClick(e: EditorState, pixel: number[]) {
+export function onMapTap(e: EditorState, pixel: number[]) {
   // A tap a few pixels beside a shape also selects the shape: keep its edit box open then.
   if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return
   hideEditBox(e)

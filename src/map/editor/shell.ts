@@ -20,7 +20,7 @@ export interface Shell {
 }
 
 /** Toolbar entries: CSS class and label. */
-export const TOOLS = [
+export const TOOLBAR_ENTRIES = [
   ['map_point', '点'],
   ['map_line', '线'],
   ['map_polygon', '多边形'],
@@ -34,7 +34,7 @@ export const TOOLS = [
 
 const toolbar = () => `
   <div class="map_controller_btn" hidden><div class="btn_group"><ul class="btn_item_list">
-    ${TOOLS.map(([name, label]) => `<li><button type="button" class="${name}">${icon(name)}<span>${label}</span></button></li>`).join('')}
+    ${TOOLBAR_ENTRIES.map(([name, label]) => `<li><button type="button" class="${name}">${icon(name)}<span>${label}</span></button></li>`).join('')}
   </ul></div></div>`
 
 const treePanel = `

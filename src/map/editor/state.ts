@@ -18,7 +18,7 @@ import type { Margins } from './margins'
 import type { Shell } from './shell'
 import type { EditorOptions, ToolType } from './options'
 
-export const vectorSource = () => new VectorSource({ wrapX: false })
+export const createVectorSource = () => new VectorSource({ wrapX: false })
 
 /** Style of temporary shapes, such as the rectangle that selects an area. */
 export const temporaryShapeStyle = () =>
@@ -34,7 +34,7 @@ export class EditorState {
   /**
    * Source of the drawn shapes. `featuresBak` is a list of the same shapes, from which the source can be filled again.
    */
-  readonly vectorDrawSource = vectorSource()
+  readonly vectorDrawSource = createVectorSource()
   readonly vectorDrawLayer: VectorImageLayer
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
@@ -43,10 +43,10 @@ export class EditorState {
   clearedTimeout?: ReturnType<typeof setTimeout>
 
   /** Red dots on the corners of the selected shapes. */
-  readonly vectorPointSource = vectorSource()
+  readonly vectorPointSource = createVectorSource()
   readonly vectorPonintLayer: VectorLayer
   /** Temporary shapes, which are never exported or saved. */
-  readonly rectSource = vectorSource()
+  readonly rectSource = createVectorSource()
   readonly rectLayer: VectorLayer
 
   /** Layer whose outlines the user can copy to the drawn shapes. */
@@ -137,6 +137,7 @@ export function removeEx(features: Feature[], feature: Feature) {
 export const isToolRunning = (e: EditorState) =>
   Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
 
+/** Removes the red dots from the corners of the selected shapes. */
 export const clearPointLayer = (e: EditorState) => e.vectorPointSource.clear()
 
 export function layersByName(map: OlMap, name: string) {
@@ -155,6 +156,7 @@ export const removeLayersByName = (map: OlMap, ...names: string[]) =>
 /** Returns the topmost shape at a pixel, from any layer. */
 export const currentFeature = (e: EditorState, pixel: number[]) => e.map.forEachFeatureAtPixel(pixel, (f) => f)
 
+/** Removes the pulsing circle, despite its name. `removeCustomMarker` removes the markers. */
 export function removeMarker(e: EditorState) {
   if (!e.locationLayer) return
   e.shell.pulse.hidden = true
@@ -162,10 +164,11 @@ export function removeMarker(e: EditorState) {
   e.locationLayer = undefined
 }
 
-export function clearAndRemove(e: EditorState, layer: VectorLayer | undefined) {
+export function clearAndRemoveLayer(e: EditorState, layer: VectorLayer | undefined) {
   if (!layer) return
   layer.getSource()?.clear()
   e.map.removeLayer(layer)
 }
-export const removeCustomMarker = (e: EditorState) => clearAndRemove(e, e.markerLayer)
-export const removeClusterMarker = (e: EditorState) => clearAndRemove(e, e.markerLayerCluster)
+export const removeCustomMarker = (e: EditorState) => clearAndRemoveLayer(e, e.markerLayer)
+/** Removes the bubbles with the number of points in each region. */
+export const removeClusterMarker = (e: EditorState) => clearAndRemoveLayer(e, e.markerLayerCluster)

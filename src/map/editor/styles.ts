@@ -12,7 +12,7 @@ import { webFileUrl, serverUrl } from '../web/settings'
 import type { DrawFeature } from './shapes'
 import type { EditorState } from './state'
 
-export const DASH = [10, 10]
+export const DASH_PATTERN = [10, 10]
 const DOT_RIM = 'rgba(0, 0, 0, 0.8)'
 const DOT_FILL = 'rgba(255, 255, 0, 0.8)'
 
@@ -22,7 +22,7 @@ export const dotImage = (radius: number, fill: string, rim: string, width = 1) =
 type Look = Pick<DrawFeature, 'FillColor' | 'LineColor' | 'LineWidth' | 'lineType'>
 
 export const strokeFor = ({ LineColor, LineWidth, lineType }: Look) =>
-  new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH : undefined })
+  new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH_PATTERN : undefined })
 
 /** Returns the style of a line or an outline, without arrowheads and section labels. */
 export const outlineStyle = (look: Look) => new Style({ stroke: strokeFor(look) })
@@ -99,7 +99,7 @@ export function applyToolStyle(e: EditorState, feature: Feature) {
   }
 }
 
-/** Styles a finished shape and adds it to `featuresBak`. The drawing tool or the caller adds it to the map. */
+/** Styles a finished shape and adds it to `featuresBak`, but not to the map: the drawing tool or the caller does that. */
 export function addFeature(e: EditorState, feature: Feature) {
   applyToolStyle(e, feature)
   e.featuresBak.push(feature)

@@ -15,8 +15,9 @@ import { getDistance } from 'ol/sphere.js'
 import { EARTH_RADIUS, areaText, radiusText } from './measure'
 import type { EditorState } from './state'
 
-export const AREA = 'drawCV-'
-export const NAME = 'feat'
+/** Prefixes of label ids. The id of the shape follows. */
+export const AREA_LABEL_PREFIX = 'drawCV-'
+export const NAME_LABEL_PREFIX = 'feat'
 
 const element = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
@@ -39,6 +40,7 @@ class ShapeTip extends Overlay {
   }
 }
 
+/** Adds an empty label for the area of a shape. `showMeasureTooltip` fills it. */
 export function createMeasureTooltip(e: EditorState, id: string) {
   const overlay = new ShapeTip({
     id,
@@ -111,11 +113,12 @@ function labelPosition(geometry: Geometry): Coordinate | undefined {
   return geometry instanceof Polygon ? centreOf(geometry.getCoordinates()[0]!) : getCenter(geometry.getExtent())
 }
 
-const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME + feature.getId())
+const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME_LABEL_PREFIX + feature.getId())
 
+/** Adds the label for the name of a shape, despite its name no layer. */
 export function addFeatureNameLayer(e: EditorState, feature: Feature) {
   if (nameLabel(e, feature)) return
-  const id = NAME + feature.getId()
+  const id = NAME_LABEL_PREFIX + feature.getId()
   const label = element('div', 'feat-name', id)
   label.append(document.createElement('span'))
   const overlay = new Overlay({ id, element: label, positioning: 'bottom-center', offset: [0, -10], stopEvent: false })
@@ -123,7 +126,7 @@ export function addFeatureNameLayer(e: EditorState, feature: Feature) {
   overlay.setPosition(setCustomLayerPosition(e, feature).position)
 }
 
-export function writeName(e: EditorState, feature: Feature, name: string) {
+export function setShapeName(e: EditorState, feature: Feature, name: string) {
   feature.set('featureName', name)
   const span = nameLabel(e, feature)?.getElement()?.querySelector('span')
   if (span) span.textContent = name
@@ -138,7 +141,7 @@ export function editFeatureName(e: EditorState, feature: Feature) {
   input.addEventListener('blur', () => {
     const name = input.value
     input.remove()
-    writeName(e, feature, name)
+    setShapeName(e, feature, name)
   })
   input.addEventListener('keydown', (event) => {
     if (event.key === 'Enter' && !event.isComposing) input.blur()
@@ -146,6 +149,7 @@ export function editFeatureName(e: EditorState, feature: Feature) {
   input.focus()
 }
 
+/** Removes one label of a shape. */
 export function clearMeasureTooltipLayer(e: EditorState, id: string | number | undefined, prefix: string) {
   const tip = getTipLayerById(e, `${prefix}${id}`)
   if (tip) e.map.removeOverlay(tip)
@@ -153,14 +157,16 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
 /** Removes the labels of a shape from the map and returns them. */
-export function removeTips(e: EditorState, feature: Feature): Overlay[] {
-  const tips = [AREA, NAME].flatMap((prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [])
+export function removeLabels(e: EditorState, feature: Feature): Overlay[] {
+  const tips = [AREA_LABEL_PREFIX, NAME_LABEL_PREFIX].flatMap(
+    (prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [],
+  )
   tips.forEach((tip) => e.map.removeOverlay(tip))
   return tips
 }
 
 /** Updates the labels of a shape that was moved, rotated or scaled. */
-export function updateTips(e: EditorState, feature: Feature) {
+export function updateLabels(e: EditorState, feature: Feature) {
   nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
-  showMeasureTooltip(e, feature.getGeometry(), AREA + feature.getId())
+  showMeasureTooltip(e, feature.getGeometry(), AREA_LABEL_PREFIX + feature.getId())
 }

@@ -8,11 +8,11 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Transform, { type TransformEvent } from 'ol-ext/interaction/Transform.js'
-import { handleImageUrl } from './icons'
+import { dragHandleImageUrl } from './icons'
 import { coveredMargins } from './margins'
 import { isToolRunning, type EditorState } from './state'
 import { updateDecorations } from './styles'
-import { updateTips, hideRadius, showCirleRadius } from './tips'
+import { updateLabels, hideRadius, showCirleRadius } from './tips'
 
 const isTouch = () => matchMedia('(pointer: coarse)').matches
 
@@ -22,7 +22,7 @@ const isTouch = () => matchMedia('(pointer: coarse)').matches
  */
 function setHandleStyle({ style }: Transform) {
   const handleStyle = (name: string, displacement: [number, number] = [0, 0]) => [
-    new Style({ image: new Icon({ src: handleImageUrl(name), displacement }) }),
+    new Style({ image: new Icon({ src: dragHandleImageUrl(name), displacement }) }),
   ]
   const corner = handleStyle('scale')
   Object.assign(style, {
@@ -115,7 +115,7 @@ export function initTransform(e: EditorState) {
   on(['rotatestart', 'translatestart', 'scalestart'], () => hideEditBox(e))
   on(['rotating', 'translating', 'scaling'], ({ features }) =>
     features.forEach((feature) => {
-      updateTips(e, feature)
+      updateLabels(e, feature)
       const geometry = feature.getGeometry()
       if (geometry instanceof Circle) showCirleRadius(e, geometry)
       updateDecorations(feature)

@@ -25,11 +25,11 @@ export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webReq
    */
   return async function countsOf(
     kind: MapLayer,
-    state: FilterValues,
+    filterValues: FilterValues,
     level: string,
   ): Promise<ClusterMarker[] | undefined> {
     const { cache, call } = kind.counts!
-    const { path, body } = call(state)
+    const { path, body } = call(filterValues)
     const request = JSON.stringify(body)
     const isKnown = () => storedCounts.get(cache)?.request === request
     if (!isKnown() || storedCounts.get(cache)!.level === level) {

@@ -13,7 +13,7 @@ import {
 } from '@/core/mapSymbols'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
-import type { Select } from '../list/SelectRow.vue'
+import type { ListFilter } from '../list/SelectRow.vue'
 
 export const PAGE_SIZE = 30
 export type FilterValues = Record<string, string>
@@ -45,21 +45,21 @@ export interface MapLayer {
   label: string
   icon: string
   /** Filters in the header of the bottom sheet. */
-  selects: Select[]
+  selects: ListFilter[]
   /** Filters in the drawer. */
-  filters: Select[]
-  list: (state: FilterValues, page: number) => RequestSpec
+  filters: ListFilter[]
+  list: (filterValues: FilterValues, page: number) => RequestSpec
   /**
    * Only for a layer that shows the number of records in each region while the map is zoomed out. `call` requests these
    * numbers, `view` the records of the visible area. `cache` is the storage key for the numbers.
    */
   counts?: {
     cache: string
-    call: (state: FilterValues) => RequestSpec
-    view: (state: FilterValues, extent: Extent) => RequestSpec
+    call: (filterValues: FilterValues) => RequestSpec
+    view: (filterValues: FilterValues, extent: Extent) => RequestSpec
   }
   /** Sorts the records of the visible area and applies the filters that the server ignores in this request. */
-  filterAndSort?: (rows: Row[], state: FilterValues) => Row[]
+  filterAndSort?: (rows: Row[], filterValues: FilterValues) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
@@ -78,10 +78,10 @@ const listRequest = (page: number, sidx: string, query: Row): Row => ({
   total: 0,
 })
 const types: MapOption[] = [{ name: '全部', value: '全部' }, ...HAZARD_TYPES]
-const hazardType: Select = { title: '灾害点类型', field: 'HazardType', options: types }
-const disaster: Select = { title: '灾情等级', field: 'DISASTER', options: DISASTER_LEVELS }
-const danger: Select = { title: '险情等级', field: 'DANGER', options: DISASTER_LEVELS }
-const sort: Select = {
+const hazardType: ListFilter = { title: '灾害点类型', field: 'HazardType', options: types }
+const disaster: ListFilter = { title: '灾情等级', field: 'DISASTER', options: DISASTER_LEVELS }
+const danger: ListFilter = { title: '险情等级', field: 'DANGER', options: DISASTER_LEVELS }
+const sort: ListFilter = {
   title: '排序',
   field: 'SORD',
   options: [

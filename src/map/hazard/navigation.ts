@@ -25,6 +25,7 @@ export function mapAppLinks({ longitude, latitude, name }: Place): [program: str
 /** Time that a map app may take to open. If this page is still visible afterwards, the map app is not installed. */
 const APP_START_TIMEOUT_MS = 2000
 
+/** Shows the place in any map app that the user chooses, despite its name. */
 export async function openBDMap(
   place: Place,
   { device, messages }: { device: Pick<Device, 'navigate'>; messages: Messages },

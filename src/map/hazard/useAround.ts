@@ -8,25 +8,26 @@ import { PAGE_SIZE, aroundRequest, aroundCategories, mapLayers } from './layers'
 import { rowLoader, type MapPage } from './mapPage'
 
 export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
-  const rowsOf = rowLoader(requests)
+  const loadRows = rowLoader(requests)
+  /** Number of the shown category in `aroundCategories`. */
   const isAround = ref(1)
   const radius = ref(10)
   const aroundKind = computed(() => aroundCategories[isAround.value]!)
   const aroundList = createMapList(
     PAGE_SIZE,
     (page) =>
-      rowsOf(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.isComplete),
-    showAround,
+      loadRows(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.isComplete),
+    showResults,
   )
 
-  function showAround(_: RowsPage, from: number) {
+  function showResults(_: RowsPage, from: number) {
     const { removeMarkLayer, addMark } = map()
     if (!from) removeMarkLayer()
     const { name, icon } = aroundKind.value
     const markers = aroundList.rows.slice(from).flatMap((row): MapMarker[] => {
       const lonlat = readNonZeroPosition(row.LONGITUDE, row.LATITUDE)
       return lonlat
-        ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => tappedAround(row, lonlat) } }]
+        ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => onMarkerTap(row, lonlat) } }]
         : []
     })
     const centre = around.value!
@@ -35,33 +36,33 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
       { icon: mapLayers[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
     ])
   }
-  function tappedAround(row: Row, at: [number, number]) {
+  function onMarkerTap(row: Row, at: [number, number]) {
     selected.value = row
     map().setMarkWave(at)
     reveal(at)
     rowList()?.scrollTo(aroundList.rows.indexOf(row))
   }
 
-  function lookAround(row: Row, at: [number, number]) {
+  function showSurroundings(row: Row, at: [number, number]) {
     around.value = { row, at }
     isAround.value = 1
     mode.value = 'around'
     map().centerTo(at)
-    searchAround()
+    searchSurroundings()
   }
-  function searchAround() {
+  function searchSurroundings() {
     selected.value = undefined
     map().drawCircle(radius.value, ...around.value!.at)
     rowList()?.toTop()
     void aroundList.reload()
   }
   /** Removes the results of the search from the map, so that the layer can show its markers again. */
-  function leaveAround() {
+  function leaveSurroundings() {
     around.value = undefined
     aroundList.clear()
     map().clearCircle()
     map().removeMarkLayer()
   }
 
-  return { isAround, radius, aroundKind, aroundList, lookAround, searchAround, leaveAround }
+  return { isAround, radius, aroundKind, aroundList, showSurroundings, searchSurroundings, leaveSurroundings }
 }

@@ -11,67 +11,70 @@ import type { MapOperations } from '../view/operations'
 import { regionCountLoader } from './clusters'
 import { PAGE_SIZE, mapLayers, type LayerNumber, type Extent, type MapLayer, type FilterValues } from './layers'
 import { rowLoader, type MapPage } from './mapPage'
-import { weatherWarningLoader, type Forecast, type Tab } from './weather'
+import { weatherWarningLoader, type Forecast, type ForecastTab } from './weather'
 
-/** `first` is the number of the layer that is shown at the start, `state` holds the values of the filters. */
+/** `firstLayer`: number of the layer that is shown at the start. */
 export function useLayer(
   page: MapPage,
-  { first, state, user }: { first: LayerNumber; state: FilterValues; user: Row },
+  { firstLayer, filterValues, user }: { firstLayer: LayerNumber; filterValues: FilterValues; user: Row },
 ) {
   const { map, rowList, reveal, mode, selected, around, messages, requests } = page
-  const rowsOf = rowLoader(requests)
+  const loadRows = rowLoader(requests)
 
   /**
    * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring points.
    */
-  const isActive = ref<LayerNumber>(first in mapLayers ? first : 1)
+  const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : 1)
   const layer = computed((): Omit<MapLayer, 'list'> => mapLayers[isActive.value])
-  const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
+  const reportLoadFailure = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
   const levels = () => stateOf(editor()).levels!
 
-  /** The area around the view; `undefined` while the map is zoomed out. */
-  const extent = shallowRef<Extent>()
+  /** Area whose records the map shows or requests, if the layer has counts. `undefined`: the map is zoomed out. */
+  const requestedArea = shallowRef<Extent>()
   /**
-   * What the map shows: all rows of the list, the records of `extent`, or the number of records in each region. Only
-   * layers with `counts` change between the last two; the others always show their rows.
+   * What the map shows: the rows of the list, all records of `requestedArea`, or the number of records in each region.
+   * Layers with `counts` change between the last two. The others always show the rows of the list.
    */
-  const content = computed(() => (!layer.value.counts ? 'rows' : extent.value ? 'area' : 'counts'))
+  const mapContent = computed(() => (!layer.value.counts ? 'rows' : requestedArea.value ? 'area' : 'counts'))
   /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
-  let shownExtent: Extent | undefined
-  const forecast = weatherWarningLoader(requests, user)
-  const currentTab = ref<Tab>('a')
+  let loadedArea: Extent | undefined
+  const loadForecast = weatherWarningLoader(requests, user)
+  const currentTab = ref<ForecastTab>('a')
+  /** Summary of the weather warnings. */
   const xzqhWord = ref('')
   /**
    * Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day or
    * there is no forecast.
    */
-  const newest = ref('')
+  const autoFilledDay = ref('')
 
   let centreOnFirst: MapOperations['centerTo']
   /** The row that was selected when the loading of the list began. */
   let selectedAtRequest: Row | undefined
-  function loadPage(page: number): Promise<RowsPage | Forecast | undefined> {
-    if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
-    if (isActive.value === 3) return forecast(currentTab.value, state, page)
-    return content.value === 'area' ? loadVisibleArea() : rowsOf(mapLayers[isActive.value].list(state, page))
+  function loadPage(pageNumber: number): Promise<RowsPage | Forecast | undefined> {
+    if (pageNumber === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
+    if (isActive.value === 3) return loadForecast(currentTab.value, filterValues, pageNumber)
+    return mapContent.value === 'area'
+      ? loadVisibleArea()
+      : loadRows(mapLayers[isActive.value].list(filterValues, pageNumber))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
     const { counts, filterAndSort } = mapLayers[isActive.value] as MapLayer
     // Determine the area again: after a failed request the user may have moved the map.
-    extent.value = levels().areaToLoad(viewExtent(stateOf(editor())))
-    const found = await rowsOf(counts!.view(state, extent.value), true)
-    return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, state) } : found
+    requestedArea.value = levels().areaToLoad(viewExtent(stateOf(editor())))
+    const found = await loadRows(counts!.view(filterValues, requestedArea.value), true)
+    return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, filterValues) } : found
   }
-  const list = createMapList(PAGE_SIZE, loadPage, show)
+  const list = createMapList(PAGE_SIZE, loadPage, showRows)
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
     (now) => {
       if (now !== 'failed') return
       // The old points stay on the map. Load new points as soon as the view leaves their area.
-      levels().setLoadedArea(shownExtent)
-      if (mode.value === 'map') notLoaded(layer.value.label)
+      levels().setLoadedArea(loadedArea)
+      if (mode.value === 'map') reportLoadFailure(layer.value.label)
     },
   )
 
@@ -82,26 +85,26 @@ export function useLayer(
   /**
    * Markers of the rows in the list, stored to draw them again after the map has shown the surroundings of a disaster.
    */
-  const args = shallowRef<MapMarker[]>([])
+  const layerMarkers = shallowRef<MapMarker[]>([])
 
-  function showForecast({ areas, summary, autoFilledDay }: Forecast, from: number) {
-    const failed = () => notLoaded(layer.value.label)
+  function showForecast({ areas, summary, autoFilledDay: day }: Forecast, from: number) {
+    const failed = () => reportLoadFailure(layer.value.label)
     // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
     if (!from) editor().loadGeoJsonFile(areas && [{ geoJsonUrl: areas.url, geoJsonStyle: areas.style, failed }])
     if (summary) xzqhWord.value = summary
-    newest.value = autoFilledDay
+    autoFilledDay.value = day
   }
 
-  function show(result: RowsPage | Forecast, from: number) {
+  function showRows(result: RowsPage | Forecast, from: number) {
     if (isActive.value === 3) return showForecast(result as Forecast, from)
-    keepSelection(from)
-    if (content.value === 'counts') return
+    selectSameRecord(from)
+    if (mapContent.value === 'counts') return
     if (!from) {
-      args.value = []
+      layerMarkers.value = []
       if (!around.value) map().removeMarkers()
       editor().removeClusterMarker()
-      shownExtent = extent.value
-      levels().setLoadedArea(shownExtent)
+      loadedArea = requestedArea.value
+      levels().setLoadedArea(loadedArea)
     }
     const markers = list.rows.slice(from).flatMap((row): MapMarker[] => {
       const lonlat = positionOfRow(row)
@@ -109,7 +112,7 @@ export function useLayer(
         ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
         : []
     })
-    args.value = args.value.concat(markers)
+    layerMarkers.value = layerMarkers.value.concat(markers)
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
     if (isActive.value === 2 && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
@@ -122,7 +125,7 @@ export function useLayer(
    */
   let isNewQuery = false
   /** Selects the same record again after the list was loaded again. */
-  function keepSelection(from: number) {
+  function selectSameRecord(from: number) {
     const wasNewQuery = isNewQuery
     isNewQuery = false
     const { key } = layer.value.fields
@@ -148,37 +151,37 @@ export function useLayer(
     rowList()?.scrollTo(list.rows.indexOf(row))
   }
 
-  const countsOf = regionCountLoader(requests)
-  let level = '省'
+  const loadRegionCounts = regionCountLoader(requests)
+  let regionLevel = '省'
   /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
   let countsRequest = 0
   async function drawCounts() {
     const ownRequest = ++countsRequest
-    const bubbles = await countsOf(layer.value as MapLayer, state, level)
+    const bubbles = await loadRegionCounts(layer.value as MapLayer, filterValues, regionLevel)
     if (ownRequest !== countsRequest) return
     if (bubbles) editor().addMarkerCluster(bubbles)
-    else notLoaded(layer.value.label)
+    else reportLoadFailure(layer.value.label)
   }
 
   /** Removes markers and counts from the map, but not the marks at the phone's position and at the selected record. */
-  function clearData() {
+  function clearMap() {
     countsRequest++
-    args.value = []
-    shownExtent = undefined
+    layerMarkers.value = []
+    loadedArea = undefined
     map().removeMarkers()
     editor().removeClusterMarker()
   }
 
   /** Called when the map reaches another administrative level, or an area whose points are not loaded yet. */
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
-    const oldContent = content.value
-    level = XZJB
-    extent.value = XZJB === '数据' ? (view as Extent) : undefined
-    if (content.value === 'rows') return
+    const oldContent = mapContent.value
+    regionLevel = XZJB
+    requestedArea.value = XZJB === '数据' ? (view as Extent) : undefined
+    if (mapContent.value === 'rows') return
     // If the map showed points before, keep the old markers until the new markers are loaded.
-    const isPan = content.value === 'area' && !!shownExtent
-    if (!isPan) clearData()
-    if (content.value === 'area') return void list.reload(isPan)
+    const keepsOldMarkers = mapContent.value === 'area' && !!loadedArea
+    if (!keepsOldMarkers) clearMap()
+    if (mapContent.value === 'area') return void list.reload(keepsOldMarkers)
     void drawCounts()
     if (oldContent === 'counts') return
     if (mode.value === 'list') void list.reload()
@@ -189,35 +192,35 @@ export function useLayer(
   function getListData(same = false) {
     isNewQuery = !same
     rowList()?.toTop()
-    shownExtent = undefined
+    loadedArea = undefined
     void list.reload()
-    if (content.value === 'counts') void drawCounts()
+    if (mapContent.value === 'counts') void drawCounts()
   }
 
-  function choose(kind: LayerNumber) {
+  function switchLayer(kind: LayerNumber) {
     isActive.value = kind
     selected.value = undefined
     xzqhWord.value = ''
-    clearData()
+    clearMap()
     map().removeMarkLayer()
     editor().removeGeoJsonLayers()
     list.clear()
-    if (content.value === 'counts') void drawCounts()
+    if (mapContent.value === 'counts') void drawCounts()
     else void list.reload()
   }
 
   return {
     isActive,
     layer,
-    content,
+    mapContent,
     currentTab,
     xzqhWord,
-    newest,
+    autoFilledDay,
     list,
     positionOfRow,
-    args,
+    layerMarkers,
     zoomEvent,
     getListData,
-    choose,
+    switchLayer,
   }
 }

@@ -9,8 +9,9 @@ import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
 import { PAGE_SIZE, type FilterValues } from './layers'
 
-export type Tab = 'a' | 'b'
-export const TABS: [Tab, string][] = [
+/** Results by region (a) or by hazard point (b). */
+export type ForecastTab = 'a' | 'b'
+export const FORECAST_TABS: [ForecastTab, string][] = [
   ['a', '行政区划预报结果'],
   ['b', '灾害点预报结果'],
 ]
@@ -30,7 +31,7 @@ export interface Forecast extends RowsPage {
   autoFilledDay: string
 }
 
-const RESULTS: Record<Tab, { counts: string; list: string }> = {
+const RESULTS: Record<ForecastTab, { counts: string; list: string }> = {
   a: {
     counts: '/api/TBL_QXYB_ADMINISTRATIVERESULT/GetAdministrativeResultStaticByLevel',
     list: '/api/TBL_QXYB_ADMINISTRATIVERESULT/GetAdministrativeResultList',
@@ -41,7 +42,7 @@ const RESULTS: Record<Tab, { counts: string; list: string }> = {
   },
 }
 
-export function warningCountsText(tab: Tab, counts: Row): string {
+export function warningCountsText(tab: ForecastTab, counts: Row): string {
   const countOf = (level: number) => Number(counts[level]) || 0
   const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
   const [unit, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
@@ -92,8 +93,12 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
    * Loads the forecast and one page of its rows. If the forecast can't be loaded, uses the forecast that was loaded
    * last. `undefined`: there is no such forecast, or the rows could not be loaded.
    */
-  return async function forecast(tab: Tab, state: FilterValues, page: number): Promise<Forecast | undefined> {
-    const shownDay = state.timeStartSelected ?? ''
+  return async function load(
+    tab: ForecastTab,
+    filterValues: FilterValues,
+    page: number,
+  ): Promise<Forecast | undefined> {
+    const shownDay = filterValues.timeStartSelected ?? ''
     const requestedDay = page === 1 && shownDay === autoFilledDay ? '' : shownDay
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
     const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
@@ -102,12 +107,12 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
     const { jsonPath, dto } = lastForecast
     const result: Row = (jsonPath && dto) || {}
     // Enter the day of the forecast into the date filter, unless the user has chosen another day meanwhile.
-    if (result.ALARMTIME && shownDay === state.timeStartSelected) {
-      state.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
-      if (page === 1) autoFilledDay = requestedDay ? '' : state.timeStartSelected
+    if (result.ALARMTIME && shownDay === filterValues.timeStartSelected) {
+      filterValues.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
+      if (page === 1) autoFilledDay = requestedDay ? '' : filterValues.timeStartSelected
     }
 
-    const filter = { resultId: result.GUID, level: state.level }
+    const filter = { resultId: result.GUID, level: filterValues.level }
     const { counts, list } = RESULTS[tab]
     const counted = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
     const reply = await getPostData<{ rows?: Row[]; records?: number }>(serverUrl(list), {

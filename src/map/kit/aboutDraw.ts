@@ -89,6 +89,7 @@ interface Tool {
   done?: () => void
 }
 
+/** Returns the functions that draw and measure on one map. */
 export function aboutDraw(map: Map) {
   const source = orderedSource()
   const vector = new VectorLayer({ source, style: drawnStyle(), zIndex: 9 })

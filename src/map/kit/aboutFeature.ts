@@ -56,6 +56,7 @@ export interface PopupElements {
   closer?: HTMLElement
 }
 
+/** Returns the functions for the markers of one map. */
 export function aboutFeature(map: Map) {
   /**
    * The source of the markers that were added or removed last. `removeMarkerById`, and `removeAllMarkers` without a
@@ -103,7 +104,7 @@ export function aboutFeature(map: Map) {
     },
   }
 }
-export type Markers = ReturnType<typeof aboutFeature>
+export type MarkerKit = ReturnType<typeof aboutFeature>
 
 /** Calls `backFun` of the tapped marker, unless another feature covers the marker. */
 export function markClickHandler(event: MapBrowserEvent) {

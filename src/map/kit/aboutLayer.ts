@@ -2,7 +2,7 @@
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
-import type { PublicKind } from '../tiles/address'
+import type { PublicLayerKey } from '../tiles/address'
 import { TianDiTu, Vorandel, WORLD, type TileStore } from '../tiles/layers'
 import { addControls } from './controls'
 import { markClickHandler } from './aboutFeature'
@@ -14,8 +14,8 @@ export interface TileServerRecord {
   zerolevelsize: number
   layerName: string
 }
-export interface PublicRecord {
-  sourcePackageKey: PublicKind
+export interface PublicTilesRecord {
+  sourcePackageKey: PublicLayerKey
   /** URL of the tiles. If empty, the URL in the settings of the deployment is used. */
   url: string
   tilesize: number
@@ -23,7 +23,7 @@ export interface PublicRecord {
   layerName: string
 }
 /** Describes stored tiles. Their folders have the same structure as the offline map sets on the phone. */
-export interface LocalRecord {
+export interface StoredTilesRecord {
   url: string
   /** Not used, like `zerolevelsize`: the sizes of stored tiles are fixed. */
   tilesize: number
@@ -43,13 +43,14 @@ const cleared = (element: HTMLElement) => {
   return element
 }
 
-const PUBLIC_LAYERS: Record<PublicKind, (url: string, layerName: string) => BaseLayer> = {
+const PUBLIC_LAYERS: Record<PublicLayerKey, (url: string, layerName: string) => BaseLayer> = {
   vec_c: TianDiTu.newWebVectorLayer,
   cva_c: TianDiTu.newWebVectorLabelLayer,
   img_c: TianDiTu.newWebImageLayer,
   cia_c: TianDiTu.newWebImageLabelLayer,
 }
 
+/** Functions that create maps and layers. */
 export const aboutLayer = {
   initMap: (r: TileServerRecord, element: HTMLElement): Map =>
     withDefaults(
@@ -64,7 +65,7 @@ export const aboutLayer = {
         r.layerName,
       ),
     ),
-  initMapOnline: (r: PublicRecord, element: HTMLElement): Map =>
+  initMapOnline: (r: PublicTilesRecord, element: HTMLElement): Map =>
     withDefaults(
       TianDiTu.NewWebTilesMap(
         cleared(element),
@@ -77,14 +78,14 @@ export const aboutLayer = {
         r.layerName,
       ),
     ),
-  initMapOffline: (r: LocalRecord, element: HTMLElement, store: TileStore): Map =>
+  initMapOffline: (r: StoredTilesRecord, element: HTMLElement, store: TileStore): Map =>
     withDefaults(TianDiTu.NewLocalTilesMap(cleared(element), 19, WORLD, store, r.url, r.layerName, r.imageType)),
 
   createLayer: (dataserverkey: string, url: string, tilesize: number, zerolevelsize: number, layerName: string) =>
     Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName),
   /** Creates a layer of the public tile service. `undefined`: the service has no layer of this type. */
   createLayerOnline: (kind: string, url: string, layerName: string): BaseLayer | undefined =>
-    PUBLIC_LAYERS[kind as PublicKind]?.(url, layerName),
+    PUBLIC_LAYERS[kind as PublicLayerKey]?.(url, layerName),
   /** Creates a layer of stored tiles. Ignores both sizes, because the sizes of stored tiles are fixed. */
   createLayerOffline: (
     folder: string,

@@ -11,12 +11,13 @@ interface TreeNode {
   checked: boolean
   children?: TreeNode[]
 }
-export interface GisData {
+export interface GisTreeData {
   /** The tree, as JSON text. */
   TreeJson: string
   GlobeEntitys: { LayerService: string; LayerUrl: string }[]
 }
 
+/** Adds an overlay to the map. */
 export function createLayer(
   map: Map,
   dataKey: string,
@@ -35,7 +36,7 @@ export function createLayer(
 const leaves = (node: TreeNode): TreeNode[] => (node.children?.length ? node.children.flatMap(leaves) : [node])
 
 /** Fills the panel with checkboxes. The checkbox of a group applies to all overlays in it. */
-export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
+export function initLayersData(map: Map, list: HTMLElement, data: GisTreeData) {
   const services = new globalThis.Map(data.GlobeEntitys.map((entry) => [entry.LayerService, entry]))
   const boxes = new globalThis.Map<TreeNode, HTMLInputElement>()
 
@@ -78,7 +79,7 @@ export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
 }
 
 /** Adds the panel beside the bar that has the link "GIS图层". Does nothing if the page has no such bar. */
-export function addGisTree(map: Map, element: HTMLElement, data?: GisData) {
+export function addGisTree(map: Map, element: HTMLElement, data?: GisTreeData) {
   const link = document.querySelector('#IndexLeft-Gislayer')
   const bar = link?.closest<HTMLElement>('.Map-Table-TopTd-layer')
   if (!link || !bar?.parentElement) return

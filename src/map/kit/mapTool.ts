@@ -2,9 +2,9 @@
 import type Map from 'ol/Map.js'
 import { getCatalogue } from '../view/catalogue'
 import { aboutDraw } from './aboutDraw'
-import { aboutFeature, type MapMarker, type Markers } from './aboutFeature'
+import { aboutFeature, type MapMarker, type MarkerKit } from './aboutFeature'
 import { aboutLayer } from './aboutLayer'
-import { addGisTree, type GisData } from './gisTree'
+import { addGisTree, type GisTreeData } from './gisTree'
 
 export { aboutLayer }
 
@@ -25,7 +25,7 @@ export function loadMap(element: HTMLElement): Map {
  */
 export const layerFunctionsOf = (map: Map) => ({
   ...aboutLayer,
-  addGisTree(mapId: string, data?: GisData) {
+  addGisTree(mapId: string, data?: GisTreeData) {
     const element = document.getElementById(mapId)
     if (element) addGisTree(map, element, data)
   },
@@ -39,7 +39,7 @@ export const mapTool = (map: Map) => ({
 })
 
 /** Replaces all markers on the map with the markers of `list`. */
-export function addMark(markers: Markers, list: MapMarker[]) {
+export function addMark(markers: MarkerKit, list: MapMarker[]) {
   markers.removeAllMarkers()
   markers.addMarkers(list)
 }

@@ -19,7 +19,7 @@ export const regionLoader =
     return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }
 
-export function createRegionLevels(state: Record<string, string>, depth: number, loadRegions: LoadRegions) {
+export function createRegionLevels(filterValues: Record<string, string>, depth: number, loadRegions: LoadRegions) {
   const levels = reactive(
     REGION_FIELDS.slice(0, depth).map((field, i) => ({
       field,
@@ -32,10 +32,10 @@ export function createRegionLevels(state: Record<string, string>, depth: number,
   async function fill(level: number) {
     const current = levels[level]!
     current.failed = false
-    const parent = level ? state[levels[level - 1]!.field]! : '0'
+    const parent = level ? filterValues[levels[level - 1]!.field]! : '0'
     const options = parent ? await loadRegions(parent) : []
     // Ignore this result if the user has chosen another parent region meanwhile.
-    if (level && parent !== state[levels[level - 1]!.field]) return
+    if (level && parent !== filterValues[levels[level - 1]!.field]) return
     if (options) current.options = options
     current.failed = !options && !current.options.length
   }
@@ -48,14 +48,14 @@ export function createRegionLevels(state: Record<string, string>, depth: number,
     /** Loads the options of the top level, and of each level whose parent region is already chosen. */
     start: () => Promise.all(levels.map((_, level) => fill(level))),
     async choose(level: number, code: string) {
-      if (state[levels[level]!.field] === code) return
-      state[levels[level]!.field] = code
+      if (filterValues[levels[level]!.field] === code) return
+      filterValues[levels[level]!.field] = code
       clearLevels(level + 1)
-      for (const lower of levels.slice(level + 1)) state[lower.field] = ''
+      for (const lower of levels.slice(level + 1)) filterValues[lower.field] = ''
       if (level + 1 < depth) await fill(level + 1)
     },
     clear() {
-      for (const { field } of levels) state[field] = ''
+      for (const { field } of levels) filterValues[field] = ''
       clearLevels(1)
     },
     /** Loads the options again for each level where loading failed. */

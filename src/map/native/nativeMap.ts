@@ -15,7 +15,7 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
-import { fallBackToStored, Vorandel } from '../tiles/layers'
+import { fallBackToStoredTiles, Vorandel } from '../tiles/layers'
 import { storedLayers } from '../tiles/storedTiles'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
 import { listOfflineSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
@@ -122,7 +122,7 @@ export async function createNativeMap(
       return tileLayer
     })
     tiles.forEach((made) => map.addLayer(made))
-    fallBackToStored(showStored, tiles)
+    fallBackToStoredTiles(showStored, tiles)
   }
   /**
    * Layers of the tiles that are stored on the phone. They are shown under all other layers when online tiles fail to

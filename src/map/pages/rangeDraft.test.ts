@@ -20,13 +20,13 @@ async function visit(...drawn: string[]) {
     () => draft(...drawn),
     () => {},
   )
-  return { drafts, offered: names(await drafts.last()), draw: (name: string) => (drawn.push(name), drafts.keepNow()) }
+  return { drafts, offered: names(await drafts.read()), draw: (name: string) => (drawn.push(name), drafts.storeNow()) }
 }
 beforeEach(() => kept.clear(''))
 
 test('until the user has restored or discarded an earlier draft, new shapes do not overwrite it', async () => {
   const first = await visit()
-  await first.drafts.answered()
+  await first.drafts.markDecided()
   await first.draw('old')
 
   const second = await visit()
@@ -37,11 +37,11 @@ test('until the user has restored or discarded an earlier draft, new shapes do n
 
   // Before the user has decided about the earlier draft, `drop` discards only the shapes of this visit.
   await third.draw('newer')
-  await third.drafts.drop()
+  await third.drafts.discard()
   const fourth = await visit('old', 'new')
   expect(fourth.offered).toEqual(['old', 'new'])
-  await fourth.drafts.answered()
+  await fourth.drafts.markDecided()
   expect((await visit()).offered).toEqual(['old', 'new'])
-  await fourth.drafts.drop()
+  await fourth.drafts.discard()
   expect((await visit()).offered).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import type { Messages } from '@/platform/types'
 import type { DrawFeature } from '../editor/shapes'
 import type { LoadedRange } from './ranges'
 
+/** Phones have stored such drafts, so the names of the fields can't change. */
 export interface RangeDraft {
   LAYERID: string
   /** Whether the layer was read from the server, not from the phone. */
@@ -17,15 +18,15 @@ export interface RangeDraft {
 }
 
 /** Merges the shapes of two drafts. A shape that is in both drafts appears once in the result. */
-export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | undefined): RangeDraft | undefined {
-  if (!draft || !beside) return draft ?? beside
+export function mergeDrafts(draft: RangeDraft | undefined, otherDraft: RangeDraft | undefined): RangeDraft | undefined {
+  if (!draft || !otherDraft) return draft ?? otherDraft
   const knownShapes = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
-  const others = beside.shapes.filter(({ shape }) => !knownShapes.has(JSON.stringify(shape)))
+  const others = otherDraft.shapes.filter(({ shape }) => !knownShapes.has(JSON.stringify(shape)))
   return { ...draft, shapes: [...draft.shapes, ...others] }
 }
 
 /** Asks the user whether to restore the draft. `undefined`: the user has not decided. */
-export async function askToRestore(messages: Messages): Promise<boolean | undefined> {
+export async function askToRestoreDraft(messages: Messages): Promise<boolean | undefined> {
   const text = '上次画的范围没有保存，是否恢复？'
   const answer = await messages.dialog({ title: '提示', text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
@@ -37,49 +38,49 @@ export async function askToRestore(messages: Messages): Promise<boolean | undefi
 
 /**
  * Stores the draft of the range map. An earlier draft is not overwritten before the user has decided whether to restore
- * it: until then, only the new shapes (`fresh`) are stored, under a second key. After the decision the first key gets
- * all shapes (`all`). `failed` is called when a write fails.
+ * it: until then, only the new shapes are stored, under a second key. After the decision the first key gets all shapes.
  */
 export function createDraftAutosave(
   draftKey: string,
-  all: () => RangeDraft | undefined,
-  fresh: () => RangeDraft | undefined,
-  failed: () => void,
+  allShapes: () => RangeDraft | undefined,
+  newShapes: () => RangeDraft | undefined,
+  onWriteFailed: () => void,
 ) {
-  const besideKey = `${draftKey}:beside`
-  let earlier: RangeDraft | undefined
-  let state: 'unread' | 'asking' | 'answered' | 'dropped' = 'unread'
-  const mainWriter = createAutosave(draftKey, all, failed)
-  const besideWriter = createAutosave(
-    besideKey,
-    () => (state === 'answered' ? undefined : mergeDrafts(earlier, state === 'dropped' ? undefined : fresh())),
-    failed,
+  const secondKey = `${draftKey}:beside`
+  let earlierDraft: RangeDraft | undefined
+  let state: 'unread' | 'asking' | 'decided' | 'discarded' = 'unread'
+  const mainWriter = createAutosave(draftKey, allShapes, onWriteFailed)
+  const secondWriter = createAutosave(
+    secondKey,
+    () =>
+      state === 'decided' ? undefined : mergeDrafts(earlierDraft, state === 'discarded' ? undefined : newShapes()),
+    onWriteFailed,
   )
   /** Returns the writer for the current key; `undefined` before the earlier draft was read. */
-  const writer = () => (state === 'answered' ? mainWriter : state === 'unread' ? undefined : besideWriter)
+  const writer = () => (state === 'decided' ? mainWriter : state === 'unread' ? undefined : secondWriter)
 
   return {
-    async last(): Promise<RangeDraft | undefined> {
+    async read(): Promise<RangeDraft | undefined> {
       // Read the second key only once, because later it also contains the shapes of this visit.
       if (state === 'unread') {
-        earlier = await kept.get<RangeDraft>(besideKey)
+        earlierDraft = await kept.get<RangeDraft>(secondKey)
         state = 'asking'
       }
-      return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlier)
+      return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlierDraft)
     },
-    async answered() {
-      state = 'answered'
+    async markDecided() {
+      state = 'decided'
       await mainWriter.writeNow()
-      await besideWriter.writeNow()
+      await secondWriter.writeNow()
     },
-    keep: () => writer()?.scheduleWrite(),
-    keepNow: async () => writer()?.writeNow(),
+    storeSoon: () => writer()?.scheduleWrite(),
+    storeNow: async () => writer()?.writeNow(),
     /** Discards the shapes of this visit. An earlier draft stays if the user has not decided about it yet. */
-    async drop() {
-      if (state === 'answered') return void (await mainWriter.removeForGood())
+    async discard() {
+      if (state === 'decided') return void (await mainWriter.removeForGood())
       if (state === 'unread') return
-      state = 'dropped'
-      await besideWriter.writeNow()
+      state = 'discarded'
+      await secondWriter.writeNow()
     },
   }
 }

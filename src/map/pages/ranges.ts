@@ -25,7 +25,9 @@ export interface RangeHandover {
     LONGITUDE?: string | number
     LATITUDE?: string | number
   }
+  /** Whether the user may draw. */
   isEdit: boolean
+  /** Whether the app was online when the map was opened. */
   loginflag: boolean
 }
 
@@ -46,7 +48,7 @@ interface RangeRow extends RangeRecord, RangeSubject {
 /** Body of a request that saves a range on the server. */
 type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
-/** A stored record of a range layer. */
+/** A stored record of a range layer. Drafts contain it, so the names of its fields can't change. */
 export interface StoredRange {
   key: string
   BOUNDARY: string
@@ -63,10 +65,15 @@ export interface RangeStore {
   reload(layer: RangeLayer, records?: LoadedRange[]): Promise<StoredRange[] | undefined>
   /**
    * Saves one record of a layer and returns the stored record. After a failure, returns the reason as text; '' if the
-   * reason is unknown, for example because the server did not respond. Without `record`, creates a new record. `tried`
-   * is then the content of an earlier, unconfirmed attempt to create it.
+   * reason is unknown, for example because the server did not respond. Without `record`, creates a new record;
+   * `earlierAttempt` is then the content of an unconfirmed attempt to create it.
    */
-  save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
+  save(
+    layer: RangeLayer,
+    BOUNDARY: string,
+    record?: StoredRange,
+    earlierAttempt?: string,
+  ): Promise<StoredRange | string>
   /** Message for the user after a save. */
   resultMessage(saved: boolean, isNew: boolean): string
 }
@@ -147,10 +154,10 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
 })
 
 /**
- * Reads and saves ranges in the phone database. `moved`: the records are copies from the server, which may have several
- * records for one layer.
+ * Reads and saves ranges in the phone database. `wasOnline`: the map was online and continues on the phone. The phone
+ * then has copies of the server's records, possibly several for one layer.
  */
-export function localStore(handover: RangeHandover, database: Database, moved = false): RangeStore {
+export function localStore(handover: RangeHandover, database: Database, wasOnline = false): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
@@ -162,14 +169,14 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
     if (!found.ok) return undefined
     const rows = found.rows as RangeRow[]
     // Damaged rows stay in the table.
-    if (!moved) return rows.map(toStoredRange).filter(isReadable).slice(0, 1)
+    if (!wasOnline) return rows.map(toStoredRange).filter(isReadableRange).slice(0, 1)
     // Leave out the ranges of other records, as the server does. But if the map was opened offline, it may have shown
     // such a range, and a restored draft then contains it.
     const isShown = ({ SPATIALID }: RangeRow) => records.some((record) => keyOf(record) === SPATIALID)
     return rows
       .filter((row) => (row.SJLYID || row.SUBCODE) === handover.Code || isShown(row))
       .map(toStoredRange)
-      .filter(isReadable)
+      .filter(isReadableRange)
   }
   const saveExtra = (what: string, guid: string, record: object) =>
     db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
@@ -180,7 +187,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
   return {
     load,
     reload: load,
-    async save(layer, BOUNDARY, record, tried) {
+    async save(layer, BOUNDARY, record, earlierAttempt) {
       const row = {
         ...rowOf(handover, layer, BOUNDARY),
         UPDATEUSER: handover.userInfo.userID || handover.userInfo.userId,
@@ -203,11 +210,11 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
       const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
       // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
       // record.
-      if (tried) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: tried })
+      if (earlierAttempt) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
       return (await db.add(TABLE, newRow)).ok ? toStoredRange(newRow) : ''
     },
     resultMessage(saved, isNew) {
-      const uploadHint = saved && moved ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
+      const uploadHint = saved && wasOnline ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
       return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${uploadHint}`
     },
   }
@@ -229,7 +236,7 @@ export function parseBoundary(text: unknown): DrawFeature[] | undefined {
     return undefined
   }
 }
-export const isReadable = (record: StoredRange) => parseBoundary(record.BOUNDARY) !== undefined
+export const isReadableRange = (record: StoredRange) => parseBoundary(record.BOUNDARY) !== undefined
 
 /** Whether two lists contain the same shapes, in any order. */
 export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
@@ -237,6 +244,7 @@ export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
   return texts(a).join() === texts(b).join()
 }
 
+/** A record that the map shows. Drafts contain it, so the names of its fields can't change. */
 export interface LoadedRange {
   stored: StoredRange
   /** Entries that this page can't draw. A save sends them back unchanged. */
@@ -247,12 +255,17 @@ export interface LoadedRange {
 
 const keyOf = ({ stored }: LoadedRange) => stored.key
 
-/** Whether a colleague has changed the layer since it was loaded. `sent`: contents of the user's unconfirmed saves. */
-export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
+/** Whether a colleague has changed the layer since it was loaded. The user's own unconfirmed saves don't count. */
+export const isChangedByColleague = (
+  records: LoadedRange[],
+  storedNow: StoredRange[],
+  unconfirmedSaves: string[],
+): boolean =>
   records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
   storedNow.some(
     ({ key, BOUNDARY }) =>
-      !sent.includes(BOUNDARY) && !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
+      !unconfirmedSaves.includes(BOUNDARY) &&
+      !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
   )
 
 /**
@@ -270,11 +283,15 @@ export const updateLoadedRecords = (records: LoadedRange[], storedNow: StoredRan
   })
 
 /**
- * Returns the shapes that colleagues have added, as one list for each stored record. `sent`: contents of the user's
- * unconfirmed saves.
+ * Returns the shapes that colleagues have added, as one list for each stored record. `unconfirmedSaves`: contents that
+ * this user has sent.
  */
-export function shapesOfColleagues(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
-  const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
+export function shapesOfColleagues(
+  records: LoadedRange[],
+  storedNow: StoredRange[],
+  unconfirmedSaves: string[],
+): DrawFeature[][] {
+  const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...unconfirmedSaves]
   const knownShapes = new Set(texts.flatMap((text) => parseBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
   return storedNow.map(({ BOUNDARY }) =>
     (parseBoundary(BOUNDARY) ?? []).filter((shape) => !knownShapes.has(JSON.stringify(shape))),
@@ -302,8 +319,8 @@ export function recordsToWrite(
   return [
     { record: first, BOUNDARY: text(shapesOfFirst, first) },
     ...others.flatMap((record) => {
-      const own = shapes.filter((shape) => belongs(shape, record))
-      return haveSameShapes(own, record.drawn) ? [] : [{ record, BOUNDARY: text(own, record) }]
+      const shapesOfRecord = shapes.filter((shape) => belongs(shape, record))
+      return haveSameShapes(shapesOfRecord, record.drawn) ? [] : [{ record, BOUNDARY: text(shapesOfRecord, record) }]
     }),
   ]
 }

@@ -87,14 +87,14 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     },
     /**
      * If the app is online again, returns the server's ranges of the layer and continues on the server. `undefined`:
-     * the map continues on the phone. `sent`: contents of unconfirmed saves.
+     * the map continues on the phone.
      */
-    async returnToServer(layer: RangeLayer, sent: string[]): Promise<StoredRange[] | undefined> {
+    async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRange[] | undefined> {
       if (usesServer() || host()?.isOffline() !== false) return undefined
       const ranges = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.
-      if (!ranges || ranges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return undefined
+      if (!ranges || ranges.some(({ BOUNDARY }) => unconfirmedSaves.includes(BOUNDARY))) return undefined
       store = serverStore
       return ranges
     },

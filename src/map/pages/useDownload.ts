@@ -1,7 +1,7 @@
 /* Runs the download of map tiles. Shows its progress, lets the user stop it, and returns the message for the user. */
 import { onMounted, onUnmounted, ref } from 'vue'
 import type { OverlayBridge } from '../overlayPage'
-import { downloadSet, type DownloadProgress, type DownloadJob } from '../tiles/download'
+import { downloadMapSet, type DownloadProgress, type DownloadJob } from '../tiles/download'
 
 type DownloadSettings = Omit<DownloadJob, 'files' | 'isStopped' | 'onProgress'>
 
@@ -34,7 +34,7 @@ export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'dev
     // Request persistent storage. Otherwise the browser may delete the tiles when the phone runs out of space.
     void navigator.storage.persist?.()
     try {
-      const { missing } = await downloadSet({
+      const { missing } = await downloadMapSet({
         ...settings,
         files,
         isStopped: () => stopped,

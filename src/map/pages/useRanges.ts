@@ -7,11 +7,11 @@ import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
 import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
-import { askToRestore, createDraftAutosave, type RangeDraft } from './rangeDraft'
+import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './rangeDraft'
 import {
   updateLoadedRecords,
   isChangedByColleague,
-  isReadable,
+  isReadableRange,
   shapesOfColleagues,
   recordsToWrite,
   parseBoundary,
@@ -31,30 +31,30 @@ export function useRanges(
   const { messages } = bridge
   const store = createSwitchingStore(bridge, handover)
 
-  const current = shallowRef(rangeLayers[0]!)
+  const currentLayer = shallowRef(rangeLayers[0]!)
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
   let records: LoadedRange[] = []
-  let sent: string[] = []
+  let unconfirmedSaves: string[] = []
   let loadCount = 0
 
-  const currentShapes = () => listFeatures(stateOf(editor()))
+  const shapesOnMap = () => listFeatures(stateOf(editor()))
   const loadedRanges = () => records.map(({ stored }) => stored)
   const loadedShapes = () => records.flatMap((record) => record.drawn)
   /** Whether the drawn shapes differ from the loaded shapes. After a failed load every drawn shape is unsaved. */
-  const isUnsaved = () => handover.isEdit && !haveSameShapes(currentShapes(), loadedShapes())
+  const hasUnsavedShapes = () => handover.isEdit && !haveSameShapes(shapesOnMap(), loadedShapes())
 
   /** Whether the user still has to decide about an earlier draft. They can't switch to another layer until then. */
-  let isAsking = false
+  let isDraftUndecided = false
 
   // ---- a layer
-  function choose(layer: RangeLayer) {
-    current.value = layer
+  function selectLayer(layer: RangeLayer) {
+    currentLayer.value = layer
     editor().setFeatureFillColor(layer.colour)
     editor().setFeatureStrokeColor(layer.colour)
   }
 
-  function show(found: StoredRange[]) {
+  function showRanges(found: StoredRange[]) {
     let damaged = 0
     records = found.flatMap((stored) => {
       const list = parseBoundary(stored.BOUNDARY)
@@ -67,16 +67,16 @@ export function useRanges(
       damaged += record.kept.length
       return [record]
     })
-    const shown = currentShapes()
+    const shown = shapesOnMap()
     for (const record of records) record.drawn = shown.filter((shape) => originOf(shape) === record)
     if (damaged) messages.toast(`有 ${damaged} 处范围数据无法识别，已原样保留`)
   }
 
-  async function load() {
+  async function loadLayer() {
     const ownLoad = ++loadCount
-    const layer = current.value
+    const layer = currentLayer.value
     records = []
-    sent = []
+    unconfirmedSaves = []
     state.value = 'loading'
     showPoint()
     const found = await store.load(layer, () => ownLoad !== loadCount)
@@ -87,20 +87,20 @@ export function useRanges(
       messages.toast('范围没有加载出来，请重新加载')
       return
     }
-    show(found)
+    showRanges(found)
     state.value = 'ready'
     store.updateLocalCopy(layer, loadedRanges())
     if (!found.length && store.mayLackRanges(layer))
       messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
 
-  async function change(layer: RangeLayer) {
-    if (state.value === 'saving' || isAsking) return
-    if (!(await leaveUnsaved(`“${current.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
-    if (state.value === 'ready') store.rememberRanges(current.value, loadedRanges())
-    choose(layer)
+  async function switchLayer(layer: RangeLayer) {
+    if (state.value === 'saving' || isDraftUndecided) return
+    if (!(await confirmLosingShapes(`“${currentLayer.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
+    if (state.value === 'ready') store.rememberRanges(currentLayer.value, loadedRanges())
+    selectLayer(layer)
     editor().addDrawDataFeatrues([], true)
-    await load()
+    await loadLayer()
   }
 
   // ---- saving
@@ -116,45 +116,45 @@ export function useRanges(
    * user has not decided.
    */
   async function chooseVersion(storedNow: StoredRange[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
-    if (!isChangedByColleague(records, storedNow, sent)) return 'mine'
-    if (!isUnsaved()) return 'theirs'
+    if (!isChangedByColleague(records, storedNow, unconfirmedSaves)) return 'mine'
+    if (!hasUnsavedShapes()) return 'theirs'
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
     const theirs = storedNow.flatMap(({ BOUNDARY }) => parseBoundary(BOUNDARY) ?? [])
     const answer = await messages.sheet(
-      [`两个都保留`, `手机上的：${count(currentShapes())}`, `服务器上的：${count(theirs)}`],
-      `“${current.value.SPATIALNAME}”手机上改了，服务器上也有人改了。保留哪一个？`,
+      [`两个都保留`, `手机上的：${count(shapesOnMap())}`, `服务器上的：${count(theirs)}`],
+      `“${currentLayer.value.SPATIALNAME}”手机上改了，服务器上也有人改了。保留哪一个？`,
     )
     return answer === undefined ? undefined : (['both', 'mine', 'theirs'] as const)[answer]
   }
 
-  async function write(): Promise<SaveResult> {
-    const layer = current.value
-    let shapes = currentShapes()
-    const storedNow = (await store.reload(layer, records))?.filter(isReadable)
+  async function saveShapes(): Promise<SaveResult> {
+    const layer = currentLayer.value
+    let shapes = shapesOnMap()
+    const storedNow = (await store.reload(layer, records))?.filter(isReadableRange)
     if (!storedNow) return { reason: '' }
     const version = await chooseVersion(storedNow)
     if (!version) return 'later'
     if (version === 'theirs') {
       editor().addDrawDataFeatrues([], true)
-      show(storedNow)
+      showRanges(storedNow)
       return 'theirs'
     }
-    const added = shapesOfColleagues(records, storedNow, sent)
+    const added = shapesOfColleagues(records, storedNow, unconfirmedSaves)
     records = updateLoadedRecords(records, storedNow)
     if (version === 'both') {
       records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
-      shapes = currentShapes()
+      shapes = shapesOnMap()
     }
 
     for (const { record, BOUNDARY } of recordsToWrite(shapes, originOf, records)) {
-      const tried = sent.at(-1)
-      sent.push(BOUNDARY)
+      const earlierAttempt = unconfirmedSaves.at(-1)
+      unconfirmedSaves.push(BOUNDARY)
       // Store the draft before sending. If the app is closed now, the next visit still knows that this save is
       // unconfirmed.
-      await keepNow()
-      const stored = await store.save(layer, BOUNDARY, record?.stored, tried)
+      await storeDraftNow()
+      const stored = await store.save(layer, BOUNDARY, record?.stored, earlierAttempt)
       if (typeof stored === 'string') {
-        if (stored) sent.pop()
+        if (stored) unconfirmedSaves.pop()
         return { reason: stored }
       }
       const savedRecord = record ?? { stored, kept: [], drawn: [] }
@@ -162,26 +162,28 @@ export function useRanges(
       savedRecord.stored = stored
       savedRecord.drawn = (parseBoundary(BOUNDARY) ?? []).slice(0, -savedRecord.kept.length || undefined)
     }
-    sent = []
+    unconfirmedSaves = []
     store.updateLocalCopy(layer, loadedRanges())
     return 'saved'
   }
 
-  async function saveAll() {
-    const layer = current.value
+  async function saveAndReport() {
+    const layer = currentLayer.value
     // If the phone had no records of the layer, add the drawn shapes to those on the server.
-    const serverRanges = records.length ? undefined : await store.returnToServer(layer, sent)
-    if (serverRanges) show(serverRanges)
+    const serverRanges = records.length ? undefined : await store.returnToServer(layer, unconfirmedSaves)
+    if (serverRanges) showRanges(serverRanges)
     const isNew = !records.length
-    let result: SaveResult = (await store.moveToPhoneIfOffline(layer, loadedRanges())) ? await write() : { reason: '' }
+    let result: SaveResult = (await store.moveToPhoneIfOffline(layer, loadedRanges()))
+      ? await saveShapes()
+      : { reason: '' }
     const isWithoutResponse = typeof result === 'object' && !result.reason
-    if (isWithoutResponse && (await store.offerToMoveToPhone(layer, loadedRanges()))) result = await write()
+    if (isWithoutResponse && (await store.offerToMoveToPhone(layer, loadedRanges()))) result = await saveShapes()
     state.value = 'ready'
-    await keepNow()
+    await storeDraftNow()
     if (result === 'later') return messages.toast('还没有保存，画的范围还在')
     if (result === 'theirs') return messages.toast('现在显示的是服务器上的范围')
     const saved = result === 'saved'
-    const isUnconfirmed = store.usesServer() && sent.length > 0
+    const isUnconfirmed = store.usesServer() && unconfirmedSaves.length > 0
     const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NO_RESPONSE_TEXT : '') : ''
     messages.toast(store.resultMessage(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
@@ -190,19 +192,19 @@ export function useRanges(
    * Whether a save may begin. If an unfinished shape has too few corners to be saved, asks the user whether to discard
    * it.
    */
-  async function canDropSketch() {
+  async function confirmLosingSketch() {
     if (!isSketchTooShort(stateOf(editor()))) return true
     const text = '有一个图形还没画完，点太少，不会保存。'
     return (await messages.dialog({ title: '提示', text, ok: '保存其他图形', cancel: '继续画图' })) === 'ok'
   }
 
   async function save() {
-    if (state.value !== 'ready' || !(await canDropSketch()) || state.value !== 'ready') return
+    if (state.value !== 'ready' || !(await confirmLosingSketch()) || state.value !== 'ready') return
     state.value = 'saving'
     editor().getFeatrues()
     // End the drawing tool, so that the next tap selects a shape instead of starting a new shape.
     cancelTool(stateOf(editor()))
-    const saving = navigator.locks.request(draftKey, saveAll)
+    const saving = navigator.locks.request(draftKey, saveAndReport)
     // The save continues even if the user leaves the page.
     bridge.finish(saving)
     await saving
@@ -211,55 +213,55 @@ export function useRanges(
   // ---- draft of the unsaved shapes
   const { userID, userId } = handover.userInfo ?? {}
   const draftKey = `draft:${userID || userId}:ranges:${handover.rowData.UNIFIEDCODE}:${handover.Code}`
-  const addedShapes = () => currentShapes().filter((shape) => !originOf(shape))
-  function draftOf(shapes: DrawFeature[]): RangeDraft {
+  const newShapes = () => shapesOnMap().filter((shape) => !originOf(shape))
+  function createDraft(shapes: DrawFeature[]): RangeDraft {
     const isKnown = state.value === 'ready' || state.value === 'saving'
     return {
-      LAYERID: current.value.LAYERID,
+      LAYERID: currentLayer.value.LAYERID,
       online: store.usesServer(),
       records: isKnown ? records : undefined,
       shapes: shapes.map((shape) => ({ of: records.indexOf(originOf(shape) as LoadedRange), shape })),
-      sent,
+      sent: unconfirmedSaves,
     }
   }
-  let isFullReported = false
-  function reportFull() {
-    if (!isFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
-    isFullReported = true
+  let isStorageFullReported = false
+  function warnStorageFull() {
+    if (!isStorageFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
+    isStorageFullReported = true
   }
   const draft = createDraftAutosave(
     draftKey,
-    () => (isUnsaved() ? draftOf(currentShapes()) : undefined),
-    () => (addedShapes().length ? draftOf(addedShapes()) : undefined),
-    reportFull,
+    () => (hasUnsavedShapes() ? createDraft(shapesOnMap()) : undefined),
+    () => (newShapes().length ? createDraft(newShapes()) : undefined),
+    warnStorageFull,
   )
-  const keep = () => handover.isEdit && draft.keep()
-  const keepNow = async () => void (handover.isEdit && (await draft.keepNow()))
-  document.addEventListener('visibilitychange', keepNow)
-  onUnmounted(() => document.removeEventListener('visibilitychange', keepNow))
+  const storeDraftSoon = () => handover.isEdit && draft.storeSoon()
+  const storeDraftNow = async () => void (handover.isEdit && (await draft.storeNow()))
+  document.addEventListener('visibilitychange', storeDraftNow)
+  onUnmounted(() => document.removeEventListener('visibilitychange', storeDraftNow))
 
   /**
    * Whether the shapes of the draft have to be added to the loaded server version. This is the case if the user drew
    * them offline, when the phone had no records of the layer.
    */
-  function joinsServerLayer(storedDraft: RangeDraft): boolean {
+  function belongsToServerVersion(storedDraft: RangeDraft): boolean {
     const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
     const wasEmptyOnPhone = !storedDraft.online && storedDraft.records?.length === 0
     return store.usesServer() && wasEmptyOnPhone && state.value === 'ready' && !hasArrived
   }
 
-  async function restore(storedDraft: RangeDraft) {
-    const shapesOfThisVisit = addedShapes()
+  async function restoreDraft(storedDraft: RangeDraft) {
+    const shapesOfThisVisit = newShapes()
     const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
-    if (joinsServerLayer(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
+    if (belongsToServerVersion(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
     if (storedDraft.records) {
       editor().addDrawDataFeatrues([], true)
       records = storedDraft.records
       records.forEach((record, at) => editor().addDrawDataFeatrues(shapesOf(at), false, record))
     }
     editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
-    sent = storedDraft.sent
-    await store.switchForDraft(storedDraft, current.value)
+    unconfirmedSaves = storedDraft.sent
+    await store.switchForDraft(storedDraft, currentLayer.value)
     if (storedDraft.records) state.value = 'ready'
   }
 
@@ -267,34 +269,34 @@ export function useRanges(
     // If the loaded shapes equal the draft, the draft was saved before the app closed: don't offer to restore it.
     const draftShapes = storedDraft.shapes.map(({ shape }) => shape)
     const isSaved = state.value === 'ready' && haveSameShapes(draftShapes, loadedShapes())
-    const isRestoreWanted = isSaved ? false : await askToRestore(messages)
+    const isRestoreWanted = isSaved ? false : await askToRestoreDraft(messages)
     if (isRestoreWanted === undefined) return
-    isAsking = false
-    if (isRestoreWanted) await restore(storedDraft)
-    await draft.answered()
+    isDraftUndecided = false
+    if (isRestoreWanted) await restoreDraft(storedDraft)
+    await draft.markDecided()
     // If the draft was not restored, show the first layer again instead of the draft's layer.
-    if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !isUnsaved())
-      await change(rangeLayers[0]!)
+    if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
+      await switchLayer(rangeLayers[0]!)
   }
 
   async function start() {
-    const readDraft = () => (handover.isEdit ? draft.last() : undefined)
+    const readDraft = () => (handover.isEdit ? draft.read() : undefined)
     // Select the layer of the draft before anything else: new shapes are added to the selected layer.
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
-    if (layer && layer !== current.value) choose(layer)
+    if (layer && layer !== currentLayer.value) selectLayer(layer)
     // A save of the previous visit may still be running. Wait until it has ended: it may delete the draft.
     await navigator.locks.request(draftKey, () => undefined)
     const storedDraft = draftBeforeSave && (await readDraft())
-    isAsking = !!storedDraft
-    if (!storedDraft && handover.isEdit) void draft.answered()
-    await load()
+    isDraftUndecided = !!storedDraft
+    if (!storedDraft && handover.isEdit) void draft.markDecided()
+    await loadLayer()
     if (storedDraft) await offerToRestore(storedDraft)
   }
 
   // ---- leaving
-  const leaveUnsaved = async (text: string) =>
-    !isUnsaved() || (await messages.dialog({ title: '提示', text, ok: '不保存', cancel: '继续画图' })) === 'ok'
+  const confirmLosingShapes = async (text: string) =>
+    !hasUnsavedShapes() || (await messages.dialog({ title: '提示', text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
   /**
    * The host page calls this before it closes. If shapes are unsaved, asks the user whether to lose them. Returns
@@ -304,11 +306,11 @@ export function useRanges(
   async function confirmLeave() {
     // Don't ask during a save, because the save continues after the page was closed.
     const isSaving = state.value === 'saving'
-    if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
-    const shapesAtCall = currentShapes()
+    if (!isSaving && !(await confirmLosingShapes('还有没保存的范围，提交后会丢失'))) return false
+    const shapesAtCall = shapesOnMap()
     return async () => {
-      if (isSaving || state.value === 'saving' || !haveSameShapes(shapesAtCall, currentShapes())) return
-      const dropped = draft.drop()
+      if (isSaving || state.value === 'saving' || !haveSameShapes(shapesAtCall, shapesOnMap())) return
+      const dropped = draft.discard()
       bridge.finish(dropped)
       await dropped
     }
@@ -316,16 +318,16 @@ export function useRanges(
   bridge.self.options.drawing = { confirmLeave } satisfies RangeDrawing
 
   return {
-    current,
+    currentLayer,
     state,
     isBusy,
     start,
-    load,
-    change,
+    loadLayer,
+    switchLayer,
     save,
-    isUnsaved,
-    keep,
-    leaveUnsaved,
-    drop: draft.drop,
+    hasUnsavedShapes,
+    storeDraftSoon,
+    confirmLosingShapes,
+    discardDraft: draft.discard,
   }
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { topWhileDragging, recognizeGestures, stopAfterResize, stopAfterDrag, stopsOf } from './snap'
+import { topWhileDragging, recognizeGestures, stopAfterResize, stopAfterDrag, sheetStopsFor } from './snap'
 
-const stops = stopsOf(700) // 80, 420, 659
+const stops = sheetStopsFor(700) // 80, 420, 659
 
 describe('position of the bottom sheet after a drag', () => {
   it.each([
@@ -26,7 +26,7 @@ it('if a drag goes above the highest or below the lowest position of the bottom 
 })
 
 it('if the phone is rotated, a half-open bottom sheet stays half open', () => {
-  const turned = stopsOf(360)
+  const turned = sheetStopsFor(360)
   expect([80, 420, 659, 500].map((top) => stopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
 })
 

@@ -17,16 +17,16 @@ export interface TileNumber {
   y: number
 }
 
-export const DEFAULT_LEVELS = 19
+export const DEFAULT_LEVEL_COUNT = 19
 export const PUBLIC_GRID: GridSpec = {
   origin: 'north-west',
   tilesize: 256,
   zerolevelsize: 360,
-  levels: DEFAULT_LEVELS,
+  levels: DEFAULT_LEVEL_COUNT,
 }
 
 /** Returns the degrees per pixel of each zoom level. */
-export const resolutions = (grid: GridSpec): number[] =>
+export const resolutionsOf = (grid: GridSpec): number[] =>
   Array.from({ length: grid.levels }, (_, z) => grid.zerolevelsize / 2 ** z / grid.tilesize)
 
 export function tileAt(grid: GridSpec, z: number, [longitude, latitude]: [number, number]): TileNumber {
@@ -47,9 +47,9 @@ export function tileServerUrl(url: string, dataserverkey: string): string {
 /** Returns the URL template for a `url` that already contains the name of its data package. */
 export const withTilePlaceholders = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
-export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
+export type PublicLayerKey = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
 /** Returns the URL template for tiles of the public service. */
-export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
+export const publicTileUrl = (url: string, kind: PublicLayerKey | '', tk: string) =>
   withQuery(url, kind ? `T=${kind}&L={z}&X={x}&Y={y}&tk=${tk}` : 'L={z}&X={x}&Y={y}')
 
 /**
@@ -58,7 +58,7 @@ export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
  */
 export const storedTilePathTemplate = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
 
-export function fillTemplate(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {
+export function fillTileTemplate(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {
   const text = numbers === 'padded' ? padTileNumber : String
   return template.replace('{z}', String(z)).replaceAll('{x}', text(x)).replaceAll('{y}', text(y))
 }

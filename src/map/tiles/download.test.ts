@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { downloadSet, type DownloadProgress, type DownloadJob } from './download'
+import { downloadMapSet, type DownloadProgress, type DownloadJob } from './download'
 import { WORLD } from './layers'
 
 const store = new Map<string, Blob>()
@@ -37,7 +37,7 @@ it('a second download of the same area fetches only the tiles that are missing o
       : image(),
   )
   const reported: DownloadProgress[] = []
-  const first = await downloadSet(run({ onProgress: (progress) => reported.push(progress) }))
+  const first = await downloadMapSet(run({ onProgress: (progress) => reported.push(progress) }))
   expect(first).toEqual({ percent: 100, done: 20, all: 20, missing: 4 })
   expect([...new Set(reported.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
   expect([...store.keys()]).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
@@ -46,14 +46,14 @@ it('a second download of the same area fetches only the tiles that are missing o
   store.set('_doc/offLineMap/vec/vec/2/0001/0001_0002.png', new Blob())
 
   fetching.mockReset().mockImplementation(async () => image())
-  expect((await downloadSet(run())).missing).toBe(0)
+  expect((await downloadMapSet(run())).missing).toBe(0)
   expect(fetching).toHaveBeenCalledTimes(5)
 })
 
 it('a download ends early if the user stops it, and fails with an error if the phone is full', async () => {
   fetching.mockImplementation(async () => image())
-  const stopped = await downloadSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
+  const stopped = await downloadMapSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
   expect([stopped.done, store.size]).toEqual([3, 3])
   const full = { ...files, write: () => Promise.reject(new Error('full')) }
-  await expect(downloadSet(run({ files: full, root: 'other' }))).rejects.toThrow('full')
+  await expect(downloadMapSet(run({ files: full, root: 'other' }))).rejects.toThrow('full')
 })

@@ -7,8 +7,8 @@ import {
   storedRowFolder,
   tileDownloadUrl,
   tilesIn,
-  type ServiceLayer,
-  type StoredKind,
+  type PublicLayerName,
+  type StoredLayerName,
 } from './tileRange'
 
 export interface DownloadJob {
@@ -21,7 +21,7 @@ export interface DownloadJob {
   server: string
   key: string
   /** Layers of the public service to download: one for the base tiles and one for the labels. */
-  kinds: Record<StoredKind, ServiceLayer>
+  kinds: Record<StoredLayerName, PublicLayerName>
   isStopped: () => boolean
   onProgress: (progress: DownloadProgress) => void
 }
@@ -52,7 +52,7 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
  * Downloads a map set. Rejects when the phone can't store a tile. If the service does not deliver a tile, counts it as
  * missing and continues.
  */
-export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
+export async function downloadMapSet(run: DownloadJob): Promise<DownloadProgress> {
   const { files, bounds, firstLevel, lastLevel } = run
   const progress: DownloadProgress = {
     percent: 0,

@@ -9,16 +9,16 @@ import type ImageTile from 'ol/ImageTile.js'
 import type { Files } from '@/platform/types'
 import { mapSettings } from '../web/settings'
 import {
-  DEFAULT_LEVELS,
+  DEFAULT_LEVEL_COUNT,
   PUBLIC_GRID,
-  fillTemplate,
+  fillTileTemplate,
   withTilePlaceholders,
   publicTileUrl,
-  resolutions,
+  resolutionsOf,
   storedTilePathTemplate,
   tileServerUrl,
   type GridSpec,
-  type PublicKind,
+  type PublicLayerKey,
 } from './address'
 
 /** Reads stored tiles. `read` returns `undefined` if a tile is not stored. */
@@ -81,7 +81,7 @@ function leaveGapsForStored(layer: Layer): void {
  * layers and returns whether the phone has stored tiles. If it has none, the next failed tile calls `show` again.
  * Returns a function that the page calls after a download, to show the new tiles.
  */
-export function fallBackToStored(show: () => Promise<boolean>, layers: Layer[]): () => void {
+export function fallBackToStoredTiles(show: () => Promise<boolean>, layers: Layer[]): () => void {
   let state: 'whole' | 'failed' | 'asking' | 'done' = 'whole'
   async function tryStored() {
     if (state !== 'failed') return
@@ -105,14 +105,14 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
     tileGrid: new TileGrid({
       origin: [-180, fromSouth ? -90 : 90],
       extent: [-180, -90, 180, 90],
-      resolutions: resolutions(grid),
+      resolutions: resolutionsOf(grid),
       tileSize: grid.tilesize,
     }),
     // The library counts rows downwards from the origin, so rows north of a southern origin are negative: convert them.
-    tileUrlFunction: ([z, x, y]) => fillTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
+    tileUrlFunction: ([z, x, y]) => fillTileTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })
-  const steps = resolutions(grid)
+  const steps = resolutionsOf(grid)
   const limits = fromSouth && { maxResolution: steps[0]! * 2, minResolution: steps.at(-1)! / 2 }
   return new TileLayer({ source, properties: { name }, ...limits })
 }
@@ -149,7 +149,7 @@ function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
   })
 }
 
-const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LEVELS): GridSpec => ({
+const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LEVEL_COUNT): GridSpec => ({
   origin: 'south-west',
   tilesize,
   zerolevelsize,
@@ -226,7 +226,7 @@ export const Vorandel = {
     }),
 }
 
-const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
+const publicLayer = (kind: PublicLayerKey) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
 
 /**
  * Creates layers and maps from the public national tile service, or from stored tiles, which have the same structure.
@@ -235,7 +235,7 @@ export const TianDiTu = {
   newLayer: (template: string, name: string, store?: TileStore) =>
     tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),
 
-  newWebLayer: (url: string, kind: PublicKind | '', name: string) =>
+  newWebLayer: (url: string, kind: PublicLayerKey | '', name: string) =>
     TianDiTu.newLayer(publicTileUrl(url || mapSettings.publicTileServer, kind, mapSettings.tileKey), name),
 
   newWebVectorLayer: publicLayer('vec_c'),
@@ -250,7 +250,7 @@ export const TianDiTu = {
     element: string | HTMLElement,
     levels: number,
     bounds: Bounds,
-    kind: PublicKind,
+    kind: PublicLayerKey,
     url: string,
     tilesize: number,
     zerolevelsize: number,

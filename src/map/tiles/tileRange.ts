@@ -44,13 +44,13 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
 export const storedRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
 export const storedFileName = ({ row, column }: TilePosition) => `${padTileNumber(row)}_${padTileNumber(column)}.png`
 
-export type StoredKind = 'vec' | 'cva'
+export type StoredLayerName = 'vec' | 'cva'
 /** Layers of the public service: plain map (`vec`) or imagery (`img`), each with its labels (`cva`, `cia`). */
-export type ServiceLayer = StoredKind | 'img' | 'cia'
+export type PublicLayerName = StoredLayerName | 'img' | 'cia'
 
 export function tileDownloadUrl(
   server: string,
-  kind: ServiceLayer,
+  kind: PublicLayerName,
   { z, row, column }: TilePosition,
   key: string,
 ): string {

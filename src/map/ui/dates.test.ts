@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseToWheels, displayText, wheelNames, formatWheels } from './dates'
+import { parseToWheels, dateValueText, wheelNames, formatWheels } from './dates'
 
 it('a date has the given format even if the picker wheels have another order', () => {
   expect(wheelNames('yyyy-mm-dd')).toEqual(['year', 'month', 'day'])
@@ -11,7 +11,7 @@ it('a date has the given format even if the picker wheels have another order', (
 })
 
 it('a date with a time is displayed without its "T", and a range of dates with " ~ " between them', () => {
-  expect(displayText('2020-05-01T08:30:00', false)).toBe('2020-05-01 08:30:00')
-  expect(displayText(['2021-03-01', '2021-03-09'], true)).toBe('2021-03-01 ~ 2021-03-09')
-  expect(displayText('2021-03-01', true)).toBe('')
+  expect(dateValueText('2020-05-01T08:30:00', false)).toBe('2020-05-01 08:30:00')
+  expect(dateValueText(['2021-03-01', '2021-03-09'], true)).toBe('2021-03-01 ~ 2021-03-09')
+  expect(dateValueText('2021-03-01', true)).toBe('')
 })

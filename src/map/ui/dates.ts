@@ -30,7 +30,7 @@ export function parseToWheels(format: string, order: string, text: string): stri
 }
 
 export type DateValue = string | string[]
-export function displayText(value: DateValue | undefined, isRange: boolean): string {
+export function dateValueText(value: DateValue | undefined, isRange: boolean): string {
   if (isRange) return Array.isArray(value) && value.length === 2 ? value.join(' ~ ') : ''
   return String(value ?? '').replace('T', ' ')
 }

@@ -14,6 +14,7 @@ export interface LayerRecord {
 export interface BaseMap {
   imgpath: string
   map: LayerRecord
+  /** Labels of the base map. */
   note: LayerRecord
   /** Whether the map shows this base map. */
   layerShadow?: boolean
@@ -37,7 +38,7 @@ const withKeys = (nodes: GisNode[]): GisNode[] =>
   nodes.map((node) => ({ ...node, nodeKey: NewGuid(), progress: 70, children: withKeys(node.children) }))
 
 /** Parses the file of the catalogue. Its key `gisLayer` holds the tree of overlays; every other key is a base map. */
-export function readCatalogue(text: string): Catalogue {
+export function parseCatalogue(text: string): Catalogue {
   const { gisLayer, ...baseMaps } = JSON.parse(
     text.replaceAll('{tileServer}', mapSettings.tileServer).replaceAll('{tileServer2}', mapSettings.tileServer2),
   ) as Record<string, unknown>
@@ -54,7 +55,7 @@ export async function loadCatalogue(): Promise<boolean> {
   if (catalogue) return true
   const reply = await http.request({ url: webFileUrl('../../js/directive/mapdirective/layers.json'), method: 'GET' })
   try {
-    if (reply?.statusCode === 200) catalogue = readCatalogue(JSON.stringify(reply.data))
+    if (reply?.statusCode === 200) catalogue = parseCatalogue(JSON.stringify(reply.data))
   } catch (error) {
     console.error(error)
   }

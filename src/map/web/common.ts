@@ -53,5 +53,6 @@ export const objTostr = (record: Record<string, unknown>) =>
 /** Field names of a new basic-info record of a hazard point, spelled as the server spells them. */
 const BASIC_INFO =
   'DISASTERTYPE UNIFIEDCODE DISASTERUNITNAME OUTDOORCODE INDOORCODE PROVINCE PROVINCENAME CITY CITYNAME TOWN TOWNNAME LOCATION LONGITUDE LATITUDE X Y Z ALTTOP altbotom controlstate groundwatertype tectonicregion earthquakeintensity curstablestatus stabletrend threatenpeople threatenassets disasterlevel dangerlevel treatmentsuggestion hiddendanger monitorsuggestion destroyedhome destroyedroad destroyedcanal guid projectid COUNTY COUNTYNAME'
+/** Returns a basic-info record without values. */
 export const $BasicinfoDTO = (): Record<string, null> =>
   Object.fromEntries(BASIC_INFO.split(' ').map((name) => [name, null]))

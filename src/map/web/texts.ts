@@ -17,6 +17,7 @@ export const wordLimitTo = (text: string, limit: number) =>
   text.length > limit ? `${text.slice(0, limit - 1)}...` : text
 /** Returns the date of "2024-03-02T08:00:00", despite its name. */
 export const removeDate = (text: string) => text.split('T')[0]!
+/** Replaces the "T" of "2024-03-02T08:00:00" by a space. */
 export const removeT = (text: string) => (text ? text.replace('T', ' ') : '')
 
 type Entry = Record<string, unknown>

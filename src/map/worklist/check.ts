@@ -27,7 +27,7 @@ function regionOf({ province, city, county }: FilterValues): [string, string | u
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
 }
 
-export function localFilter(s: FilterValues) {
+export function localSqlFilter(s: FilterValues) {
   const isPending = "ifnull(HCZT, '') IN ('', '1', '待核查')"
   return sqlConditions([
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
@@ -59,7 +59,7 @@ const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userN
 
 export const checkList: WorkList = {
   title: '核查',
-  state: {
+  initialFilters: {
     IDOrName: '',
     HazardType: '',
     UPDATETYPE: '',
@@ -112,7 +112,7 @@ export const checkList: WorkList = {
   }),
   offline: {
     async rows(db, s, page) {
-      const { where, values } = localFilter(s)
+      const { where, values } = localSqlFilter(s)
       const found = await db.queryPaging('tbl_hc', where, values, { pageIndex: page, pageSize: PAGE_SIZE }, s.SORD)
       return found ? { rows: found.data, total: found.count } : undefined
     },

@@ -23,7 +23,7 @@ const states = [
 ]
 const types = withAllOption(HAZARD_TYPES, '全选')
 
-export function localFilter(s: FilterValues) {
+export function localSqlFilter(s: FilterValues) {
   const filter = sqlConditions([
     ['DISASTERTYPE = ?', s.HazardType],
     ['instr(?, STATUS) > 0', s.UPDATETYPE],
@@ -58,7 +58,7 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
 
 export const patrolTasks: WorkList = {
   title: '巡排查',
-  state: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
+  initialFilters: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
   search: 'IDOrName',
   selects: [
     { title: '灾害点类型', field: 'HazardType', options: types },
@@ -92,7 +92,7 @@ export const patrolTasks: WorkList = {
   }),
   offline: {
     async rows(db, s, page) {
-      const { where, values } = localFilter(s)
+      const { where, values } = localSqlFilter(s)
       const paging = { pageIndex: page, pageSize: PAGE_SIZE }
       const found = await db.queryPaging('tbl_task_assignment', where, values, paging, ORDER[s.SORD!])
       return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined

@@ -46,7 +46,7 @@ const source = (r: Row): WorkRow['lines'] => [
 
 export const todoList: WorkList = {
   title: '我的待办',
-  state: {
+  initialFilters: {
     DISASTERUNITNAME: '',
     HazardType: '',
     UPDATETYPE: '',

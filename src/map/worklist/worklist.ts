@@ -5,6 +5,7 @@ import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { LoadRegions } from '../list/regions'
 import type { RowsPage } from '../list/rows'
+import type { ListFilter } from '../list/SelectRow.vue'
 import type { LocalDb } from '../web/db'
 
 export const PAGE_SIZE = 10
@@ -23,34 +24,29 @@ export interface WorkRow extends RowLook {
   onBadge?: RowAction
 }
 
-export interface FilterField {
-  title: string
-  field: string
-  options: MapOption[]
-}
-
+/** Defines one list of tasks, such as the patrols: its filters, its requests and its rows. */
 export interface WorkList {
   /** Title of the web-view. Online, the app adds the number of tasks to this title. */
   title: string
   /** Initial values of the filters, by field. */
-  state: FilterValues
+  initialFilters: FilterValues
   /** Name of the filter field for the search text. */
   search: string
   /** Filters in the header of the bottom sheet. */
-  selects: FilterField[]
+  selects: ListFilter[]
   /** Filters in the drawer, after the dates. */
-  filters: FilterField[]
+  filters: ListFilter[]
   hasRegions: boolean
   /** Names of the filter fields that the button "重置" does not reset. */
   keptOnReset: string[]
   /** Returns the request for one page of the list from the server. */
   serverRequest: (
-    state: FilterValues,
+    filterValues: FilterValues,
     context: { page: number; user: Row; extras: Row },
   ) => { path: string; body: Row | string }
   /** Reads the list from the phone database. Missing if the list works only online. */
   offline?: {
-    rows: (db: LocalDb, state: FilterValues, page: number) => Promise<RowsPage | undefined>
+    rows: (db: LocalDb, filterValues: FilterValues, page: number) => Promise<RowsPage | undefined>
     regions?: (db: LocalDb) => LoadRegions
   }
   row: (row: Row, user: Row) => WorkRow

@@ -1,6 +1,6 @@
 /* Sample data of the map-kit demo. */
-import type { LocalRecord, PublicRecord, TileServerRecord } from '@/map/kit/aboutLayer'
-import type { GisData } from '@/map/kit/gisTree'
+import type { StoredTilesRecord, PublicTilesRecord, TileServerRecord } from '@/map/kit/aboutLayer'
+import type { GisTreeData } from '@/map/kit/gisTree'
 import { mapSettings } from '@/map/web/settings'
 
 const service = (kind: 'DOM' | 'GIS') => {
@@ -9,7 +9,7 @@ const service = (kind: 'DOM' | 'GIS') => {
 }
 
 export type Labelled<T> = T & { zjlayer: T }
-export interface OnlineRecord extends PublicRecord {
+export interface OnlineRecord extends PublicTilesRecord {
   zjSourcePackageKey: string
   zjLayerName: string
 }
@@ -21,14 +21,14 @@ const onServer = (dataserverkey: string, layerName: string): TileServerRecord =>
   zerolevelsize: 36,
   layerName,
 })
-const onDisk = (name: string, layerName: string, imageType: string): LocalRecord => ({
+const onDisk = (name: string, layerName: string, imageType: string): StoredTilesRecord => ({
   url: `./全球天地图/${name}0-4`,
   tilesize: 512,
   zerolevelsize: 36,
   layerName,
   imageType,
 })
-const online = (sourcePackageKey: PublicRecord['sourcePackageKey'], zjSourcePackageKey: string): OnlineRecord => ({
+const online = (sourcePackageKey: PublicTilesRecord['sourcePackageKey'], zjSourcePackageKey: string): OnlineRecord => ({
   // If `url` is empty, the map service from the settings of the deployment is used.
   sourcePackageKey,
   url: '',
@@ -60,7 +60,7 @@ const OVERLAYS: Overlay[] = [
 const extent = (MinX: string, MinY: string, MaxX: string, MaxY: string) => ({ MinX, MinY, MaxX, MaxY })
 const node = (id: string, text: string) => ({ id, key: id, text, iconCls: '', state: '', checked: false })
 
-const overlays = (): GisData & { ErroMsg: string } => ({
+const overlays = (): GisTreeData & { ErroMsg: string } => ({
   ErroMsg: '',
   GlobeEntitys: OVERLAYS.map(([group, LayerName, LayerService, Coordinate, Level, world, more]) => ({
     GroupType: GROUPS[group],
@@ -102,7 +102,7 @@ export const makeData = () => ({
   ],
   baseMapOnline: [online('vec_c', 'cva_c'), online('img_c', 'cia_c')],
   /** The base maps of the selected source: offline, intranet or online. */
-  baseMap: [] as (Labelled<TileServerRecord> | Labelled<LocalRecord> | OnlineRecord)[],
+  baseMap: [] as (Labelled<TileServerRecord> | Labelled<StoredTilesRecord> | OnlineRecord)[],
   GISData: overlays(),
   lonlatArr: [
     [113.4736, 42.2145],

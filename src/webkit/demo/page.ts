@@ -10,7 +10,7 @@ import type Overlay from 'ol/Overlay.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { aboutDraw } from '@/map/kit/aboutDraw'
 import { aboutFeature, type MapMarker, type PopupElements } from '@/map/kit/aboutFeature'
-import { aboutLayer, type LocalRecord, type PublicRecord, type TileServerRecord } from '@/map/kit/aboutLayer'
+import { aboutLayer, type StoredTilesRecord, type PublicTilesRecord, type TileServerRecord } from '@/map/kit/aboutLayer'
 import { layerFunctionsOf } from '@/map/kit/mapTool'
 import { loadMapSettings } from '@/map/web/settings'
 import { aboutOverlay, pClick } from './aboutOverlay'
@@ -41,8 +41,8 @@ const tileFolder = {
 const LOADING = [
   {
     list: 'baseMapOffline',
-    map: (r: LocalRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, tileFolder),
-    layers: ({ zjlayer, ...base }: Labelled<LocalRecord>) =>
+    map: (r: StoredTilesRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, tileFolder),
+    layers: ({ zjlayer, ...base }: Labelled<StoredTilesRecord>) =>
       [base, zjlayer].map((r) =>
         aboutLayer.createLayerOffline(r.url, r.tilesize, r.zerolevelsize, r.layerName, r.imageType, tileFolder),
       ),
@@ -57,7 +57,7 @@ const LOADING = [
   },
   {
     list: 'baseMapOnline',
-    map: (r: PublicRecord, at: HTMLElement) => aboutLayer.initMapOnline(r, at),
+    map: (r: PublicTilesRecord, at: HTMLElement) => aboutLayer.initMapOnline(r, at),
     layers: (r: OnlineRecord) => [
       aboutLayer.createLayerOnline(r.sourcePackageKey, r.url, r.layerName)!,
       aboutLayer.createLayerOnline(r.zjSourcePackageKey, r.url, r.zjLayerName)!,

@@ -1,5 +1,5 @@
 import type { Component, Plugin } from 'vue'
-import { startFrame } from '@/map/frame'
+import { startWebPage } from '@/map/frame'
 import { storeUser } from '@/map/pages/pageSetup'
 import { storage } from '@/platform/storage'
 import type { BridgeFrame } from '@/platform/types'
@@ -9,4 +9,4 @@ const { section } = (window.frameElement as BridgeFrame).bridge!.self.extras
 storeUser(storage.get('userInfo') || undefined)
 Object.assign(window, { heard: [] })
 const { default: page, scripts } = await sections[`./${section}.vue`]!()
-startFrame(page, scripts)
+startWebPage(page, scripts)
