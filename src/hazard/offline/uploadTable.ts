@@ -4,7 +4,7 @@
  */
 import type { Row } from '@/platform/types'
 import type { FieldLabels } from '@/record/choices'
-import { hasUnsavedInput } from '@/record/form/draft'
+import { hasUnsavedInput } from '@/record/form/storedDrafts'
 
 /** Why something was not uploaded. `canRetry`: the server gave no usable response, and a retry may succeed. */
 export class UploadError extends Error {

@@ -8,7 +8,7 @@
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
-import { restoreWithoutAsking } from '@/record/form/draft'
+import { restoreWithoutAsking } from '@/record/form/restoreQuestion'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'

@@ -1,5 +1,7 @@
-/* Stores the input of a form as a draft while the user fills in the form. When the record is opened again, asks the
-   user whether to restore the draft. */
+/*
+ * Connects an open form with its draft: restores the draft when the record opens, stores each input, and deletes the
+ * draft after a save. `draft.ts` lists the other files about drafts.
+ */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
 import {
@@ -13,29 +15,24 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page } from '@/platform/types'
 import { useConflictDialog } from './conflictDialog'
-import {
-  forgetRestoreAnswers,
-  confirmRestore,
-  createFormDrafts,
-  deleteDraftPhotos,
-  deleteStoredDraft,
-  discardStoredDraft,
-  isDeferredSave,
-  mergeDrafts,
-  photoPathsOf,
-  movePhotosToMediaTable,
-  deferredSaveOf,
-  toDeferredSave,
-  type Draft,
-  type DraftSummary,
-  type StoredDraft,
-} from './draft'
+import { deferredSaveOf, isDeferredSave, photoPathsOf, toDeferredSave, type DeferredSave, type Draft } from './draft'
+import { createDraftWriter } from './draftWriter'
 import type { Form } from './engine'
 import type { createFormFiles, Waiting } from './files'
 import { keepInputWithPage } from './keepInputWithPage'
-import { findArrivedAttempt, keyOfFoundRecord, isUnconfirmed, emptyProgress } from './saving'
+import { createDraftRestorer } from './restoreDrafts'
+import { forgetRestoreAnswers } from './restoreQuestion'
 import type { FormStore } from './store'
-import { recordName, type FormTable } from './table'
+import {
+  addToDraft,
+  deleteDraftPhotos,
+  discardStoredDraft,
+  findDraftsOfNewRecords,
+  findDraftsOfRecord,
+  movePhotosToMediaTable,
+  type StoredDraft,
+} from './storedDrafts'
+import type { FormTable } from './table'
 
 interface FormContext {
   page: Page
@@ -53,25 +50,26 @@ interface FormContext {
 }
 
 export function useDraft({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
-  const { record, state, opened } = form
+  const { record, opened } = form
+  const formName = table.name ?? page.ref.route
+  const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
   const mediaKey = ref('')
   /**
    * Whether input is written to the draft: `false` until the drafts are restored, and after the input was saved or
    * discarded.
    */
   let isStoring = false
-  /** The part of the draft that was saved offline. */
-  let deferredSave: Draft['saved']
+  /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
+  let deferredSave: DeferredSave | undefined
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPhotos: string[] = []
+
+  // ---- the draft of the open record
   const draftKeys = () =>
     (names().length ? names() : [store().draftKey, ...(store().earlierDraftKeys ?? [])]) as [string, ...string[]]
-  const draftKey = () => draftKeys()[0]
-  /** Resolves when the drafts are restored, with their photos. A save waits until then. */
-  let restoring: Promise<void> | undefined
-
+  const newRecordKey = () => (opened.value.isNew ? form.id() : '')
   /** The latest input, and when it was typed. */
-  let last = { input: '', at: '' }
+  let latest = { input: '', at: '' }
   const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
   function currentDraft(): Draft | undefined {
     const waiting = files.waitingOnline()
@@ -81,164 +79,93 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
     if (!typed && !waiting.length && !(isNew && localPhotos.length) && !deferredSave) return undefined
     const input = currentInput()
-    if (input !== last.input) last = { input, at: timeText() }
+    if (input !== latest.input) latest = { input, at: timeText() }
     return {
       ...(isNew && { id: form.id() }),
       fields: {},
       ...typed,
       files: waiting,
       here: localPhotos,
-      at: last.at,
+      at: latest.at,
       saved: deferredSave,
     }
   }
-  const offersDrafts = table.drafts !== 'returned' && !!store().draftKey
-  const drafts = offersDrafts
-    ? createFormDrafts(table.name ?? page.ref.route, currentDraft, () => warnStorageFull(page))
-    : undefined
-  const updateDraft = () => void (isStoring && drafts?.changed())
-  if (drafts) {
+  const writer = hasDrafts ? createDraftWriter(formName, currentDraft, () => warnStorageFull(page)) : undefined
+  const writeDraft = async () => writer?.writeNow()
+  const updateDraft = () => void (isStoring && writer?.scheduleWrite())
+  if (writer) {
     watch(record, updateDraft)
-    onAppHidden(() => drafts.now())
-    onBeforeUnmount(() => drafts.now())
+    onAppHidden(() => writer.writeNow())
+    onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
+  /** Stores no more input, and deletes the draft. */
+  function endDraft() {
+    deferredSave = undefined
+    isStoring = false
+    return writeDraft()
+  }
 
+  // ---- opening a record
   const { choosing, choose } = useConflictDialog(table)
-
-  const summaryOf = (draft: Draft): DraftSummary => ({
-    name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
-    at: draft.at,
-    unconfirmed: isUnconfirmed(draft.achieved ?? emptyProgress()),
-    photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
-  })
-  /**
-   * Merges these drafts into one and restores the merged draft, if necessary after asking the user. Returns the
-   * restored draft. `false`: nothing was restored. `undefined`: the user has not answered, or the record did not load.
-   */
-  async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
-    const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
-    // Leave out photos that have been uploaded since.
-    draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
-    const hasFiles = !!draft.files?.length || draft.here.length > 0
-    const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
-    // If the draft would change nothing in the record, the server has already saved it: don't ask the user.
-    if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
-      return false
-    const restores =
-      isDeferredSave(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
-    if (restores === undefined) return undefined
-    const toRestore = restores ? draft : deferredSaveOf(draft)
-    if (!toRestore) return false
-    if (!restores) await deleteDraftPhotos(draft, draft.saved)
-    if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
-    return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
-  }
-  /** Returns the drafts of new records whose save has created this record, although the response was lost. */
-  async function findDraftsOfThisRecord(candidates: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
-    const keys = Object.values(opened.value.record ?? {})
-    const isThis = async ({ key, draft }: StoredDraft) => {
-      if (known.some((offer) => offer.key === key)) return false
-      const { tries } = draft.achieved ?? emptyProgress()
-      if (!tries.length || keys.includes(draft.id)) return !!tries.length
-      const found = await findArrivedAttempt(tries, store().find)
-      return !!found && keys.includes(keyOfFoundRecord(found.found))
-    }
-    const matches = await Promise.all(candidates.map(isThis))
-    return candidates.filter((_, n) => matches[n])
-  }
-  async function continueWith(offers: StoredDraft[]): Promise<void> {
+  const restorer = createDraftRestorer({ page, table, form, files, store, choose })
+  /** Resolves when the drafts are restored, with their photos. A save waits until then. */
+  let restoring: Promise<void> | undefined
+  async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
     deferredSave = undefined
     localPhotos = []
-    let restoredFrom: StoredDraft[] = []
-    let draft: Draft | false | undefined
-    const isTyped = ({ draft }: StoredDraft) => !isDeferredSave(draft)
-    // When drafts are merged, later drafts override earlier ones. Put typed drafts last, so that their input overrides
-    // what was saved offline.
-    const inOrder = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
-    // For new records, each draft is a record of its own, so ask about each draft separately. All drafts of an existing
-    // record are merged.
-    const groups = opened.value.isNew ? offers.map((offer) => [offer]) : [inOrder]
-    for (const [n, group] of offers.length ? groups.entries() : []) {
-      draft = await askAndRestore(group, n)
-      // The page was closed before the user answered: keep the drafts for the next time.
-      if (draft === undefined) return
-      if (draft) {
-        restoredFrom = group
-        break
-      }
-      await Promise.all(group.map(deleteDraft))
-    }
-    const { isNew } = opened.value
-    // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record on
-    // the server may have the same key.
-    if (!draft && isNew && offers.length) await form.load(NewGuid())
+    const restored = await restorer.restoreDrafts(drafts)
+    if (!restored) return
+    const { draft, storageKeys } = restored
     if (draft) {
       await nextTick()
       localPhotos = draft.here ?? []
       await movePhotos(draft.files)
-      last = { input: currentInput(), at: draft.at ?? timeText() }
+      latest = { input: currentInput(), at: draft.at ?? timeText() }
       deferredSave = draft.saved
     }
     isStoring = true
     // `start` deletes the old drafts only after it has written the new draft, which contains their input.
-    const oldKeys = restoredFrom.map(({ key }) => key)
-    await drafts?.start(draftKey(), isNew ? form.id() : '', oldKeys)
+    await writer?.start(draftKeys()[0], newRecordKey(), storageKeys)
     await deletePhotoRows()
   }
+  /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
+  async function load(onLoaded = () => {}): Promise<void> {
+    const findDrafts = async (): Promise<StoredDraft[]> =>
+      hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
+    const [firstKey] = draftKeys()
+    let drafts = await findDrafts()
+    const isFree = ({ isBeingSaved }: StoredDraft) => !isBeingSaved
+    if (!(await form.load(drafts.find(isFree)?.draft.id || NewGuid()))) return
+    onLoaded()
+    // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
+    if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
+    if (opened.value.isNew) drafts = drafts.filter(isFree)
+    else if (hasDrafts)
+      drafts = [...drafts, ...(await restorer.findDraftsOfThisRecord(await findDraftsOfNewRecords(formName), drafts))]
+    restoring = form.locked() ? undefined : restoreAndStart(drafts)
+    await restoring
+    mediaKey.value = opened.value.key ?? ''
+  }
+
+  // ---- photos
   /**
    * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
    */
-  async function movePhotos(waited: Waiting[] = []): Promise<void> {
+  async function movePhotos(waiting: Waiting[] = []): Promise<void> {
     // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
-    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
+    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waiting.map(fileLocation)])]
     const rows = await findUnsentFiles(localPhotos)
-    if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
-    else files.resume([...waited, ...rows.map(toPendingAttachment)])
+    if (onPhone()) await assignFiles(rows, waiting, opened.value.key!)
+    else files.resume([...waiting, ...rows.map(toPendingAttachment)])
   }
   /**
    * Deletes the rows of the draft's photos from the phone's media table: online, the draft itself lists its photos. If
    * the phone is full, the rows stay, because the draft could not be written.
    */
   async function deletePhotoRows(): Promise<void> {
-    if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
+    if (onPhone() || !localPhotos.length || writer?.isStorageFull()) return
     await deleteMediaRows(await findUnsentFiles(localPhotos))
     localPhotos = []
-  }
-  /** Deletes a draft that the user does not want, with its photos. */
-  async function deleteDraft(offer: StoredDraft) {
-    await files.deletePhotos(offer.draft.fields)
-    await deleteStoredDraft(offer)
-  }
-  /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
-  async function discardInput(all = false): Promise<void> {
-    if (all) deferredSave = undefined
-    isStoring = false
-    await files.deletePhotos(record)
-    await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, deferredSave)
-    await drafts?.now()
-  }
-
-  /** Discards the drafts of another record, except for the parts that were saved offline. */
-  async function discardDraftsOf(next: FormStore): Promise<void> {
-    for (const offer of (await drafts?.storedDrafts(next.draftKey)) ?? [])
-      if (!offer.saving) await discardStoredDraft(offer)
-  }
-
-  /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
-  async function load(onLoaded = () => {}): Promise<void> {
-    const readOffers = () => drafts?.storedDrafts(draftKey(), draftKeys().slice(1), store().ownsEarlierDraft) ?? []
-    const firstKey = draftKey()
-    let offers = await readOffers()
-    const isFree = ({ saving }: StoredDraft) => !saving
-    if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
-    onLoaded()
-    // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
-    if (draftKey() !== firstKey) offers = await readOffers()
-    if (opened.value.isNew) offers = offers.filter(isFree)
-    else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.draftsOfNewRecords(), offers))]
-    restoring = form.locked() ? undefined : continueWith(offers)
-    await restoring
-    mediaKey.value = opened.value.key ?? ''
   }
 
   return {
@@ -247,89 +174,89 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     load,
     /** Starts another new record, in a form that stays open after each save. */
     async startNextRecord(onLoaded: () => void) {
-      deferredSave = undefined
-      isStoring = false
-      await drafts?.now()
+      await endDraft()
       forgetRestoreAnswers(page)
       await load(onLoaded)
     },
     updateDraft,
+    writeDraft,
+    markSaving: <T>(save: Promise<T>): Promise<T> => writer?.markSaving(save) ?? save,
+    isStoringInput: () => isStoring,
+    /** Whether the phone has no room for the draft. */
+    isStorageFull: () => !!writer?.isStorageFull(),
+    waitForRestore: () => restoring,
     /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
     async noteFileChange(paths: string[] = [], added = false) {
-      localPhotos = [...localPhotos.filter((place) => !paths.includes(place)), ...(added ? paths : [])]
+      localPhotos = [...localPhotos.filter((path) => !paths.includes(path)), ...(added ? paths : [])]
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
-      if (added && isStoring) void drafts?.now()
+      if (added && isStoring) void writeDraft()
       else updateDraft()
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
       await movePhotos()
-      await drafts?.now()
+      await writeDraft()
       await deletePhotoRows()
     },
-    writeDraft: async () => drafts?.now(),
-    markSaving: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
-    discardInput,
-    discardDraftsOf,
+
+    // ---- after a save, or when the user leaves
     /** Deletes the draft, because its input was saved or moved to another draft. */
     async deleteDraft() {
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(fileLocation)]
-      deferredSave = undefined
-      isStoring = false
       localPhotos = []
-      await drafts?.now()
+      await endDraft()
       if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
     },
-    /** Starts to store input in the draft again, for a form that stays open after its save. */
+    /** Discards the input of this form. A deferred save stays in the draft, unless `all` is set. */
+    async discardInput(all = false): Promise<void> {
+      if (all) deferredSave = undefined
+      isStoring = false
+      await files.deletePhotos(record)
+      await deleteDraftPhotos({ files: files.waitingOnline(), here: localPhotos }, deferredSave)
+      await writeDraft()
+    },
+    /** Stores input in the draft again, for a form that stays open after its save. */
     resumeDraft() {
       isStoring = true
       updateDraft()
     },
-    isStoringInput: () => isStoring,
-    /** Whether discarding the draft would delete photos. */
-    hasUnsavedPhotos: () =>
-      photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
-        (photo) => !deferredSave?.photos.includes(photo),
-      ),
-    /**
-     * Whether input or photos were added since the draft was saved offline. `undefined`: the draft was not saved
-     * offline.
-     */
-    hasInputSinceDeferredSave: () => deferredSave && !isDeferredSave(currentDraft()!),
-    /**
-     * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
-     * only.
-     */
+    /** Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it. */
     async deferSave() {
       const draft = isStoring && currentDraft()
       if (!draft) return
       const earlier = deferredSave
       deferredSave = toDeferredSave(draft)
-      await drafts?.now()
-      if (drafts?.isRefused()) deferredSave = earlier
+      await writeDraft()
+      if (writer?.isStorageFull()) deferredSave = earlier
     },
-    /** Whether the phone has no room for the draft. */
-    isStorageFull: () => !!drafts?.isRefused(),
-    waitForRestore: () => restoring,
-    addToDraftOf: (next: FormStore, draft: Draft, saved?: boolean) =>
-      drafts?.addToDraft(next.draftKey, { ...draft, here: localPhotos }, saved),
+    /** Whether input or photos were added since the deferred save. `undefined`: there is none. */
+    hasInputSinceDeferredSave: () => deferredSave && !isDeferredSave(currentDraft()!),
+    /** Whether discarding the draft would delete photos. */
+    hasUnsavedPhotos: () =>
+      photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
+        (photo) => !deferredSave?.photos.includes(photo),
+      ),
+
+    // ---- drafts of other records of the same form, and other stores
+    addToDraftOf: async (next: FormStore, input: Draft, isSaved?: boolean) =>
+      hasDrafts && addToDraft(formName, next.draftKey, { ...input, here: localPhotos }, isSaved),
+    /** Discards the drafts of another record, except for deferred saves. */
+    async discardDraftsOf(next: FormStore): Promise<void> {
+      for (const stored of hasDrafts ? await findDraftsOfRecord(formName, [next.draftKey]) : [])
+        if (!stored.isBeingSaved) await discardStoredDraft(stored)
+    },
     /**
      * Asks the user about the drafts of another record, and returns the drafts that the user has not discarded, the
-     * newest last. Their photos move to the phone's media table, under the record key `owner`.
+     * newest last. Their photos move to the phone's media table, under `recordKey`.
      */
-    async askAboutDraftsOf(next: FormStore, owner: string) {
-      const readOffers = async () => (await drafts?.storedDrafts(next.draftKey)) ?? []
-      // Ask the user about each draft first, and discard what they do not want: the caller puts all returned drafts
-      // into its form.
-      for (const offer of await readOffers()) {
-        const isAsked = !offer.saving && !isDeferredSave(offer.draft)
-        if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false)
-          await discardStoredDraft(offer)
-      }
-      const offers = await readOffers()
-      await Promise.all(offers.map((offer) => movePhotosToMediaTable(offer, owner)))
-      return offers.map(({ draft }) => draft)
+    async askAboutDraftsOf(next: FormStore, recordKey: string): Promise<Draft[]> {
+      if (!hasDrafts) return []
+      // Ask about all drafts first: the caller puts all returned drafts into its form.
+      await restorer.discardUnwanted(await findDraftsOfRecord(formName, [next.draftKey]))
+      const drafts = await findDraftsOfRecord(formName, [next.draftKey])
+      await Promise.all(drafts.map((stored) => movePhotosToMediaTable(stored, recordKey)))
+      return drafts.map(({ draft }) => draft)
     },
     /**
      * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
@@ -337,25 +264,23 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      */
     async moveInputToDraftOf(next: FormStore, accepts: (field: string) => boolean) {
       const { fields, first, files, here, at } = currentDraft() ?? {}
-      if (!fields) return
+      if (!fields || !hasDrafts) return
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
-      if (!(await drafts?.addToDraft(next.draftKey, { fields: accepted, before: first, files, here, at }))) return
-      deferredSave = undefined
-      isStoring = false
-      await drafts?.now()
+      if (await addToDraft(formName, next.draftKey, { fields: accepted, before: first, files, here, at }))
+        await endDraft()
     },
     /**
      * Moves the draft and its files after the form has changed to another store. `waiting`: files that were waiting for
      * an upload in the previous store.
      */
     async moveToStore(waiting: Waiting[]) {
-      await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')
+      await writer?.moveTo(draftKeys()[0], newRecordKey())
       // Clear the key, so that the file list of the new store reads the files only after they are moved.
       mediaKey.value = ''
       await nextTick()
       await movePhotos(waiting)
       mediaKey.value = opened.value.key ?? ''
-      await drafts?.now()
+      await writeDraft()
       await deletePhotoRows()
     },
   }

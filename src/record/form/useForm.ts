@@ -5,10 +5,10 @@ import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
 import { selectStore } from '../store'
-import { draftTimeText } from './draft'
 import { createForm, type Form } from './engine'
 import { createFormFiles, type RecordFiles } from './files'
 import type { FormOptions } from './formRecord'
+import { draftTimeText } from './restoreQuestion'
 import {
   refusedOutcome,
   stoppedOutcome,

@@ -10,17 +10,10 @@ import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolFor
 import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/submitChecks'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
-import {
-  forgetRestoreAnswers,
-  confirmRestore,
-  deleteStoredDraft,
-  findDraftsByPrefix,
-  moveDrafts,
-  photoPathsOf,
-  type DraftSummary,
-  type StoredDraft,
-} from '@/record/form/draft'
+import { photoPathsOf } from '@/record/form/draft'
+import { confirmRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
+import { deleteStoredDraft, findDraftsByPrefix, moveDrafts, type StoredDraft } from '@/record/form/storedDrafts'
 import type { PatrolProgress, SavableForm } from './savePatrol'
 
 export interface StoredProgress extends PatrolProgress {
@@ -62,7 +55,7 @@ export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSum
  * draft keys of new points. `undefined`: the page closed before the user answered.
  */
 export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
-  const drafts = (await findDraftsByPrefix(prefix)).filter(({ saving }) => !saving)
+  const drafts = (await findDraftsByPrefix(prefix)).filter(({ isBeingSaved }) => !isBeingSaved)
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
@@ -85,12 +78,12 @@ export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: 
  */
 export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
   for (const { draftKey: from, record, drafts } of await findNewPointDrafts(listed, point)) {
-    if (drafts.some(({ saving }) => saving)) continue
+    if (drafts.some(({ isBeingSaved }) => isBeingSaved)) continue
     // The save that got no response sent the record together with the declaration. So store the record as an
     // unconfirmed save in the draft of its own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
-    await moveDrafts(draftKey, drafts, ({ key, draft }) =>
-      record && key.includes(`:${patrolForm.name}:`)
+    await moveDrafts(draftKey, drafts, ({ storageKey, draft }) =>
+      record && storageKey.includes(`:${patrolForm.name}:`)
         ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
     )

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { createFormDrafts, hasDraft } from './draft'
+import { addToDraft, hasDraft } from './storedDrafts'
 
 const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -15,22 +15,20 @@ beforeEach(() => kept.clear(''))
 
 // A patrol with a draft can't be submitted, so an empty draft would block the patrol.
 test('if a draft contains only photos and the user deletes them, `addToDraft` deletes the draft', async () => {
-  const { addToDraft } = createFormDrafts('survey:LANDSLIP', () => undefined)
   const isLeft = () => hasDraft(['survey:'], 't')
 
-  expect(await addToDraft('history:t', { fields: {}, here: ['a'] })).toBe(true)
+  expect(await addToDraft('survey:LANDSLIP', 'history:t', { fields: {}, here: ['a'] })).toBe(true)
   expect(await isLeft()).toBe(false)
   photos.unsent = ['a']
-  await addToDraft('history:t', { fields: {}, here: ['a'] })
+  await addToDraft('survey:LANDSLIP', 'history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(true)
   // The user has deleted the photo.
   photos.unsent = []
-  await addToDraft('history:t', { fields: {}, here: ['a'] })
+  await addToDraft('survey:LANDSLIP', 'history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(false)
 })
 
 test('if the phone is full, `addToDraft` returns false', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
-  const { addToDraft } = createFormDrafts('survey:LANDSLIP', () => undefined)
-  expect(await addToDraft('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
+  expect(await addToDraft('survey:LANDSLIP', 'history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
 })

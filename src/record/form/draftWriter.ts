@@ -1,0 +1,70 @@
+/* Writes the draft of an open form to the phone. Several forms can have the same draft, for example while a closed page
+   is still saving: then only the form that opened the draft last writes it. */
+import { createAutosave, kept } from '@/platform/kept'
+import { draftStorageKey, type Draft } from './draft'
+
+/** For each storage key, the only form that may write the draft. */
+const writingForms = new Map<string, object>()
+/** Stops the form that writes this draft. */
+export const stopWriting = (storageKey: string) => void writingForms.delete(storageKey)
+
+/** Storage keys of drafts, and draft keys of pages, whose save is still running. */
+const runningSaves = new Set<string>()
+export const isBeingSaved = (key: string) => runningSaves.has(key)
+/**
+ * Marks drafts as being saved until `save` ends. During that time, no page asks the user whether to restore them.
+ * `key`: the storage key of one draft, or the draft key of a page.
+ */
+export function markSaving<T>(key: string, save: Promise<T>): Promise<T> {
+  runningSaves.add(key)
+  return save.finally(() => runningSaves.delete(key))
+}
+
+/**
+ * `currentDraft` returns the draft to write; `undefined` deletes the stored draft. Nothing is written before `start`, so
+ * that a draft stays unchanged while the user is asked about it. `onStorageFull` is called when the phone has no room.
+ */
+export function createDraftWriter(formName: string, currentDraft: () => Draft | undefined, onStorageFull?: () => void) {
+  const thisForm = {}
+  let storageKey = ''
+  let autosave: ReturnType<typeof createAutosave> | undefined
+  const mayWrite = () => !!autosave && writingForms.get(storageKey) === thisForm
+  const writeNow = async () => void (mayWrite() && (await autosave!.writeNow()))
+  function writeTo(nextKey: string) {
+    storageKey = nextKey
+    writingForms.set(storageKey, thisForm)
+    autosave = createAutosave(storageKey, currentDraft, onStorageFull)
+  }
+
+  return {
+    /**
+     * Starts to write the draft. `newRecordKey`: '' for an existing record. `restoredKeys`: storage keys of the restored
+     * drafts, which the new draft replaces.
+     */
+    async start(draftKey: string, newRecordKey: string, restoredKeys: string[] = []): Promise<void> {
+      writeTo(draftStorageKey(formName, draftKey, newRecordKey))
+      if (!restoredKeys.length) return
+      // Stop a form that is still saving after its page was closed: it must not write these drafts again.
+      for (const key of restoredKeys) writingForms.set(key, thisForm)
+      await writeNow()
+      // Keep the old drafts if the phone is full, because then the new draft was not written.
+      if (!autosave!.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
+    },
+    /** Writes the draft soon, after the user has typed. */
+    scheduleWrite: () => void (mayWrite() && autosave!.scheduleWrite()),
+    /** Writes the draft immediately. Resolves when it is stored. */
+    writeNow,
+    /** Whether the phone had no room for the latest input. */
+    isStorageFull: () => mayWrite() && autosave!.hasFailed(),
+    markSaving: <T>(save: Promise<T>): Promise<T> => (storageKey ? markSaving(storageKey, save) : save),
+    /** Moves the draft to another draft key. */
+    async moveTo(draftKey: string, newRecordKey: string): Promise<void> {
+      const previous = { storageKey, autosave }
+      const nextKey = draftStorageKey(formName, draftKey, newRecordKey)
+      if (!previous.autosave || nextKey === storageKey) return
+      writeTo(nextKey)
+      await writeNow()
+      await previous.autosave.removeForGood()
+    },
+  }
+}

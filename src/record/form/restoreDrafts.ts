@@ -1,0 +1,114 @@
+/*
+ * What happens to the drafts of a record when the user opens the record again:
+ * - If the server already has the input of a draft, the draft is deleted.
+ * - If the draft is a deferred save, or if it is still being saved, it is restored without a question.
+ * - Otherwise the app asks the user. If they don't want the draft, its input and its photos are deleted; a deferred save
+ *   within the draft is restored. The photos of the record itself stay.
+ */
+import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
+import { NewGuid } from '@/core/ids'
+import type { Page } from '@/platform/types'
+import type { ChooseValues } from './applyDraft'
+import { deferredSaveOf, isDeferredSave, mergeDrafts, photoPathsOf, type Draft } from './draft'
+import type { Form } from './engine'
+import type { createFormFiles } from './files'
+import { confirmRestore, type DraftSummary } from './restoreQuestion'
+import { emptyProgress, findArrivedAttempt, isUnconfirmed, keyOfFoundRecord } from './saving'
+import type { FormStore } from './store'
+import { deleteDraftPhotos, deleteStoredDraft, discardStoredDraft, type StoredDraft } from './storedDrafts'
+import { recordName, type FormTable } from './table'
+
+interface Context {
+  page: Page
+  table: FormTable
+  form: Form
+  files: ReturnType<typeof createFormFiles>
+  store(): FormStore
+  /** Asks the user which values to keep if a colleague has changed the same fields. */
+  choose: ChooseValues
+}
+
+export function createDraftRestorer({ page, table, form, files, store, choose }: Context) {
+  const { record, state, opened } = form
+  const summaryOf = (draft: Draft): DraftSummary => ({
+    name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
+    at: draft.at,
+    unconfirmed: isUnconfirmed(draft.achieved ?? emptyProgress()),
+    photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
+  })
+
+  /**
+   * Merges these drafts into one and restores it, if necessary after asking the user. `n`: number of the question.
+   * `false`: the drafts are not needed any more. `undefined`: the user has not answered, or the record did not load.
+   */
+  async function restoreMerged(drafts: StoredDraft[], n: number): Promise<Draft | false | undefined> {
+    const draft = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
+    // Leave out photos that have been uploaded since.
+    draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
+    const hasFiles = !!draft.files?.length || draft.here.length > 0
+    const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
+    // If the draft would change nothing in the record, the server has already saved it: don't ask the user.
+    if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
+      return false
+    const needsNoQuestion = isDeferredSave(draft) || drafts.some(({ isBeingSaved }) => isBeingSaved)
+    const isWanted = needsNoQuestion || (await confirmRestore(page, n, summaryOf(draft)))
+    if (isWanted === undefined) return undefined
+    const toRestore = isWanted ? draft : deferredSaveOf(draft)
+    if (!toRestore) return false
+    if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
+    if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
+    return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
+  }
+
+  return {
+    /**
+     * Restores one draft of the open record, and deletes those that are not needed. Returns the restored draft and the
+     * storage keys of its parts. `undefined`: the page was closed before the user answered, and the drafts stay.
+     */
+    async restoreDrafts(drafts: StoredDraft[]): Promise<{ draft?: Draft; storageKeys: string[] } | undefined> {
+      const isDeferred = ({ draft }: StoredDraft) => isDeferredSave(draft)
+      // For new records, each draft is a record of its own, so ask about each draft separately. All drafts of an
+      // existing record are merged. Then later drafts override earlier ones: put typed drafts last, so that their input
+      // overrides what was saved offline.
+      const merged = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
+      const groups = opened.value.isNew ? drafts.map((one) => [one]) : drafts.length ? [merged] : []
+      for (const [n, group] of groups.entries()) {
+        const draft = await restoreMerged(group, n)
+        if (draft === undefined) return undefined
+        if (draft) return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
+        await Promise.all(
+          group.map(async (stored) => {
+            await files.deletePhotos(stored.draft.fields)
+            await deleteStoredDraft(stored)
+          }),
+        )
+      }
+      // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record
+      // on the server may have the same key.
+      if (opened.value.isNew && drafts.length) await form.load(NewGuid())
+      return { storageKeys: [] }
+    },
+
+    /** Returns the drafts of new records whose save has created this record, although the response was lost. */
+    async findDraftsOfThisRecord(ofNewRecords: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
+      const values = Object.values(opened.value.record ?? {})
+      const isThis = async ({ storageKey, draft }: StoredDraft) => {
+        if (known.some((one) => one.storageKey === storageKey)) return false
+        const { tries } = draft.achieved ?? emptyProgress()
+        if (!tries.length || values.includes(draft.id)) return !!tries.length
+        const arrived = await findArrivedAttempt(tries, store().find)
+        return !!arrived && values.includes(keyOfFoundRecord(arrived.found))
+      }
+      const matches = await Promise.all(ofNewRecords.map(isThis))
+      return ofNewRecords.filter((_, n) => matches[n])
+    },
+
+    /** Asks the user about the drafts of another record, and discards those that they don't want. */
+    async discardUnwanted(drafts: StoredDraft[]): Promise<void> {
+      for (const stored of drafts) {
+        if (stored.isBeingSaved || isDeferredSave(stored.draft)) continue
+        if ((await confirmRestore(page, 0, summaryOf(stored.draft))) === false) await discardStoredDraft(stored)
+      }
+    },
+  }
+}

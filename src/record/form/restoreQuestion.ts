@@ -1,0 +1,89 @@
+/* The question to the user whether to restore drafts. A page asks it once, and all forms of the page share the answer:
+   `confirmRestore` decides whether to ask. */
+import { localDate, timeText } from '@/core/dates'
+import type { Page, PageRef } from '@/platform/types'
+
+/** Summary of a draft, for the question whether to restore it. */
+export interface DraftSummary {
+  /** Name of the record; '' if it has none yet. */
+  name: string
+  at?: string
+  /** Whether the draft was sent, but the response was lost: the server may have saved it. */
+  unconfirmed: boolean
+  /** Whether the draft has photos on the phone. */
+  photos: boolean
+}
+
+/** A time as the user reads it: "今天 16:05", "3月17日 16:05". */
+export function draftTimeText(at: string): string {
+  const [day = '', time = ''] = at.split(' ')
+  const date = localDate(day)
+  const named = day === timeText().slice(0, 10) ? '今天' : date && `${date.getMonth() + 1}月${date.getDate()}日`
+  return `${named ?? ''} ${time.slice(0, 5)}`.trim()
+}
+
+/** Asks the user whether to restore a draft. `undefined`: the page was closed before the user answered. */
+async function askToRestore(page: Page, { name, at, unconfirmed, photos }: DraftSummary): Promise<boolean | undefined> {
+  const title = '提示'
+  const quotedName = name && `“${name}”`
+  const time = at ? `（${draftTimeText(at)}）` : ''
+  const text = unconfirmed
+    ? `${quotedName || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
+    : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
+  const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
+  if (answer !== 'cancel') return answer === 'ok' || undefined
+  // Ask again before deleting the draft, because it can't be recovered. The user may have pressed the back key, which
+  // also counts as "cancel".
+  const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
+  const warning = unconfirmed
+    ? `手机上保留的内容将被删除，无法找回。${onServer}`
+    : `上次填写的内容${photos ? '和照片' : ''}将被删除，无法找回。`
+  const confirmation = { title, text: warning, ok: '删除', cancel: '恢复' }
+  const secondAnswer = await page.dialog(confirmation)
+  return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
+}
+/**
+ * For pages with several forms: one summary of all drafts. The question whether to restore shows this summary instead
+ * of the summary of a single draft.
+ */
+const pageSummaries = new WeakMap<PageRef, DraftSummary>()
+export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
+  void pageSummaries.set(page.ref, summary)
+
+interface Answer {
+  restores: Promise<boolean | undefined>
+  /** Time at which the user discarded the draft. */
+  discardedAt?: string
+}
+/** For each page, the user's answers. Only a new record can have several drafts, and so several questions. */
+const answersByPage = new WeakMap<PageRef, Answer[]>()
+/**
+ * Returns whether to restore a draft, and asks the user if necessary. `n`: number of the draft in its form. All forms
+ * of a page share the answer for this number. A draft that was typed after the user discarded an earlier one on this
+ * page is restored without a question.
+ */
+export async function confirmRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
+  const answers = answersByPage.get(page.ref) ?? []
+  answersByPage.set(page.ref, answers)
+  const { discardedAt } = answers[n] ?? {}
+  if (discardedAt && summary.at && summary.at >= discardedAt) return true
+  if (!answers[n]) {
+    const restores = askToRestore(page, pageSummaries.get(page.ref) ?? summary)
+    const answer: Answer = (answers[n] = { restores })
+    void restores.then((isWanted) => isWanted === false && (answer.discardedAt = timeText()))
+  }
+  return answers[n].restores
+}
+/**
+ * Makes a page restore its drafts without a question. For a page that replaces a form while the user is filling it in:
+ * the new form continues with the input of the old form.
+ */
+export const restoreWithoutAsking = (page: Page) => {
+  const restores = Promise.resolve(true)
+  answersByPage.set(page.ref, [{ restores }, { restores }])
+}
+/**
+ * Makes a page ask the user again whether to restore drafts. For a page that starts another record: the answers for the
+ * previous record do not apply to it.
+ */
+export const forgetRestoreAnswers = (page: Page) => void answersByPage.delete(page.ref)

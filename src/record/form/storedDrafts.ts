@@ -1,0 +1,165 @@
+/* Finds, moves, discards and deletes the drafts on the phone, whether their forms are open or not. */
+import { session } from '@/common/script/session'
+import {
+  assignFiles,
+  deleteMediaRowsAndFiles,
+  deletePendingAttachments,
+  fileLocation,
+  findUnsentFiles,
+} from '@/components/m-video/localMedia'
+import { timeText } from '@/core/dates'
+import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
+import {
+  deferredSaveOf,
+  draftPrefixOf,
+  draftStorageKey,
+  isDeferredSave,
+  mergeDrafts,
+  NEW_RECORD_MARK,
+  photoPathsOf,
+  toDeferredSave,
+  type DeferredSave,
+  type Draft,
+  type DraftPhotos,
+} from './draft'
+import { isBeingSaved, stopWriting } from './draftWriter'
+
+export interface StoredDraft {
+  storageKey: string
+  draft: Draft
+  isBeingSaved: boolean
+}
+
+// ---- the drafts of one form
+/** Returns the drafts with these storage keys, the newest last. */
+async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
+  const found = await Promise.all(storageKeys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
+  return (
+    found
+      // After a new record is saved, the user may type more before the page closes. The draft does not say which record
+      // the save created, so restore this input as another new record: remove `before`, which only drafts of existing
+      // records have.
+      .flatMap(({ key, draft }) => {
+        if (!draft) return []
+        const { before, ...input } = draft
+        const keepsBefore = draft.gone || draft.copied || !key.includes(NEW_RECORD_MARK)
+        return [{ storageKey: key, draft: keepsBefore ? { ...input, before } : input, isBeingSaved: isBeingSaved(key) }]
+      })
+      .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
+  )
+}
+/**
+ * Returns the drafts of a record, the newest last. `earlierDraftKeys`: keys that the record may have had before. Other
+ * records may have used these keys, too, so `isThis` returns whether such a draft belongs to this record.
+ */
+export async function findDraftsOfRecord(
+  formName: string,
+  [draftKey, ...earlierDraftKeys]: [string, ...string[]],
+  isThis: (input: Row) => boolean = () => true,
+): Promise<StoredDraft[]> {
+  const storageKeys = [draftKey, ...earlierDraftKeys].map((key) => draftStorageKey(formName, key))
+  const ofNewRecords = await Promise.all(storageKeys.map((key) => kept.keys(key + NEW_RECORD_MARK)))
+  const drafts = await readDrafts([...storageKeys, ...ofNewRecords.flat()])
+  const isEarlier = ({ storageKey }: StoredDraft) => storageKeys.slice(1).some((key) => storageKey.startsWith(key))
+  return drafts.filter((one) => !isEarlier(one) || isThis({ ...one.draft.first, ...one.draft.fields }))
+}
+/** Returns the drafts of all new records in this form, whatever their draft keys. */
+export const findDraftsOfNewRecords = async (formName: string) =>
+  readDrafts((await kept.keys(draftStorageKey(formName, ''))).filter((key) => key.includes(NEW_RECORD_MARK)))
+
+/** Whether the record has a draft in one of the given forms. `formNames`: also their beginnings. */
+export async function hasDraft(formNames: string[], draftKey: string): Promise<boolean> {
+  const keys = (await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf() + name)))).flat()
+  return keys.some((key) => key.endsWith(`:${draftKey}`) || key.includes(`:${draftKey}${NEW_RECORD_MARK}`))
+}
+/**
+ * Whether a form has input for this record that was not saved, not even offline. Photos alone do not count. `userId`:
+ * the user who typed it.
+ */
+export async function hasUnsavedInput(formName: string, draftKey: string, userId = session.userId()): Promise<boolean> {
+  const firstKey = `${draftPrefixOf(userId)}${formName}:${draftKey}`
+  const keys = [firstKey, ...(await kept.keys(firstKey + NEW_RECORD_MARK))]
+  const drafts = await Promise.all(keys.map((key) => kept.get<Draft>(key)))
+  return drafts.some((draft) => draft && !isDeferredSave(draft) && Object.keys(draft.fields).length > 0)
+}
+
+/**
+ * Adds input to the draft of a record that is not open. When the record is opened, the app asks the user whether to
+ * restore the draft, unless `isSaved` makes it a deferred save. Returns `false` if the phone has no room for the draft.
+ */
+export async function addToDraft(formName: string, draftKey: string, input: Draft, isSaved = false): Promise<boolean> {
+  const storageKey = draftStorageKey(formName, draftKey)
+  const existing = await kept.get<Draft>(storageKey)
+  const merged = mergeDrafts(existing ?? { fields: {} }, input)
+  // Leave out photos that were deleted or uploaded meanwhile.
+  merged.here = (await findUnsentFiles(merged.here)).map(fileLocation)
+  // Store no empty draft: it would count as unfinished input.
+  if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
+    return !existing || kept.remove(storageKey)
+  merged.at = input.at ?? ((!Object.keys(input.fields).length && existing?.at) || timeText())
+  if (isSaved) merged.saved = toDeferredSave(merged)
+  return kept.set(storageKey, merged)
+}
+
+// ---- deleting drafts
+/** Deletes a draft's photos from the phone, except those of its deferred save. */
+export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, saved?: DeferredSave): Promise<void> {
+  const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
+  await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
+  await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
+}
+/** Deletes a draft and its photos, even if it is a deferred save. */
+export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
+  await deleteDraftPhotos(draft)
+  // Stop a form that is still saving after its page was closed: it must not write the draft again.
+  stopWriting(storageKey)
+  await kept.remove(storageKey)
+}
+/** Deletes a draft and its photos, except for its deferred save. */
+export async function discardStoredDraft(stored: StoredDraft): Promise<void> {
+  const { storageKey, draft } = stored
+  if (!draft.saved) return deleteStoredDraft(stored)
+  await deleteDraftPhotos(draft, draft.saved)
+  await kept.set(storageKey, deferredSaveOf(draft))
+}
+
+/**
+ * Moves the draft's photos from its list of pending uploads to the phone's media table, so that they are shown offline,
+ * too.
+ */
+export async function movePhotosToMediaTable(
+  { storageKey, draft: { files = [] }, isBeingSaved }: StoredDraft,
+  recordKey: string,
+): Promise<void> {
+  if (!files.length || isBeingSaved) return
+  const paths = files.map(fileLocation)
+  await assignFiles(await findUnsentFiles(paths), files, recordKey)
+  const moved = (await findUnsentFiles(paths)).map(fileLocation)
+  const draft = await kept.get<Draft>(storageKey)
+  const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
+  if (draft) await kept.set(storageKey, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
+}
+
+// ---- pages with several forms, whose drafts share a draft key
+export interface PageDraft extends StoredDraft {
+  draftKey: string
+}
+/** Returns the drafts whose draft key begins with `prefix`, from all pages with several forms. */
+export async function findDraftsByPrefix(prefix: string): Promise<PageDraft[]> {
+  const positionIn = (storageKey: string) => storageKey.indexOf(`:${prefix}`)
+  const storageKeys = (await kept.keys(draftPrefixOf())).filter((key) => positionIn(key) > 0)
+  return (await readDrafts(storageKeys)).map((stored) => {
+    const draftKey = stored.storageKey.slice(positionIn(stored.storageKey) + 1).split(NEW_RECORD_MARK)[0]!
+    return { ...stored, draftKey, isBeingSaved: stored.isBeingSaved || isBeingSaved(draftKey) }
+  })
+}
+/** Returns the drafts of all forms of the page with this draft key, whether the forms are open or not. */
+export const findPageDrafts = async (draftKey: string): Promise<PageDraft[]> =>
+  (await findDraftsByPrefix(draftKey)).filter((stored) => stored.draftKey === draftKey)
+/** Moves drafts to the page with the draft key `nextKey`. `change` can change a draft before it is stored there. */
+export async function moveDrafts(nextKey: string, drafts: PageDraft[], change = ({ draft }: StoredDraft) => draft) {
+  for (const stored of drafts)
+    if (await kept.set(stored.storageKey.replace(`:${stored.draftKey}`, `:${nextKey}`), change(stored)))
+      await kept.remove(stored.storageKey)
+}
