@@ -4,7 +4,7 @@
  */
 import type { Row } from '@/platform/types'
 import type { FieldLabels } from '@/record/choices'
-import { hasUnsavedInput } from '@/record/form/storedDrafts'
+import { hasStoredInput } from '@/record/form/storedDrafts'
 
 /** Why something was not uploaded. `canRetry`: the server gave no usable response, and a retry may succeed. */
 export class UploadError extends Error {
@@ -61,7 +61,7 @@ export async function throwIfUnsavedInput(
   draftKey: string,
   pageTitle: string,
 ): Promise<void> {
-  if (await hasUnsavedInput(formName, draftKey, author?.id))
+  if (await hasStoredInput(formName, draftKey, author?.id))
     throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${pageTitle}”中打开并保存，再上传`)
 }
 

@@ -8,7 +8,7 @@
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
-import { restoreWithoutAsking } from '@/record/form/restoreQuestion'
+import { skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
@@ -68,11 +68,11 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       await form.waitForPendingWork()
       if (!(await addToDraft(form.typedSoFar()))) return
       await form.deleteDraft()
-      restoreWithoutAsking(page)
+      skipRestoreQuestion(page)
       recreate()
     },
-    async discard(all?: boolean): Promise<void> {
-      await form.discardInput(all)
+    async discard(how?: { withDeferredSave: boolean }): Promise<void> {
+      await form.discardInput(how)
       // If the form was opened online and then continued on the phone, its online draft still exists. Discard that
       // draft, too.
       if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)

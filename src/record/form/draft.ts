@@ -3,7 +3,8 @@
  * - `useDraft.ts`: connects an open form with its draft.
  * - `restoreDrafts.ts`: what happens to the drafts of a record when the user opens the record again.
  * - `restoreQuestion.ts`: the question whether to restore drafts. All forms of a page share the answer.
- * - `draftWriter.ts`: writes the draft of an open form. Also notices that the phone is full.
+ * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
+ * - `draftPhotos.ts`: the photos of an open form's draft.
  * - `storedDrafts.ts`: finds, moves and deletes drafts, whether their forms are open or not.
  */
 import { session } from '@/common/script/session'
@@ -12,6 +13,7 @@ import type { DraftInput } from './applyDraft'
 import type { Waiting } from './files'
 import { emptyProgress } from './saving'
 
+/** The phones have stored drafts, so the names of the fields can't change. */
 export interface Draft extends DraftInput {
   /** Record key of a new record. */
   id?: string
@@ -39,13 +41,16 @@ export const toDeferredSave = ({ files, here, saved: _, ...input }: Draft): Defe
   ...input,
   photos: photoPathsOf({ files, here }),
 })
-/** Whether the whole draft is a deferred save: since then nothing was typed and no photo was added. */
+/**
+ * Whether the whole draft is a deferred save: since then nothing was typed, which would have changed `at`, and no photo
+ * was added.
+ */
 export const isDeferredSave = (draft: Draft): boolean =>
   !!draft.saved &&
   draft.saved.at === draft.at &&
   photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
-/** Returns the draft without what was added after the deferred save. `undefined`: the draft has no deferred save. */
-export const deferredSaveOf = ({ saved, files = [], here = [] }: DraftPhotos & Pick<Draft, 'saved'>) =>
+/** Returns the draft as it was at its deferred save. `undefined`: the draft has no deferred save. */
+export const withoutLaterInput = ({ saved, files = [], here = [] }: DraftPhotos & Pick<Draft, 'saved'>) =>
   saved && {
     ...saved,
     files: files.filter((file) => saved.photos.includes(fileLocation(file))),

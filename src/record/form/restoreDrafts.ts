@@ -9,10 +9,10 @@ import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import type { Page } from '@/platform/types'
 import type { ChooseValues } from './applyDraft'
-import { deferredSaveOf, isDeferredSave, mergeDrafts, photoPathsOf, type Draft } from './draft'
+import { withoutLaterInput, isDeferredSave, mergeDrafts, photoPathsOf, type Draft } from './draft'
 import type { Form } from './engine'
 import type { createFormFiles } from './files'
-import { confirmRestore, type DraftSummary } from './restoreQuestion'
+import { askOnceToRestore, type DraftSummary } from './restoreQuestion'
 import { emptyProgress, findArrivedAttempt, isUnconfirmed, keyOfFoundRecord } from './saving'
 import type { FormStore } from './store'
 import { deleteDraftPhotos, deleteStoredDraft, discardStoredDraft, type StoredDraft } from './storedDrafts'
@@ -38,26 +38,30 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
   })
 
   /**
-   * Merges these drafts into one and restores it, if necessary after asking the user. `n`: number of the question.
-   * `false`: the drafts are not needed any more. `undefined`: the user has not answered, or the record did not load.
+   * Merges these drafts into one and restores it, if necessary after asking the user. `questionNumber`: see `askOnceToRestore`.
+   * 'not needed': the caller deletes the drafts. `undefined`: the user has not answered, or the record did not load.
    */
-  async function restoreMerged(drafts: StoredDraft[], n: number): Promise<Draft | false | undefined> {
-    const draft = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
+  async function mergeAndRestore(
+    drafts: StoredDraft[],
+    questionNumber: number,
+  ): Promise<Draft | 'not needed' | undefined> {
+    const merged = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
     // Leave out photos that have been uploaded since.
-    draft.here = (await findUnsentFiles(draft.here)).map(fileLocation)
-    const hasFiles = !!draft.files?.length || draft.here.length > 0
+    const draft = { ...merged, here: (await findUnsentFiles(merged.here)).map(fileLocation) }
     const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
-    // If the draft would change nothing in the record, the server has already saved it: don't ask the user.
-    if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
-      return false
+    const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
+    // If the draft would change nothing in the record, the server already has its input.
+    if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.adds(draft)) return 'not needed'
+
     const needsNoQuestion = isDeferredSave(draft) || drafts.some(({ isBeingSaved }) => isBeingSaved)
-    const isWanted = needsNoQuestion || (await confirmRestore(page, n, summaryOf(draft)))
+    const isWanted = needsNoQuestion || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
     if (isWanted === undefined) return undefined
-    const toRestore = isWanted ? draft : deferredSaveOf(draft)
-    if (!toRestore) return false
+    const toRestore = isWanted ? draft : withoutLaterInput(draft)
+    if (!toRestore) return 'not needed'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
-    return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
+    if (state.value !== 'ready' || !(await form.restore(toRestore, choose))) return undefined
+    return toRestore
   }
 
   return {
@@ -73,9 +77,9 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
       const merged = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
       const groups = opened.value.isNew ? drafts.map((one) => [one]) : drafts.length ? [merged] : []
       for (const [n, group] of groups.entries()) {
-        const draft = await restoreMerged(group, n)
-        if (draft === undefined) return undefined
-        if (draft) return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
+        const draft = await mergeAndRestore(group, n)
+        if (!draft) return undefined
+        if (draft !== 'not needed') return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
         await Promise.all(
           group.map(async (stored) => {
             await files.deletePhotos(stored.draft.fields)
@@ -104,10 +108,10 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     },
 
     /** Asks the user about the drafts of another record, and discards those that they don't want. */
-    async discardUnwanted(drafts: StoredDraft[]): Promise<void> {
+    async askAndDiscard(drafts: StoredDraft[]): Promise<void> {
       for (const stored of drafts) {
         if (stored.isBeingSaved || isDeferredSave(stored.draft)) continue
-        if ((await confirmRestore(page, 0, summaryOf(stored.draft))) === false) await discardStoredDraft(stored)
+        if ((await askOnceToRestore(page, 0, summaryOf(stored.draft))) === false) await discardStoredDraft(stored)
       }
     },
   }

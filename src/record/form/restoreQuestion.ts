@@ -1,5 +1,5 @@
-/* The question to the user whether to restore drafts. A page asks it once, and all forms of the page share the answer:
-   `confirmRestore` decides whether to ask. */
+/* The question to the user whether to restore drafts. `askOnceToRestore` decides whether to ask: all forms of a page share the
+   answer. */
 import { localDate, timeText } from '@/core/dates'
 import type { Page, PageRef } from '@/platform/types'
 
@@ -32,8 +32,8 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
     : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
-  // Ask again before deleting the draft, because it can't be recovered. The user may have pressed the back key, which
-  // also counts as "cancel".
+  // Ask again before deleting the draft, because it can't be recovered. The back key counts as "cancel", so in this
+  // second dialog "cancel" restores the draft.
   const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
   const warning = unconfirmed
     ? `手机上保留的内容将被删除，无法找回。${onServer}`
@@ -44,7 +44,7 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
 }
 /**
  * For pages with several forms: one summary of all drafts. The question whether to restore shows this summary instead
- * of the summary of a single draft.
+ * of the summary of a single draft. Set it before the forms load.
  */
 const pageSummaries = new WeakMap<PageRef, DraftSummary>()
 export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
@@ -55,17 +55,17 @@ interface Answer {
   /** Time at which the user discarded the draft. */
   discardedAt?: string
 }
-/** For each page, the user's answers. Only a new record can have several drafts, and so several questions. */
+/** For each page, the user's answers by the number of the question. */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
- * Returns whether to restore a draft, and asks the user if necessary. `n`: number of the draft in its form. All forms
- * of a page share the answer for this number. A draft that was typed after the user discarded an earlier one on this
- * page is restored without a question.
+ * Asks the user whether to restore a draft, unless a form of this page has already asked question number `n`. New
+ * records can have several drafts, and ask about each of them. `undefined`: the page was closed before the user answered.
  */
-export async function confirmRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
+export async function askOnceToRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
   const answers = answersByPage.get(page.ref) ?? []
   answersByPage.set(page.ref, answers)
   const { discardedAt } = answers[n] ?? {}
+  // The user typed this draft on this page, after they had discarded an earlier one. The answer was about the earlier one.
   if (discardedAt && summary.at && summary.at >= discardedAt) return true
   if (!answers[n]) {
     const restores = askToRestore(page, pageSummaries.get(page.ref) ?? summary)
@@ -75,10 +75,10 @@ export async function confirmRestore(page: Page, n: number, summary: DraftSummar
   return answers[n].restores
 }
 /**
- * Makes a page restore its drafts without a question. For a page that replaces a form while the user is filling it in:
- * the new form continues with the input of the old form.
+ * Makes a page restore up to two drafts without a question. For a page that replaces a form while the user is filling it
+ * in: the new form continues with the input of the old form.
  */
-export const restoreWithoutAsking = (page: Page) => {
+export const skipRestoreQuestion = (page: Page) => {
   const restores = Promise.resolve(true)
   answersByPage.set(page.ref, [{ restores }, { restores }])
 }

@@ -11,7 +11,7 @@ import { timeText } from '@/core/dates'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import {
-  deferredSaveOf,
+  withoutLaterInput,
   draftPrefixOf,
   draftStorageKey,
   isDeferredSave,
@@ -37,9 +37,8 @@ async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
   const found = await Promise.all(storageKeys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
   return (
     found
-      // After a new record is saved, the user may type more before the page closes. The draft does not say which record
-      // the save created, so restore this input as another new record: remove `before`, which only drafts of existing
-      // records have.
+      // A draft of a new record has `before` if the user typed it after the record was saved. The draft does not say
+      // which record that was. So remove `before`: the input is then restored as another new record.
       .flatMap(({ key, draft }) => {
         if (!draft) return []
         const { before, ...input } = draft
@@ -51,24 +50,24 @@ async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
 }
 /**
  * Returns the drafts of a record, the newest last. `earlierDraftKeys`: keys that the record may have had before. Other
- * records may have used these keys, too, so `isThis` returns whether such a draft belongs to this record.
+ * records may have used these keys, too, so `isOfThisRecord` checks the input of such a draft.
  */
 export async function findDraftsOfRecord(
   formName: string,
   [draftKey, ...earlierDraftKeys]: [string, ...string[]],
-  isThis: (input: Row) => boolean = () => true,
+  isOfThisRecord: (input: Row) => boolean = () => true,
 ): Promise<StoredDraft[]> {
   const storageKeys = [draftKey, ...earlierDraftKeys].map((key) => draftStorageKey(formName, key))
   const ofNewRecords = await Promise.all(storageKeys.map((key) => kept.keys(key + NEW_RECORD_MARK)))
   const drafts = await readDrafts([...storageKeys, ...ofNewRecords.flat()])
   const isEarlier = ({ storageKey }: StoredDraft) => storageKeys.slice(1).some((key) => storageKey.startsWith(key))
-  return drafts.filter((one) => !isEarlier(one) || isThis({ ...one.draft.first, ...one.draft.fields }))
+  return drafts.filter((one) => !isEarlier(one) || isOfThisRecord({ ...one.draft.first, ...one.draft.fields }))
 }
 /** Returns the drafts of all new records in this form, whatever their draft keys. */
 export const findDraftsOfNewRecords = async (formName: string) =>
   readDrafts((await kept.keys(draftStorageKey(formName, ''))).filter((key) => key.includes(NEW_RECORD_MARK)))
 
-/** Whether the record has a draft in one of the given forms. `formNames`: also their beginnings. */
+/** Whether the record has a draft in one of the forms whose names begin with `formNames`. */
 export async function hasDraft(formNames: string[], draftKey: string): Promise<boolean> {
   const keys = (await Promise.all(formNames.map((name) => kept.keys(draftPrefixOf() + name)))).flat()
   return keys.some((key) => key.endsWith(`:${draftKey}`) || key.includes(`:${draftKey}${NEW_RECORD_MARK}`))
@@ -77,7 +76,7 @@ export async function hasDraft(formNames: string[], draftKey: string): Promise<b
  * Whether a form has input for this record that was not saved, not even offline. Photos alone do not count. `userId`:
  * the user who typed it.
  */
-export async function hasUnsavedInput(formName: string, draftKey: string, userId = session.userId()): Promise<boolean> {
+export async function hasStoredInput(formName: string, draftKey: string, userId = session.userId()): Promise<boolean> {
   const firstKey = `${draftPrefixOf(userId)}${formName}:${draftKey}`
   const keys = [firstKey, ...(await kept.keys(firstKey + NEW_RECORD_MARK))]
   const drafts = await Promise.all(keys.map((key) => kept.get<Draft>(key)))
@@ -121,7 +120,7 @@ export async function discardStoredDraft(stored: StoredDraft): Promise<void> {
   const { storageKey, draft } = stored
   if (!draft.saved) return deleteStoredDraft(stored)
   await deleteDraftPhotos(draft, draft.saved)
-  await kept.set(storageKey, deferredSaveOf(draft))
+  await kept.set(storageKey, withoutLaterInput(draft))
 }
 
 /**

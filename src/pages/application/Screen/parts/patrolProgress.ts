@@ -11,7 +11,7 @@ import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/submitChe
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import { photoPathsOf } from '@/record/form/draft'
-import { confirmRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
+import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
 import { deleteStoredDraft, findDraftsByPrefix, moveDrafts, type StoredDraft } from '@/record/form/storedDrafts'
 import type { PatrolProgress, SavableForm } from './savePatrol'
@@ -62,7 +62,7 @@ export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: 
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
-  const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
+  const restores = await askOnceToRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
   const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.draftKey)))
   if (progress) await kept.set(patrolProgressKey(draftKey), progress)

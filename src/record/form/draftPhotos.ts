@@ -1,0 +1,45 @@
+/* The photos of a form's draft. Offline they have rows in the phone's media table, and the draft contains their paths.
+   Online the draft itself lists them as pending uploads. */
+import {
+  assignFiles,
+  deleteMediaRows,
+  fileLocation,
+  findUnsentFiles,
+  toPendingAttachment,
+} from '@/components/m-video/localMedia'
+import type { createFormFiles, Waiting } from './files'
+
+interface Context {
+  files: ReturnType<typeof createFormFiles>
+  /** Whether the files of the open record are stored in the phone's media table. */
+  onPhone(): boolean
+  recordKey(): string
+}
+export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
+  /** Paths of the draft's photos that are in the phone's media table. */
+  let localPaths: string[] = []
+  return {
+    /** Returns the photos as the draft stores them. */
+    current: () => ({ files: files.waitingOnline(), here: localPaths }),
+    setLocal: (paths: string[]) => void (localPaths = paths),
+    noteChange(paths: string[], isAdded: boolean) {
+      localPaths = [...localPaths.filter((path) => !paths.includes(path)), ...(isAdded ? paths : [])]
+    },
+    /** Moves the photos to where the form needs them now. `waiting`: files that were waiting for an upload until now. */
+    async move(waiting: Waiting[] = []): Promise<void> {
+      // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
+      if (onPhone()) localPaths = [...new Set([...localPaths, ...waiting.map(fileLocation)])]
+      const rows = await findUnsentFiles(localPaths)
+      if (onPhone()) await assignFiles(rows, waiting, recordKey())
+      else files.resume([...waiting, ...rows.map(toPendingAttachment)])
+    },
+    /**
+     * Online, deletes the rows of the media table after the draft was written: the draft now lists the photos itself.
+     */
+    async deleteRows(): Promise<void> {
+      if (onPhone() || !localPaths.length) return
+      await deleteMediaRows(await findUnsentFiles(localPaths))
+      localPaths = []
+    },
+  }
+}
