@@ -42,7 +42,7 @@ const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds
  * Whether one of these attempts saved the sheet on the server. A sheet of another examiner would hardly have the same
  * missed items and the same number of seconds.
  */
-export const isFromAttempts = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
+export const isSavedByOwnAttempt = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
   sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))
 
 /** Returns a message with both scores if the server has other marks than the phone; '' if the marks are the same. */
@@ -54,21 +54,22 @@ export function differentMarksMessage(reason: string, examinee: string, missed: 
 
 export interface UnconfirmedSheet {
   id: string
-  of: string
+  examinee: string
 }
 /** Keys of the sheets that are being sent now. */
 export const sheetsBeingSent = new Set<string>()
 /** Keys of the sheets for which the app is showing a message that the server has other marks than the phone. */
 const shownToUser = new Set<string>()
 
-async function unconfirmed(): Promise<UnconfirmedSheet[]> {
+async function readUnconfirmedSheets(): Promise<UnconfirmedSheet[]> {
   const found = await findUnfinishedInput<TypedSheet>(SHEET)
   return found.flatMap(({ query: { id }, input: { sent = [] } }) =>
-    shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
+    shownToUser.has(id) ? [] : sent.slice(-1).map(({ of: examinee }) => ({ id, examinee })),
   )
 }
 /** Returns the unconfirmed sheets that can be sent again, without those that are being sent now. */
-export const findUnconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
+export const findUnconfirmedSheets = async () =>
+  (await readUnconfirmedSheets()).filter(({ id }) => !sheetsBeingSent.has(id))
 
 const inTurn = makeQueue()
 /**
@@ -76,7 +77,7 @@ const inTurn = makeQueue()
  * the sheet. If the server has the sheet of a colleague instead, deletes the photos. `settled`: whether the server has
  * at least one of the sheets. `absent`: the sheets that the server doesn't have.
  */
-export const checkSentSheets = (messages: Messages) =>
+export const settleUnconfirmedSheets = (messages: Messages) =>
   inTurn(async () => {
     const notify = createUserNotifier()
     let settled = false
@@ -95,10 +96,10 @@ export const checkSentSheets = (messages: Messages) =>
       // Keep a sheet that the server refuses to return: the examiner and the examinee have signed it.
       if (saved instanceof NoRecordResult || isOpen()) continue
       if (!saved.savedTime) {
-        absent.push({ id: query.id, of: last.of })
+        absent.push({ id: query.id, examinee: last.of })
         continue
       }
-      const isOwn = isFromAttempts(sent, saved)
+      const isOwn = isSavedByOwnAttempt(sent, saved)
       if (isOwn) void assignPendingAttachments(files, query.id, messages)
       else void deletePendingAttachments(files)
       const differenceMessage = differentMarksMessage(
@@ -125,12 +126,12 @@ export const checkSentSheets = (messages: Messages) =>
     return { settled, absent }
   })
 
-/** How long a sign-out waits while `checkSentSheets` asks the server for the sheets. */
+/** How long a sign-out waits while `settleUnconfirmedSheets` asks the server for the sheets. */
 const LOOKUP_TIMEOUT_MS = 3000
 /** Returns a warning that a sign-out will delete unconfirmed sheets; '' if there are none. */
-export async function checkSheetsBeforeSignOut(messages: Messages): Promise<string> {
-  await withTimeout(LOOKUP_TIMEOUT_MS, checkSentSheets(messages))
-  const names = (await unconfirmed()).map(({ of }) => of)
+export async function readUnconfirmedSheetsWarning(messages: Messages): Promise<string> {
+  await withTimeout(LOOKUP_TIMEOUT_MS, settleUnconfirmedSheets(messages))
+  const names = (await readUnconfirmedSheets()).map(({ examinee }) => examinee)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
 
@@ -145,7 +146,7 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   // signed in.
   if (isSignInOpen()) await waitUntilSignInCloses()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
-  const { settled, absent } = await checkSentSheets(messages)
+  const { settled, absent } = await settleUnconfirmedSheets(messages)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
   // Don't ask on the examiner's own pages: their lists already show the unconfirmed sheets, and the user may be marking
@@ -153,7 +154,7 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   if (!first || isAsking || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
   isAsking = true
   offered.add(first.id)
-  const text = `${first.of}的评分表还没有确认提交成功，是否现在提交？`
+  const text = `${first.examinee}的评分表还没有确认提交成功，是否现在提交？`
   const answer = await messages.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
   isAsking = false
   if (answer === 'ok') open(first)

@@ -4,7 +4,7 @@ import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
 /** A checked registration that waits for the face check. `registerData` is the request body. */
-export interface Registration {
+export interface PendingRegistration {
   registerData: { smsCode: string; temuserinfo: Row }
   idCard: string
   fullName: string
@@ -13,13 +13,13 @@ export interface Registration {
 export const REGISTERED_MESSAGE = '注册成功'
 
 /** The registration in memory. The copy on the phone is only read if the phone has closed the app meanwhile. */
-let current: Registration | undefined
+let current: PendingRegistration | undefined
 
-export function storeRegistration(registration: Registration): void {
+export function storeRegistration(registration: PendingRegistration): void {
   current = registration
   void kept.set(REGISTRATION_KEY, registration)
 }
-export const readStoredRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION_KEY))
+export const readStoredRegistration = async () => current ?? (await kept.get<PendingRegistration>(REGISTRATION_KEY))
 /** Deletes the registration: identity data and encrypted password must not stay on the phone. */
 export function deleteRegistration(): void {
   current = undefined

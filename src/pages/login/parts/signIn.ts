@@ -13,7 +13,7 @@ export interface RememberedInput {
   flagSelect?: boolean
 }
 
-export const rememberedInput = (): RememberedInput => storage.get<RememberedInput>('userflag') || {}
+export const readRememberedInput = (): RememberedInput => storage.get<RememberedInput>('userflag') || {}
 
 /**
  * Stores the input on the phone. If there is a `password`, also stores it, or deletes the stored password if the user
@@ -27,8 +27,8 @@ export async function rememberInput(form: RememberedInput, password?: string, of
 }
 
 /** Fills in the remembered account and password. Clears the password when the user enters another account. */
-export async function fillInPassword(account: Ref<string>, password: Ref<string>): Promise<void> {
-  const { flagSelect, userName, phone } = rememberedInput()
+export async function fillInAccountAndPassword(account: Ref<string>, password: Ref<string>): Promise<void> {
+  const { flagSelect, userName, phone } = readRememberedInput()
   // `phone` is set: the last sign-in was by SMS code, so the password may belong to another user.
   if (!flagSelect || phone) return
   const [text, of = userName] = await Promise.all([secret.read(), secret.owner()])

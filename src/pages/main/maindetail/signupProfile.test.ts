@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
 import { createProfileStore } from '@/training/profile/profileForm'
-import { blankProfile, signupBody, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
+import { blankProfile, signupProfileToSend, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
 vi.mock('@/common/script/session', () => ({ session: { trainingCredentials: () => ({}) } }))
@@ -48,7 +48,7 @@ it('the sign-up form derives gender, birthday and age from the number of an iden
 
 it('if the profile has fields that the form does not know, a sign-up sends them back unchanged', async () => {
   const { record } = await edit({ positionYears: '150' })
-  expect(signupBody(record)).toMatchObject({
+  expect(signupProfileToSend(record)).toMatchObject({
     unknownToTheForm: { kept: true },
     personalAvatar: 'http://app/upload/a.png',
     countryCertificateId: 'C1',
@@ -57,7 +57,7 @@ it('if the profile has fields that the form does not know, a sign-up sends them 
     positionYears: 99,
   })
   const without = await edit({ certificateList: [] })
-  expect(signupBody(without.record)).toMatchObject({
+  expect(signupProfileToSend(without.record)).toMatchObject({
     countryCertificateId: '',
     firstCertificateDate: '2020-01-01',
   })

@@ -1,4 +1,4 @@
-/* Profile form of a training sign-up: its fields, checks, derived values, and the request body. */
+/* Profile form of a training sign-up: its fields, checks, derived values, and the profile to send. */
 import { ageFromBirthday, readIdentityNumber } from '@/common/training/identity'
 import { isSameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
@@ -8,9 +8,7 @@ import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, tex
 import { genderOptions } from '@/training/profile/personalFields'
 import { optionsFromFlatCodeList, createProfileFormTable, optionsFromCodeTree } from '@/training/profile/profileForm'
 
-export type EditedProfile = SignupProfile
-
-export const fieldsFromCertificate = (c: NationalCertificate): Partial<EditedProfile> => ({
+export const fieldsFromCertificate = (c: NationalCertificate): Partial<SignupProfile> => ({
   countryCertificateId: c.certId,
   firstCertificateDate: c.firstCertDate,
   reviewDate: c.nextReplyTime,
@@ -71,7 +69,7 @@ export function toWholeYears(typed: unknown): unknown {
 const isEmpty = (code: unknown) => isSameCode(code, '')
 
 /** Returns the profile with the initial values of the form. */
-export function profileToEdit(profile: EditedProfile): EditedProfile {
+export function profileToEdit(profile: SignupProfile): SignupProfile {
   const certificateList = profile.certificateList ?? []
   return {
     ...profile,
@@ -108,12 +106,12 @@ export const signupProfileForm = (initial: boolean) =>
   })
 
 /** Removes the values that are `undefined`, so that they don't overwrite the values in the form. */
-function onlyKnown(facts: Partial<EditedProfile> | undefined): Partial<EditedProfile> {
+function onlyKnown(facts: Partial<SignupProfile> | undefined): Partial<SignupProfile> {
   return Object.fromEntries(Object.entries(facts ?? {}).filter(([, value]) => value !== undefined))
 }
 
 /** Returns the profile as the sign-up sends it: all fields that the server gave, with the user's changes. */
-export function signupBody(r: EditedProfile): EditedProfile {
+export function signupProfileToSend(r: SignupProfile): SignupProfile {
   const years = Number(r.positionYears)
   return {
     ...r,
@@ -124,7 +122,7 @@ export function signupBody(r: EditedProfile): EditedProfile {
   }
 }
 
-export const blankProfile: EditedProfile = {
+export const blankProfile: SignupProfile = {
   name: '',
   identity: '',
   idType: '',

@@ -73,7 +73,7 @@ export const trackEndMarker = (at: TrackPoint) => end('end', '轨迹结束', 'Li
 export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
 
 /** Returns the valid positions of a stored track. The list is empty if the track can't be parsed. */
-export function trackPoints(TRAJECTORY: unknown): TrackPoint[] {
+export function parseTrackPoints(TRAJECTORY: unknown): TrackPoint[] {
   try {
     const points = JSON.parse(String(TRAJECTORY)) as TrackPoint[]
     return points.filter(({ latitude, longitude }) => Number(latitude) && Number(longitude))

@@ -4,7 +4,7 @@ import type { NearbyType } from '@/common/script/mapview'
 import type { CardLine } from '@/components/list/RowCard.vue'
 import type { Row } from '@/platform/types'
 
-export interface Nearby {
+export interface NearbyKind {
   kind: NearbyType
   label: string
   /** Name of an icon of the UI library. */
@@ -17,7 +17,7 @@ export interface Nearby {
 
 const line = (label: string, text: unknown): CardLine => ({ label: `${label}：`, text: text ?? '' })
 
-export const nearbyKinds: Nearby[] = [
+export const nearbyKinds: NearbyKind[] = [
   {
     kind: 1,
     label: '隐患点',

@@ -3,7 +3,7 @@ import type { LayerType } from '@/common/script/mapview'
 import type { Marker } from '@/hazard/map/nativeMapTypes'
 import { dragDirection } from './drag'
 import { layers, emptyFilter, serverQuery, sortColumn } from './layers'
-import { withHighlight, markersOf, outlinesFromWkt, trackPoints } from './markers'
+import { withHighlight, markersOf, outlinesFromWkt, parseTrackPoints } from './markers'
 
 vi.stubGlobal('localStorage', { getItem: () => null })
 
@@ -50,8 +50,8 @@ it('the map draws a closed line for each ring of an area', () => {
 
 it('a stored track that is invalid has no points', () => {
   const point = { latitude: 31, longitude: 103 }
-  expect(trackPoints(JSON.stringify([point, { latitude: 0, longitude: 0 }]))).toEqual([point])
-  for (const none of [undefined, '', 'null', '{}', '[null]', '[']) expect(trackPoints(none), none).toEqual([])
+  expect(parseTrackPoints(JSON.stringify([point, { latitude: 0, longitude: 0 }]))).toEqual([point])
+  for (const none of [undefined, '', 'null', '{}', '[null]', '[']) expect(parseTrackPoints(none), none).toEqual([])
 })
 
 it.each([

@@ -14,7 +14,7 @@ import {
 import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
-import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './markers'
+import { trackEndMarker, trackLine, parseTrackPoints, trackStartMarker } from './markers'
 
 /**
  * Tracks at monitoring points: records a new track, and draws the newest track of a point. `onStart` gets the first
@@ -111,7 +111,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       const request = ++latestRequest
       const reply = await mapview.getGj(token, { BUSINESSGUID: pointCode })
       if (request !== latestRequest) return
-      const points = trackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
+      const points = parseTrackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
     },

@@ -108,12 +108,12 @@ export const examinerChecks = [
  * Returns the profile as the server expects it: the document is always an identity card, and the name of the
  * professional title is sent as well.
  */
-export function examinerBody(record: kpyInfo, { options }: SaveContext): kpyInfo {
-  const kept = { ...record }
-  delete kept.regionText
+export function examinerToSend(record: kpyInfo, { options }: SaveContext): kpyInfo {
+  const profile = { ...record }
+  delete profile.regionText
   const title = options(position).find((o) => isSameCode(o.key, record.position))
   return {
-    ...kept,
+    ...profile,
     name: record.name?.trim(),
     identityTypeCode: '1',
     positionName: title?.value ?? record.positionName,

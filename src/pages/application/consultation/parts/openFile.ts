@@ -5,7 +5,7 @@ import type { Page } from '@/platform/types'
 import { webAddressOf } from './messages'
 
 /** Returns the file name that the sender gave, without folders. */
-export const fileName = ({ payload }: ImMessage): string =>
+export const fileNameOf = ({ payload }: ImMessage): string =>
   safeDisplayName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
 /**
@@ -13,7 +13,7 @@ export const fileName = ({ payload }: ImMessage): string =>
  * because two files may have the same name.
  */
 export async function openFile(page: Page, message: ImMessage): Promise<void> {
-  const name = fileName(message)
+  const name = fileNameOf(message)
   const ext = /\.(\w{1,8})$/.exec(name)?.[1] ?? ''
   const path = `_doc/chat/m-${encodeURIComponent(message.ID)}${ext && `.${ext}`}`
   if (!(await files.read(path))) {

@@ -101,7 +101,7 @@ const TEXTS = [
 ]
 
 /** Converts the form's record to the report that the server expects. */
-export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
+export function reportToSend({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
   const number = (value: unknown) => {
     const n = Number(value || 0)
     return Number.isNaN(n) ? null : n
@@ -127,7 +127,7 @@ export const reportStore = (data?: string): FormStore => {
       isNew: true,
     }),
     async save(record, { at }) {
-      const reply = await hazardApi.saveDisaster(hazardToken(), reportBody(record, at))
+      const reply = await hazardApi.saveDisaster(hazardToken(), reportToSend(record, at))
       return outcomeOf(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
     /** Looks for the sent report among the reports with the same title. */

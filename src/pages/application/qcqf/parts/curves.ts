@@ -2,7 +2,7 @@
 import type { Row } from '@/platform/types'
 import { axisLimitsOf, firstNonEmptyAsNumber, type Curve } from '@/hazard/curves/curve'
 
-export interface Crack extends Row {
+export interface MeasuredCrack extends Row {
   GUID: string
   MONITORPOINTCODE: string
   /** Position of the crack on the slope. */
@@ -17,8 +17,8 @@ const colourOf = (n: number) => COLOURS[n] ?? `hsl(${Math.round(n * 137.5) % 360
  * Returns a unique name for each crack: its code, with the position or a number added where the names would be the
  * same.
  */
-export function crackNames(cracks: Crack[]): string[] {
-  const distinguish = (names: string[], more: (crack: Crack, before: number) => unknown) =>
+export function crackNames(cracks: MeasuredCrack[]): string[] {
+  const distinguish = (names: string[], more: (crack: MeasuredCrack, before: number) => unknown) =>
     names.map((name, n) => {
       const before = names.slice(0, n).filter((other) => other === name).length
       const shared = before || names.includes(name, n + 1)
@@ -35,7 +35,7 @@ export function crackNames(cracks: Crack[]): string[] {
  * Returns a curve for each crack, over all times at which any crack was measured. The curve of a crack has a gap at the
  * times at which this crack was not measured.
  */
-export function crackCurves(cracks: Crack[]): Curve {
+export function crackCurves(cracks: MeasuredCrack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
   const indexOf = new Map(categories.map((time, at) => [time, at]))
   const names = crackNames(cracks)

@@ -7,7 +7,7 @@ const ifPositioned: Settings = {
 }
 
 /**
- * View of a disaster report. The record must contain the names of the kind and the size, not their codes, because the
+ * View of a disaster report. The record must contain the names of the kind and the level, not their codes, because the
  * codes exist in two formats.
  */
 export const reportView: ViewTable = {

@@ -4,7 +4,7 @@ import { date, longText, multiline, readOnlyText, text, type FormTable } from '@
 const editable = { placeholder: '请输入' }
 
 /** Form for the record of a monitoring point. Field staff can correct some of its fields on site. */
-export const pointForm: FormTable = {
+export const monitoringPointForm: FormTable = {
   layout: 'cards',
   checks: [],
   saving: { failed: '保存失败!', tells: 'disasterAddSuccess' },
