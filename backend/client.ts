@@ -2,14 +2,14 @@
    deployment. */
 import { createCipheriv } from 'node:crypto'
 import { digestOf } from './passwords'
-import { shared } from './settings'
+import { settings } from './settings'
 
 export function encipher(text: string): string {
-  const aes = createCipheriv('aes-128-cbc', shared.cipherKey, shared.cipherKey)
+  const aes = createCipheriv('aes-128-cbc', settings.cipherKey, settings.cipherKey)
   return aes.update(text, 'utf8', 'base64') + aes.final('base64')
 }
 
-export const clientHeader = { authorization: shared.gdToken }
+export const clientHeader = { authorization: settings.gdToken }
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 async function call(url: string, init?: RequestInit): Promise<any> {
@@ -21,7 +21,7 @@ export async function requestToken(
   origin: string,
   username: string,
   password: string,
-  { roleId = shared.XYD, captcha = '1234' } = {},
+  { roleId = settings.XYD, captcha = '1234' } = {},
 ) {
   const { key } = await call(`${origin}/blade-auth/oauth/captcha`, { headers: clientHeader })
   const query = new URLSearchParams({

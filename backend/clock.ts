@@ -11,9 +11,9 @@ export const timeText = (fromNow = 0): string =>
 export const wholeMinuteText = (fromNow: number): string => `${timeText(fromNow).slice(0, 16)}:00`
 export const dayText = (fromNow = 0): string => timeText(fromNow).slice(0, 10)
 /** Converts a time to milliseconds since 1970; NaN if the text is no time. */
-export const timeOf = (text: string): number => Date.parse(`${text.replace(' ', 'T')}+08:00`)
+export const parseTime = (text: string): number => Date.parse(`${text.replace(' ', 'T')}+08:00`)
 /**
  * Returns the date that is `days` days from today, with the time `at`. `at` is a full or half hour, such as 9 or 14.5.
  */
-export const dayAt = (days: number, at: number): string =>
+export const timeOnDay = (days: number, at: number): string =>
   `${dayText(days * day)} ${String(Math.trunc(at)).padStart(2, '0')}:${at % 1 ? '30' : '00'}:00`

@@ -1,7 +1,7 @@
 /* Serves the built client and the stand-in back-end on one address. With the argument `dev` it serves the client's
    sources. PORT chooses another port; QELVORA_HOST, such as 0.0.0.0, lets other machines connect. */
 import { fileURLToPath } from 'node:url'
-import { demoPassword, people } from './seed/accounts'
+import { demoPassword, demoUsers } from './seed/accounts'
 import { createServer, type Options } from './server'
 import { smsCode } from './families/signIn'
 
@@ -42,7 +42,7 @@ async function open(options: Options) {
 }
 
 const server = await open(await client())
-const accounts = people.filter((p) => p.about).map((p) => `  ${p.account.padEnd(10)} ${p.about}`)
+const accounts = demoUsers.filter((p) => p.about).map((p) => `  ${p.account.padEnd(10)} ${p.about}`)
 console.log(`
 Qelvora runs at ${server.origin}
 

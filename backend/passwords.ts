@@ -1,14 +1,14 @@
 /* Passwords in the stand-in. The client sends an encrypted digest of the password, and the server stores a salted hash
    of that digest. */
 import { createDecipheriv, createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
-import { shared } from './settings'
+import { settings } from './settings'
 
 const hash = (digest: string, salt: string) => scryptSync(digest, salt, 32, { N: 2048 }).toString('hex')
 
 /** Decrypts a text from the client; '' if it can't be decrypted. */
 export function decipher(text: string): string {
   try {
-    const aes = createDecipheriv('aes-128-cbc', shared.cipherKey, shared.cipherKey)
+    const aes = createDecipheriv('aes-128-cbc', settings.cipherKey, settings.cipherKey)
     return Buffer.concat([aes.update(text, 'base64'), aes.final()]).toString('utf8')
   } catch {
     return ''

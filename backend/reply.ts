@@ -1,5 +1,5 @@
 /* Creates the responses of both back-ends, and refuses calls without valid credentials. */
-import { shared } from './settings'
+import { settings } from './settings'
 import type { Rec } from './store'
 import type { Account, Answer, Call } from './types'
 
@@ -28,26 +28,26 @@ export function fileAnswer({ type, data }: { type?: string; data: Buffer }): Ans
 }
 
 // ---- responses of the training back-end
-export const apiResult = (data: unknown, msg = '操作成功'): Answer => ({
+export const trainingResult = (data: unknown, msg = '操作成功'): Answer => ({
   json: { code: 200, success: true, data, msg },
 })
-export const apiRefusal = (msg: string, code = 400): Answer => ({
+export const trainingRefusal = (msg: string, code = 400): Answer => ({
   json: { code, success: false, data: null, msg },
 })
 /** One page of a list, for the `data` of a training response. */
-export function page<T>(rows: T[], current: string | number, size: string | number) {
+export function trainingPage<T>(rows: T[], current: string | number, size: string | number) {
   const at = Math.max(1, Number(current) || 1)
   const length = Math.max(1, Number(size) || 10)
   return { records: rows.slice((at - 1) * length, at * length), total: rows.length, size: length, current: at }
 }
 /** Refuses the call if it doesn't come from the app. A signed-in user is not required. */
 export function requireClient(c: Call): void {
-  if (c.header('authorization') !== shared.gdToken) throw new Refused(apiRefusal('客户端凭证无效'))
+  if (c.header('authorization') !== settings.gdToken) throw new Refused(trainingRefusal('客户端凭证无效'))
 }
 /** Returns the signed-in user of the training side. Refuses the call if no user is signed in. */
-export function requireUser(c: Call): Account {
+export function requireTrainingUser(c: Call): Account {
   requireClient(c)
-  if (!c.account || c.hazard) throw new Refused(apiRefusal('请求未授权', 401))
+  if (!c.account || c.hazard) throw new Refused(trainingRefusal('请求未授权', 401))
   return c.account
 }
 
@@ -61,7 +61,7 @@ export const saveResult = (resultdata: unknown, message = '操作成功'): Answe
 export const saveRefusal = (message: string): Answer => hazardResult({ type: 0, message, resultdata: null })
 /** One page of a list, for the `Result` of a hazard response. */
 export function hazardPage(rows: Rec[], at: string | number, length: string | number) {
-  const found = page(rows, at, length)
+  const found = trainingPage(rows, at, length)
   return {
     rows: found.records,
     records: found.total,
@@ -70,7 +70,7 @@ export function hazardPage(rows: Rec[], at: string | number, length: string | nu
   }
 }
 /** Returns the signed-in user of the hazard side. Refuses the call if no user is signed in. */
-export function requireHazard(c: Call): Account & { hazard: NonNullable<Account['hazard']> } {
+export function requireHazardUser(c: Call): Account & { hazard: NonNullable<Account['hazard']> } {
   if (!c.hazard || !c.account?.hazard) throw new Refused({ status: 401, ...hazardRefusal('登录已失效，请重新登录') })
   return c.account as Account & { hazard: NonNullable<Account['hazard']> }
 }

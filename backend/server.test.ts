@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { day, dayText, timeOf } from './clock'
+import { day, dayText, parseTime } from './clock'
 import { clientHeader, openSession, requestToken } from './client'
 import { demoPassword } from './seed/accounts'
 import { createServer, parseBody, type StandIn } from './server'
-import { shared } from './settings'
+import { settings } from './settings'
 
 let server: StandIn
 beforeAll(async () => (server = await createServer({ record: true })))
@@ -15,14 +15,14 @@ const get = async (path: string, headers: Record<string, string> = {}) =>
 
 it('a sign-in needs the right password, role and captcha, and for some users a face verification', async () => {
   const cases: [string, string, string, string | undefined][] = [
-    ['xueyuan', demoPassword, shared.XYD, undefined],
-    ['13800000001', demoPassword, shared.XYD, undefined],
-    ['kaoping', demoPassword, shared.KPYD, undefined],
-    ['kaoping', demoPassword, shared.XYD, '请选择“考评员账户”登录'],
-    ['diaocha', demoPassword, shared.roleId, undefined],
-    ['xueyuan', 'wrong', shared.XYD, '用户名或密码错误'],
-    ['nobody', demoPassword, shared.XYD, '用户名或密码错误'],
-    ['renlian', demoPassword, shared.XYD, '请先进行人脸识别'],
+    ['xueyuan', demoPassword, settings.XYD, undefined],
+    ['13800000001', demoPassword, settings.XYD, undefined],
+    ['kaoping', demoPassword, settings.KPYD, undefined],
+    ['kaoping', demoPassword, settings.XYD, '请选择“考评员账户”登录'],
+    ['diaocha', demoPassword, settings.roleId, undefined],
+    ['xueyuan', 'wrong', settings.XYD, '用户名或密码错误'],
+    ['nobody', demoPassword, settings.XYD, '用户名或密码错误'],
+    ['renlian', demoPassword, settings.XYD, '请先进行人脸识别'],
   ]
   for (const [name, password, roleId, refused] of cases) {
     const reply = await requestToken(server.origin, name, password, { roleId })
@@ -56,7 +56,7 @@ it('the newest demo news and warnings are at most three days old, and the demo c
     ['NEWS', 'F_ReleaseTime'],
     ['notice', 'releaseTime'],
   ] as const) {
-    const age = Date.now() - Math.max(...server.store.rows(table).map((row) => timeOf(row[field])))
+    const age = Date.now() - Math.max(...server.store.rows(table).map((row) => parseTime(row[field])))
     expect(age, table).toBeGreaterThan(0)
     expect(age, table).toBeLessThan(3 * day)
   }

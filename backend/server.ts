@@ -28,7 +28,7 @@ export interface Options {
   record?: boolean
 }
 
-export interface Seen {
+export interface RecordedCall {
   method: string
   path: string
   query: Record<string, string>
@@ -44,7 +44,7 @@ export interface StandIn extends Server {
   /** Delays the next call whose path or query contains `part`, until the returned function is called. */
   hold(part: string, failure?: Failure): () => void
   /** Calls since the last reset whose path or query contains `part`, oldest first. Needs the option `record`. */
-  calls(part: string): Seen[]
+  calls(part: string): RecordedCall[]
   /** Largest upload in bytes. */
   maxUpload: number
   /** Restores the initial records and accounts, and removes all sessions and failures. */
@@ -152,7 +152,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
   const sessions = new TokenSessions()
   let files = new Map<string, Upload>()
   let failures: { part: string; failure: Failure; left: number }[] = []
-  let seen: Seen[] = []
+  let seen: RecordedCall[] = []
 
   const server: StandIn = {
     origin: '',

@@ -12,6 +12,3 @@ export const settings: Record<string, string> = {
   ...JSON.parse(example('settings.example.json')),
   ...Object.fromEntries([...secrets].map(([, value, name]) => [name, value])),
 }
-
-/** Settings that client and server must have in common. */
-export const shared = settings

@@ -1,16 +1,16 @@
 /* Functions that find related records of the training side, such as the training to which a course belongs. */
-import { timeOf } from './clock'
-import { apiResult, page } from './reply'
+import { parseTime } from './clock'
+import { trainingResult, trainingPage } from './reply'
 import type { Rec, Store } from './store'
 import type { Account, Call } from './types'
 
-export function trainingData(store: Store) {
+export function createTrainingLookups(store: Store) {
   const rows = (table: string) => store.rows(table)
   const typeName = (id: string): string => store.find('worktype', 'id', id)?.name ?? ''
   return {
     rows,
     typeName,
-    names: (r: Rec) => ({
+    typeNamesOf: (r: Rec) => ({
       certObjectName: typeName(r.certObjectId),
       eligibleTypeName: typeName(r.eligibleTypeId),
       operTypeName: typeName(r.operTypeId),
@@ -25,10 +25,10 @@ export function trainingData(store: Store) {
 export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 
 /** Returns a response with the requested page of the list. */
-export const pageAnswer = (c: Call, rows: unknown[], size = 10) =>
-  apiResult(page(rows, c.query('current'), c.query('size') || size))
+export const trainingPageResult = (c: Call, rows: unknown[], size = 10) =>
+  trainingResult(trainingPage(rows, c.query('current'), c.query('size') || size))
 
-export const isOver = (course: Rec) => timeOf(course.endTime) < Date.now()
+export const isOver = (course: Rec) => parseTime(course.endTime) < Date.now()
 
 /** Formats the time of a class, for example "5月1日 09:00-12:00". */
 export const timeSpanText = ({ startTime, endTime }: Rec) =>

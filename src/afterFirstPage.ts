@@ -10,7 +10,7 @@ import { hasHub as hasOfflineWork, hubState } from './hazard/hub/menu'
 import { countPendingUploads } from './hazard/hub/pendingCount'
 import { preloadMaps } from './hazard/map/preloadMaps'
 import { setUpLocalTables } from './localTables'
-import { installMembers } from './members'
+import { installTemplateServices } from './templateServices'
 import { bus } from './platform/bus'
 import { messages } from './platform/messages'
 import { enableKeyboardAnswers } from './platform/messages/keyboardAnswers'
@@ -87,7 +87,7 @@ interface PageOptions {
   hazard?: true
 }
 export function startAfterFirstPage(app: App, optionsOf: (route: string) => PageOptions): void {
-  installMembers(app)
+  installTemplateServices(app)
   emulateTouchWithMouse()
   enableKeyboardAnswers()
   restoreAfterReload()

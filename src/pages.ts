@@ -14,11 +14,12 @@ interface Options extends PageOptions {
 }
 type Row = readonly [route: string, title: string, options?: Options]
 
+// Options that many pages share. `field`: pages of field staff, which also work offline.
 const blue: Options = { bar: 'blue' }
 const hazard: Options = { hazard: true }
 const field: Options = { hazard: true, offline: true }
 const add: Options = { hazard: true, buttons: ['新增'] }
-const keep: Options = { ...field, buttons: ['保存'] }
+const fieldSave: Options = { ...field, buttons: ['保存'] }
 const save: Options = { hazard: true, buttons: ['保存'] }
 const choose: Options = { hazard: true, buttons: ['选择'] }
 
@@ -52,7 +53,7 @@ const rows = [
   ['pages/user/myTodo/myTodo', '我的待办', { hazard: true, buttons: ['离线', '刷新'] }],
   ['pages/user/processed/processed', '已处理', hazard],
   ['pages/user/approve/approve', '审批', hazard],
-  ['pages/user/Screening/Screening', '巡排查', keep],
+  ['pages/user/Screening/Screening', '巡排查', fieldSave],
   ['pages/user/Update/Update', '变更', save],
   ['pages/user/WriteOff/WriteOff', '核销', save],
   ['pages/user/ShenPiDetail/ShenPiDetail', '审批详情', { hazard: true, ground: '#f2f2f2', internalKeys: ['item'] }],
@@ -164,13 +165,13 @@ const rows = [
   ['pages/application/dataCollection/setRange', '灾害体范围', field],
   ['pages/application/dataCollection/hazardType/hazardType', '新增', field],
   ['pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex', '获取统一编号', field],
-  ['pages/application/dataCollection/common/landSlipForm/landSlipForm', '滑坡', keep],
-  ['pages/application/dataCollection/common/avalancheForm/avalancheForm', '崩塌', keep],
-  ['pages/application/dataCollection/common/debrisflowForm/debrisflowForm', '泥石流', keep],
-  ['pages/application/dataCollection/common/collapseFrom/collapseFrom', '地面塌陷', keep],
-  ['pages/application/dataCollection/common/landCrackForm/landCrackForm', '地裂缝', keep],
-  ['pages/application/dataCollection/common/landSettlementForm/landSettlementForm', '地面沉降', keep],
-  ['pages/application/dataCollection/common/slopeForm/slopeForm', '斜坡', keep],
+  ['pages/application/dataCollection/common/landSlipForm/landSlipForm', '滑坡', fieldSave],
+  ['pages/application/dataCollection/common/avalancheForm/avalancheForm', '崩塌', fieldSave],
+  ['pages/application/dataCollection/common/debrisflowForm/debrisflowForm', '泥石流', fieldSave],
+  ['pages/application/dataCollection/common/collapseFrom/collapseFrom', '地面塌陷', fieldSave],
+  ['pages/application/dataCollection/common/landCrackForm/landCrackForm', '地裂缝', fieldSave],
+  ['pages/application/dataCollection/common/landSettlementForm/landSettlementForm', '地面沉降', fieldSave],
+  ['pages/application/dataCollection/common/slopeForm/slopeForm', '斜坡', fieldSave],
   ['pages/application/noticemessage/noticemessagelist', '信息发布', add],
   ['pages/application/noticemessage/noticemessagedetail', '信息发布详情', hazard],
   ['pages/application/noticemessage/addnoticemessage', '信息发布', hazard],

@@ -24,6 +24,6 @@ const ROUTES = [
 export function tabOf(tab: TabNumber, examiner: boolean): Tab {
   const [route, other = route] = ROUTES[tab]
   const shownRoute = examiner ? other : route
-  const [, title = '', style] = pageTable.find(([path]) => path === shownRoute) ?? []
-  return { route: shownRoute, title, bar: style?.bar !== 'none', load: files[`./${shownRoute}.vue`] }
+  const [, title = '', options] = pageTable.find(([path]) => path === shownRoute) ?? []
+  return { route: shownRoute, title, bar: options?.bar !== 'none', load: files[`./${shownRoute}.vue`] }
 }

@@ -3,7 +3,7 @@
  * tables are the exports of all folders named `views`.
  */
 import { afterAll, describe, expect, test } from 'vitest'
-import { dictionaries } from '../backend/seed/dictionaries'
+import { hazardDictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { storeDictionaries } from '@/common/script/dictionary'
@@ -26,7 +26,7 @@ const tables = Object.entries(files).flatMap(([file, exported]) =>
     .map(([name, table]) => [`${file} ${name}`, table] as const),
 )
 
-storeDictionaries({ Result: dictionaries })
+storeDictionaries({ Result: hazardDictionaries })
 const server = await createServer({})
 afterAll(() => server.close())
 
@@ -56,7 +56,7 @@ function fillIn(value: Value, record: Row): void {
       ? `2024-${field}`
       : Array.isArray(from)
         ? from[0]?.key
-        : Object.keys(dictionaries[from.dict] ?? {})[0]
+        : Object.keys(hazardDictionaries[from.dict] ?? {})[0]
   }
 }
 

@@ -1,12 +1,12 @@
 import type { Browser, Page, Route, WebSocketRoute } from '@playwright/test'
 import { openSession } from '../backend/client'
-import { demoPassword, people } from '../backend/seed/accounts'
+import { demoPassword, demoUsers } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import { expect, inputMethod, test } from './fixture'
 import { formOn, keptValues, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
-const idOf = (account: string) => people.find((person) => person.account === account)!.userId
+const idOf = (account: string) => demoUsers.find((person) => person.account === account)!.userId
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const input = (page: Page) => top(page).getByRole('textbox', { name: '消息' })

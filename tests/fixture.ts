@@ -6,15 +6,15 @@ import { expect, test as base, type Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { createServer, type StandIn } from '../backend/server'
-import { shared } from '../backend/settings'
+import { settings } from '../backend/settings'
 import type { PageRef } from '../src/platform/types'
 import { testBuildFolder } from './setup'
 
 const people = {
-  trainee: ['xueyuan', shared.XYD],
-  examiner: ['kaoping', shared.KPYD],
-  field: ['diaocha', shared.XYD],
-  county: ['xianji', shared.XYD],
+  trainee: ['xueyuan', settings.XYD],
+  examiner: ['kaoping', settings.KPYD],
+  field: ['diaocha', settings.XYD],
+  county: ['xianji', settings.XYD],
 } as const
 
 export interface App {

@@ -2,7 +2,7 @@ import type { Frame, Page } from '@playwright/test'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { openSession } from '../backend/client'
 import { colourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/tiles'
-import { shared } from '../backend/settings'
+import { settings } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
 import { PUBLIC_GRID, fillTileTemplate, publicTileUrl, storedTilePathTemplate, tileAt } from '../src/map/tiles/address'
 import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
@@ -138,7 +138,7 @@ test('offline, the user can select a downloaded map as the base map, and delete 
     )
   await store(
     fillTileTemplate(storedTilePathTemplate('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
-    fillTileTemplate(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
+    fillTileTemplate(publicTileUrl('/tiles/DataServer', 'vec_c', settings.tileKey), tile, 'plain'),
   )
   await page.reload()
   const reopened = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })

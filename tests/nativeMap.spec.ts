@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { people } from '../backend/seed/accounts'
+import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 import { expect, hears, slowDown, test } from './fixture'
 import { keptValues } from './forms'
@@ -277,7 +277,7 @@ test('a recorded track whose upload failed stays on the phone, and the server st
   await expect(page.getByText('轨迹上传成功！')).toBeVisible()
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
   expect(tracks()).toMatchObject([
-    { BUSINESSGUID: point.MONITORPOINTCODE, USERNAME: people.find((p) => p.account === 'diaocha')!.name },
+    { BUSINESSGUID: point.MONITORPOINTCODE, USERNAME: demoUsers.find((p) => p.account === 'diaocha')!.name },
   ])
   expect(JSON.parse(tracks()[0]!.TRAJECTORY)).toEqual([
     { latitude: 31.05, longitude: 103.63 },

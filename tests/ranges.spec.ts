@@ -9,7 +9,7 @@ import type { RangeHost } from '../src/core/ranges'
 import type { BridgeFrame } from '../src/platform/types'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
-import { shared } from '../backend/settings'
+import { settings } from '../backend/settings'
 import { expect, hears, test as base, type App } from './fixture'
 import { keptValues, localRows } from './forms'
 import { makePhone, type Phone } from './killablePhone'
@@ -222,7 +222,7 @@ test('after the phone closed the app, the user can restore all drawn shapes, eve
   server,
 }) => {
   test.slow()
-  const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)
+  const session = await openSession(server.origin, 'diaocha', demoPassword, settings.XYD)
   async function open() {
     const page = await phone.start()
     await page.goto(`${server.origin}/settings.json`)

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
-import { shared } from '../backend/settings'
+import { settings } from '../backend/settings'
 import { expect, test as base } from './fixture'
 import { formOn, keptValues } from './forms'
 import { makePhone, type Phone } from './killablePhone'
@@ -19,7 +19,7 @@ const test = base.extend<{ phone: Phone }>({
  * sign-in, the session may be lost.
  */
 async function open(page: Page, origin: string, route: string, account = 'xueyuan') {
-  const session = await openSession(origin, account, demoPassword, shared.XYD)
+  const session = await openSession(origin, account, demoPassword, settings.XYD)
   await page.goto(`${origin}/settings.json`)
   await page.evaluate((session) => {
     for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))

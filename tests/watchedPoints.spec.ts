@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { dictionaries } from '../backend/seed/dictionaries'
+import { hazardDictionaries } from '../backend/seed/dictionaries'
 import { expect, test } from './fixture'
 import type { Row } from '../src/platform/types'
 import { answer, formOn, keptValues } from './forms'
@@ -181,7 +181,7 @@ test('if the server demands a check of the position, a user can submit the patro
     context.setGeolocation({ longitude: Number(LONGITUDE) + east, latitude: Number(LATITUDE), accuracy: 5 })
   await context.grantPermissions(['geolocation'])
   await moveTo(0.05)
-  dictionaries.isOpenDZWL!.isOpen = '1'
+  hazardDictionaries.isOpenDZWL!.isOpen = '1'
   try {
     await app.signIn('field')
     await app.open(`${PATROLS}/monitorinfoaddNSL`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE })
@@ -199,7 +199,7 @@ test('if the server demands a check of the position, a user can submit the patro
       { GUID: '', MUDLEVEL: '1.2', WEATHER: '晴天', GULLYBOOM: 'B', DEBRISFLOWTYPE: '沟谷型' },
     ])
   } finally {
-    dictionaries.isOpenDZWL!.isOpen = '0'
+    hazardDictionaries.isOpenDZWL!.isOpen = '0'
   }
 })
 

@@ -5,7 +5,7 @@
  */
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import { dictionaries } from '../backend/seed/dictionaries'
+import { hazardDictionaries } from '../backend/seed/dictionaries'
 import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
@@ -44,7 +44,7 @@ insertRows(
 db.exec(`create table BASE_DATAITEM (F_ITEMID varchar(255) primary key, F_ITEMCODE varchar(255));
   create table BASE_DATAITEMDETAIL (F_ITEMID varchar(255), F_ITEMVALUE varchar(255), F_ITEMNAME varchar(255));
   create index BASE_DATAITEMDETAIL_ITEM on BASE_DATAITEMDETAIL (F_ITEMID)`)
-const codeLists = Object.keys(dictionaries)
+const codeLists = Object.keys(hazardDictionaries)
 insertRows(
   'BASE_DATAITEM',
   codeLists.map((code, i) => [String(i + 1), code]),
@@ -52,7 +52,7 @@ insertRows(
 insertRows(
   'BASE_DATAITEMDETAIL',
   codeLists.flatMap((code, i) =>
-    Object.entries(dictionaries[code]).map(([value, name]) => [String(i + 1), value, name]),
+    Object.entries(hazardDictionaries[code]).map(([value, name]) => [String(i + 1), value, name]),
   ),
 )
 

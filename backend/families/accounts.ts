@@ -1,8 +1,8 @@
 /* Account services: registration, passwords, and the proof of a person's identity by name and face. They need no
    sign-in, with one exception: users who change their password by typing the old one have to be signed in. */
 import { decipher, hashDigest, matchesHash } from '../passwords'
-import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
-import { shared } from '../settings'
+import { trainingRefusal, trainingResult, requireClient, requireTrainingUser } from '../reply'
+import { settings } from '../settings'
 import type { Account, Family } from '../types'
 import { isExaminer, smsCode } from './signIn'
 
@@ -26,26 +26,28 @@ const accounts: Family = (server) => {
 
   server.on('GET', `${base}/SMSCode`, (c) => {
     requireClient(c)
-    return /^1[3-9]\d{9}$/.test(c.query('phone')) ? apiResult(true, '验证码已发送') : apiRefusal('手机号格式不正确')
+    return /^1[3-9]\d{9}$/.test(c.query('phone'))
+      ? trainingResult(true, '验证码已发送')
+      : trainingRefusal('手机号格式不正确')
   })
   server.on('GET', `${base}/CheckPhone`, (c) => {
     requireClient(c)
-    return apiResult(!find((a) => a.phone === c.query('phone')))
+    return trainingResult(!find((a) => a.phone === c.query('phone')))
   })
   server.on('GET', `${base}/CheckName`, (c) => {
     requireClient(c)
-    return apiResult(!find((a) => a.account === c.query('name')))
+    return trainingResult(!find((a) => a.account === c.query('name')))
   })
   server.on('GET', `${base}/CheckIdentityNumber`, (c) => {
     requireClient(c)
-    return apiResult(!find((a) => a.idCard === c.query('identityNumber')))
+    return trainingResult(!find((a) => a.idCard === c.query('identityNumber')))
   })
 
   server.on('POST', '/api/tbl/identityAuth/identityAuth', (c) => {
     requireClient(c)
     const { idCard, fullName } = c.body
     const person = find((a) => a.idCard === idCard)
-    return apiResult({ success: Boolean(idCard && fullName) && (!person || person.name === fullName) })
+    return trainingResult({ success: Boolean(idCard && fullName) && (!person || person.name === fullName) })
   })
   server.on('POST', '/api/tbl/identityAuth/faceAuth', (c) => {
     requireClient(c)
@@ -53,57 +55,57 @@ const accounts: Family = (server) => {
     const person = find((a) => a.idCard === idCard)
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
-    if (refusal) return apiResult({ success: false, errorMessage: refusal })
+    if (refusal) return trainingResult({ success: false, errorMessage: refusal })
     // Remember which examiner has verified the face of this examinee. An examiner who has not done this can't save a
     // marking sheet for the examinee.
     if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
-    return apiResult({ success: true })
+    return trainingResult({ success: true })
   })
   server.on('POST', `${base}/faceLoginTimeUpdate`, (c) => {
     requireClient(c)
     const { account, phone, roleId, imgBase64 } = c.body
     const person = account
       ? find((a) => a.account === account || a.phone === account)
-      : find((a) => a.phone === phone && isExaminer(a) === (roleId === shared.KPYD))
-    if (!person) return apiRefusal('账户不存在')
+      : find((a) => a.phone === phone && isExaminer(a) === (roleId === settings.KPYD))
+    if (!person) return trainingRefusal('账户不存在')
     const refusal = faceRefusal(decipher(String(imgBase64 ?? '')), person)
-    if (refusal) return apiRefusal(refusal)
+    if (refusal) return trainingRefusal(refusal)
     person.faceDemand = false
-    return apiResult(true)
+    return trainingResult(true)
   })
 
   server.on('POST', `${base}/updatePassword`, (c) => {
     requireClient(c)
     const { phone, smscode, roleId } = c.body
     const digest = decipher(c.body.password)
-    if (smscode !== smsCode) return apiRefusal('验证码不正确')
-    if (!digest || digest !== decipher(c.body.checkPass)) return apiRefusal('两次输入密码不一致')
-    const person = find((a) => a.phone === phone && isExaminer(a) === (roleId === shared.KPYD))
-    if (!person) return apiResult(false, '账户不存在')
+    if (smscode !== smsCode) return trainingRefusal('验证码不正确')
+    if (!digest || digest !== decipher(c.body.checkPass)) return trainingRefusal('两次输入密码不一致')
+    const person = find((a) => a.phone === phone && isExaminer(a) === (roleId === settings.KPYD))
+    if (!person) return trainingResult(false, '账户不存在')
     setPassword(person, digest)
-    return apiResult(true, person.account)
+    return trainingResult(true, person.account)
   })
   server.on('POST', `${base}/updateIdentityPassword`, (c) => {
     requireClient(c)
     const { identity, realName, cellNumber } = c.body
     const digest = decipher(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
-    if (!person || !digest) return apiResult(false, '账户不存在')
+    if (!person || !digest) return trainingResult(false, '账户不存在')
     // Verify the face here, too. Otherwise a caller could skip the separate request that verifies the face.
     const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
-    if (refusal) return apiRefusal(refusal)
-    if (find((a) => a.phone === cellNumber && a !== person)) return apiRefusal('此手机号已被其他账户使用')
+    if (refusal) return trainingRefusal(refusal)
+    if (find((a) => a.phone === cellNumber && a !== person)) return trainingRefusal('此手机号已被其他账户使用')
     person.phone = cellNumber
     setPassword(person, digest)
-    return apiResult(true, person.account)
+    return trainingResult(true, person.account)
   })
   server.on('POST', `${base}/updatePassword2`, (c) => {
-    const person = requireUser(c)
+    const person = requireTrainingUser(c)
     const digest = decipher(c.body.newPassword)
     if (c.body.account !== person.account || !matchesHash(decipher(c.body.oldPassword), person.password) || !digest)
-      return apiResult(false, '原密码不正确')
+      return trainingResult(false, '原密码不正确')
     setPassword(person, digest)
-    return apiResult(true)
+    return trainingResult(true)
   })
 
   server.on('POST', `${base}/save`, (c) => {
@@ -111,11 +113,11 @@ const accounts: Family = (server) => {
     const person = c.body.temuserinfo ?? {}
     const digest = decipher(String(person.password ?? ''))
     const { userNmae: account, cellNumber: phone, identityNumber: idCard, realName: name } = person
-    if ((c.body.smsCode || person.smsCode) !== smsCode) return apiRefusal('验证码不正确')
-    if (!account || !phone || !idCard || !name || !digest) return apiRefusal('注册信息不完整')
-    if (find((a) => a.account === account)) return apiRefusal('此用户名已被注册,请重新输入一个用户名')
-    if (find((a) => a.phone === phone)) return apiRefusal('此手机号已被注册,请重新输入一个手机号')
-    if (find((a) => a.idCard === idCard)) return apiRefusal('身份证号已注册')
+    if ((c.body.smsCode || person.smsCode) !== smsCode) return trainingRefusal('验证码不正确')
+    if (!account || !phone || !idCard || !name || !digest) return trainingRefusal('注册信息不完整')
+    if (find((a) => a.account === account)) return trainingRefusal('此用户名已被注册,请重新输入一个用户名')
+    if (find((a) => a.phone === phone)) return trainingRefusal('此手机号已被注册,请重新输入一个手机号')
+    if (find((a) => a.idCard === idCard)) return trainingRefusal('身份证号已注册')
     const userId = `13${String(Date.now()).padStart(17, '0')}`
     server.accounts.push({
       userId,
@@ -131,7 +133,7 @@ const accounts: Family = (server) => {
     const profile = { ...person, userId, id: userId }
     for (const secret of ['password', 'checkPass', 'smsCode']) delete profile[secret]
     server.store.put('temuserinfo', 'userId', profile)
-    return apiResult(true, '注册成功')
+    return trainingResult(true, '注册成功')
   })
 }
 

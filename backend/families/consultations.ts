@@ -3,17 +3,17 @@
 import { randomUUID } from 'node:crypto'
 import { minute, timeText } from '../clock'
 import { textPdf } from '../pdf'
-import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { people } from '../seed/accounts'
+import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
+import { demoUsers } from '../seed/accounts'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
 const [surveyor, city, province] = ['diaocha', 'shiji', 'shengji'].map((account) =>
-  people.find((person) => person.account === account)!,
-) as [(typeof people)[0], (typeof people)[0], (typeof people)[0]]
+  demoUsers.find((person) => person.account === account)!,
+) as [(typeof demoUsers)[0], (typeof demoUsers)[0], (typeof demoUsers)[0]]
 
 /** Messages of the first consultation: minutes ago, sender, and text or file. */
-const conversation: [ago: number, who: (typeof people)[0], payload: Rec | string][] = [
+const conversation: [ago: number, who: (typeof demoUsers)[0], payload: Rec | string][] = [
   [190, city, '青龙嘴滑坡后缘裂缝今早加宽到12厘米，请各位看看要不要提前撤离。'],
   [188, surveyor, '我在现场，坡脚有浑水渗出，昨天还没有。'],
   [186, province, '渗水点离坡脚公路多远？'],
@@ -77,7 +77,7 @@ const family: Family = (server) => {
   })
 
   server.on('POST', '/api/YJHSApi/GetYJHSPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { HSNAME = '' } = JSON.parse(c.body.queryJson || '{}')
     const rows = all()
       .filter((row) => String(row.HSNAME).includes(HSNAME))
@@ -85,11 +85,11 @@ const family: Family = (server) => {
     return hazardResult(hazardPage(rows, c.body.page, c.body.rows))
   })
   server.on('GET', '/api/YJHSApi/GetListById', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(all().filter((row) => row.YJHSID === c.query('YJHSID')))
   })
   server.on('POST', '/api/YJHSApi/SaveYJHSForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const key = c.query('keyValue')
     if (key && !store.find('YJHS', 'YJHSID', key)) return saveRefusal('会商不存在')
     const YJHSID = key || randomUUID()
@@ -97,7 +97,7 @@ const family: Family = (server) => {
     return saveResult(YJHSID)
   })
   server.on('POST', '/api/YJHSApi/RemoveYJHSByHsId', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return store.drop('YJHS', 'YJHSID', c.query('hsId')) ? saveResult(c.query('hsId')) : saveRefusal('会商不存在')
   })
 }

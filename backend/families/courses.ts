@@ -1,10 +1,10 @@
 /* Courses, theory classes and clock-ins of trainees. */
 import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/training/assumedTraining'
 import type { OperTrain } from '../../src/common/training/trainingRecords'
-import { timeOf, timeText } from '../clock'
-import { apiRefusal, apiResult, requireUser } from '../reply'
+import { parseTime, timeText } from '../clock'
+import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, isOver, pageAnswer, timeSpanText, trainingData } from '../trainingData'
+import { newId, isOver, trainingPageResult, timeSpanText, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const theoryList: AssumedPaths['theoryTrainList'] = '/api/ydxy/train/theoryTrainList'
@@ -12,7 +12,7 @@ const theoryDetail: AssumedPaths['theoryTrainDetail'] = '/api/ydxy/train/theoryT
 
 const courses: Family = (server) => {
   const { store } = server
-  const { rows, names, organOf, classOf, signupsOf } = trainingData(store)
+  const { rows, typeNamesOf, organOf, classOf, signupsOf } = createTrainingLookups(store)
 
   // ---- practical courses
   const bookingsOf = (account: Account) => rows('booking').filter((b) => b.userId === account.userId)
@@ -23,7 +23,7 @@ const courses: Family = (server) => {
       id: course.id,
       name: course.name,
       trainOrganName: organOf(t).name,
-      ...names(t),
+      ...typeNamesOf(t),
       examType: t.examType,
       content: course.content,
       hours: course.hours,
@@ -50,13 +50,13 @@ const courses: Family = (server) => {
       .map((s) => s.trainTypeId)
   }
   const courseList = (fits: (course: Rec, booking?: Rec) => boolean) => (c: Call) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const [trainingIds, bookings] = [trainings(c, account), bookingsOf(account)]
     const found = rows('course')
       .map((course) => ({ course, booking: bookings.find((b) => b.courseId === course.id) }))
       .filter(({ course, booking }) => trainingIds.includes(course.trainTypeId) && fits(course, booking))
       .sort((a, b) => a.course.startTime.localeCompare(b.course.startTime))
-    return pageAnswer(
+    return trainingPageResult(
       c,
       found.map(({ course, booking }) => courseOf(course, booking && (booking.clockInTime ? '1' : '0'))),
     )
@@ -77,20 +77,20 @@ const courses: Family = (server) => {
     courseList((course, booking) => !!booking && isOver(course)),
   )
   server.on('GET', '/api/ydxy/train/operTrainDetail', (c) => {
-    requireUser(c)
+    requireTrainingUser(c)
     const course = store.find('course', 'id', c.query('id'))
-    return course ? apiResult(courseOf(course)) : apiRefusal('课程不存在')
+    return course ? trainingResult(courseOf(course)) : trainingRefusal('课程不存在')
   })
   server.on('POST', '/api/ydxy/train/reserveOperTrain', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const course = store.find('course', 'id', c.body.operTrainId)
-    if (!course) return apiRefusal('课程不存在')
-    if (bookingsOf(account).some((b) => b.courseId === course.id)) return apiRefusal('您已预约该课程')
-    if (timeOf(course.startTime) < Date.now()) return apiRefusal('课程已开始，不能预约')
-    if (!courseOf(course).surplusNum) return apiRefusal('课程名额已满')
+    if (!course) return trainingRefusal('课程不存在')
+    if (bookingsOf(account).some((b) => b.courseId === course.id)) return trainingRefusal('您已预约该课程')
+    if (parseTime(course.startTime) < Date.now()) return trainingRefusal('课程已开始，不能预约')
+    if (!courseOf(course).surplusNum) return trainingRefusal('课程名额已满')
     const booking = { userId: account.userId, courseId: course.id, clockInTime: '', clockInAddress: '' }
     rows('booking').push({ operReserveId: newId('reserve'), ...booking })
-    return apiResult(null, '预约成功')
+    return trainingResult(null, '预约成功')
   })
 
   // ---- clock-ins, theory classes, and completed hours
@@ -106,26 +106,26 @@ const courses: Family = (server) => {
     clockInAddress: done?.clockInAddress ?? '',
   })
   const tooEarlyOrTwice = (of: Rec, done?: Rec) => {
-    if (done?.clockInTime) return apiRefusal('您已签到，请勿重复签到')
-    return timeOf(of.startTime) > Date.now() ? apiRefusal('课程未开始，不能签到') : undefined
+    if (done?.clockInTime) return trainingRefusal('您已签到，请勿重复签到')
+    return parseTime(of.startTime) > Date.now() ? trainingRefusal('课程未开始，不能签到') : undefined
   }
 
   // Some pages request a booking by its own id, others by the id of its course.
   const bookingBy = (account: Account, id: string) =>
     bookingsOf(account).find((b) => b.operReserveId === id || b.courseId === id)
   server.on('GET', '/api/ydxy/train/operTrainClockInData', (c) => {
-    const booking = bookingBy(requireUser(c), c.query('id'))
+    const booking = bookingBy(requireTrainingUser(c), c.query('id'))
     const course = booking && store.find('course', 'id', booking.courseId)
-    return course ? apiResult(record(booking.operReserveId, course, booking)) : apiRefusal('您未预约该课程')
+    return course ? trainingResult(record(booking.operReserveId, course, booking)) : trainingRefusal('您未预约该课程')
   })
   server.on('POST', '/api/ydxy/train/clockInOperTrain', (c) => {
-    const booking = bookingBy(requireUser(c), c.query('operReserveId'))
+    const booking = bookingBy(requireTrainingUser(c), c.query('operReserveId'))
     const course = booking && store.find('course', 'id', booking.courseId)
-    if (!course) return apiRefusal('您未预约该课程')
+    if (!course) return trainingRefusal('您未预约该课程')
     const refused = tooEarlyOrTwice(course, booking)
     if (refused) return refused
     Object.assign(booking, { clockInTime: timeText(), clockInAddress: c.query('clockInAddress') })
-    return apiResult(null, '签到成功')
+    return trainingResult(null, '签到成功')
   })
 
   const theoryDone = (account: Account, id: string) =>
@@ -146,28 +146,28 @@ const courses: Family = (server) => {
   const myTheory = (account: Account, id: string) =>
     rows('theoryClass').find((t) => t.id === id && signupsOf(account).some((s) => s.trainTypeId === t.trainTypeId))
   server.on('GET', theoryList, (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const trainingIds = trainings(c, account)
     const found = rows('theoryClass').filter((t) => trainingIds.includes(t.trainTypeId))
-    return pageAnswer(
+    return trainingPageResult(
       c,
       found.map((t) => theoryOf(account, t)),
     )
   })
   server.on('GET', theoryDetail, (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    return t ? apiResult(theoryOf(account, t)) : apiRefusal('课程不存在')
+    return t ? trainingResult(theoryOf(account, t)) : trainingRefusal('课程不存在')
   })
   server.on('GET', '/api/ydxy/train/getTheoryTrainClockInData', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    return t ? apiResult(record(t.id, t, theoryDone(account, t.id))) : apiRefusal('课程不存在')
+    return t ? trainingResult(record(t.id, t, theoryDone(account, t.id))) : trainingRefusal('课程不存在')
   })
   server.on('POST', '/api/ydxy/train/clockInTheoryTrain', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    if (!t) return apiRefusal('课程不存在')
+    if (!t) return trainingRefusal('课程不存在')
     const refused = tooEarlyOrTwice(t, theoryDone(account, t.id))
     if (refused) return refused
     const done = {
@@ -177,10 +177,10 @@ const courses: Family = (server) => {
       clockInAddress: c.query('clockInAddress'),
     }
     rows('theoryClockIn').push(done)
-    return apiResult(null, '签到成功')
+    return trainingResult(null, '签到成功')
   })
   server.on('GET', '/api/ydxy/train/getCumulativeHours', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const hours = [
       ...bookingsOf(account)
         .filter((b) => b.clockInTime)
@@ -189,7 +189,7 @@ const courses: Family = (server) => {
         .filter((r) => r.userId === account.userId)
         .map((r) => store.find('theoryClass', 'id', r.id)?.hours),
     ]
-    return apiResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
+    return trainingResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
   })
 }
 

@@ -1,7 +1,7 @@
 /* Web page for trying out the app without the training office. On this page the user does the work of the office: they
    approve sign-ups, mark orders as paid, and move all trainings and examinations to their own position. */
 import type { Rec } from '../store'
-import { trainingData } from '../trainingData'
+import { createTrainingLookups } from '../trainingData'
 import type { Answer, Family } from '../types'
 
 const escape = (text: unknown) => String(text ?? '').replace(/[<>&"]/g, (c) => `&#${c.charCodeAt(0)};`)
@@ -22,7 +22,7 @@ const states = ['待审核', '审核不通过', '待缴费', '培训中', '已�
 
 const desk: Family = (server) => {
   const { store } = server
-  const { rows, classOf } = trainingData(store)
+  const { rows, classOf } = createTrainingLookups(store)
   const order = (o: Rec) =>
     `${escape(o.title)} <b>￥${o.amount}</b> ${o.paid ? '已支付' : button(`/stand-in/pay/${o.id}`, '支付')}`
 

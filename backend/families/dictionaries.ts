@@ -1,23 +1,23 @@
 /* Dictionaries of both back-ends: lists of codes with their names, such as the options of a form field. */
-import { dictionaries } from '../seed/dictionaries'
-import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
+import { hazardDictionaries } from '../seed/dictionaries'
+import { trainingResult, hazardResult, requireClient, requireHazardUser } from '../reply'
 import { trainingDictionaries } from '../seed/codeLists'
 import type { Family } from '../types'
 
 const family: Family = (server) => {
   server.on('GET', '/api/DataItemApi/GetBusinessDataItemDic', (c) => {
-    requireHazard(c)
-    return hazardResult(dictionaries)
+    requireHazardUser(c)
+    return hazardResult(hazardDictionaries)
   })
   server.on('GET', '/blade-system/dict-biz/dictionary', (c) => {
     requireClient(c)
-    return apiResult(trainingDictionaries[c.query('code')] ?? [])
+    return trainingResult(trainingDictionaries[c.query('code')] ?? [])
   })
   // This response is a tree: its root is the dictionary, and the items are the children of the root.
   server.on('GET', '/blade-system/dict-biz/list', (c) => {
     requireClient(c)
     const children = trainingDictionaries[c.query('code')]
-    return apiResult(children ? [{ dictKey: '-1', dictValue: c.query('code'), children }] : [])
+    return trainingResult(children ? [{ dictKey: '-1', dictValue: c.query('code'), children }] : [])
   })
 }
 

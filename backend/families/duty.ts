@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { day, dayText } from '../clock'
 import { readFilter, newestFirst } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
@@ -78,29 +78,29 @@ const duty: Family = (server) => {
 
   const paged = (c: Call, rows: Rec[], sort: string) => hazardPage(newestFirst(rows, sort), c.body?.page, c.body?.rows)
   server.on('POST', '/api/TBL_YJZS_DUTYLEADERApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { StartTime = '', EndTime = '~' } = readFilter(c.body?.queryJson)
     const within = ({ DUTYDATE }: Rec) => DUTYDATE.slice(0, 10) >= StartTime && DUTYDATE.slice(0, 10) <= EndTime
     return hazardResult(paged(c, store.rows('DUTYLEADER').filter(within), 'DUTYDATE'))
   })
   server.on('POST', '/api/TBL_YJZS_DUTYRECORDApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
     const found = store.rows('DUTYRECORD').filter(({ DUTYNAME }) => String(DUTYNAME).includes(txt_Keyword))
     return hazardResult(paged(c, found, 'DUTYDATE'))
   })
   server.on('GET', '/api/TBL_YJZS_DUTYRECORDApi/GetFormJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('DUTYRECORD', 'GUID', c.query('keyValue')) ?? null)
   })
   server.on('POST', '/api/TBL_YJZS_DUTYRECORDApi/SaveEntity', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const GUID = randomUUID()
     store.rows('DUTYRECORD').push({ ...c.body, GUID })
     return saveResult(GUID)
   })
   server.on('POST', '/api/TBL_YJZS_PEOPLEApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
     const found = store
       .rows('DUTYPEOPLE')
@@ -110,17 +110,17 @@ const duty: Family = (server) => {
   })
 
   server.on('GET', '/api/TBL_QCQF_YJYBApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { DISASTERNAME = '' } = readFilter(c.query('queryJson'))
     const found = store.rows('QCQF_YJYB').filter((row) => String(row.DISASTERNAME).includes(DISASTERNAME))
     return hazardResult(hazardPage(newestFirst(found, 'WARNINGTIME'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_QCQF_YJYBApi/GetFormJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(JSON.stringify(store.find('QCQF_YJYB', 'GUID', c.query('keyValue')) ?? null))
   })
   server.on('POST', '/api/TBL_QCQF_YJYBApi/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const GUID = randomUUID()
     store.rows('QCQF_YJYB').push({ ...c.body, GUID })
     return saveResult(GUID)
@@ -134,19 +134,19 @@ const duty: Family = (server) => {
       .filter(({ ADDTIME }) => ADDTIME >= STARTTIME && (!ENDTIME || ADDTIME <= ENDTIME))
   }
   server.on('POST', '/api/TBL_QIANDAOApi/GetPageList', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(paged(c, own(c), 'ADDTIME'))
   })
   server.on('GET', '/api/TBL_QIANDAOApi/GetList', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(own(c))
   })
   server.on('GET', '/api/TBL_QIANDAOApi/GetFormData', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('QIANDAO', 'GUID', c.query('keyValue')) ?? null)
   })
   server.on('POST', '/api/TBL_QIANDAOApi/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const GUID = randomUUID()
     store.rows('QIANDAO').push({ ...c.body, GUID })
     return saveResult(GUID)

@@ -1,9 +1,9 @@
 /* An examiner's tasks, clock-ins and marking sheets. */
 import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/training/assumedTraining'
 import { timeText } from '../clock'
-import { apiRefusal, apiResult, requireUser } from '../reply'
+import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import { markingItemsOfSubject, seedExaminees } from '../seed/examinees'
-import { pageAnswer } from '../trainingData'
+import { trainingPageResult } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const path: Pick<AssumedPaths, 'arrangements' | 'examinees' | 'markingSheet' | 'saveMarkingSheet'> = {
@@ -19,20 +19,21 @@ const examiner: Family = (server) => {
 
   // ---- tasks of an examiner
   const tasks = (account: Account) => store.rows('arrangeexaminer').filter((r) => r.userId === account.userId)
-  const task = (c: Call, id: unknown) => tasks(requireUser(c)).find((r) => r.id === id) as ArrangeExaminer | undefined
-  const unknownTask = () => apiRefusal('考评安排不存在')
+  const task = (c: Call, id: unknown) =>
+    tasks(requireTrainingUser(c)).find((r) => r.id === id) as ArrangeExaminer | undefined
+  const unknownTask = () => trainingRefusal('考评安排不存在')
 
   server.on('GET', path.arrangements, (c) => {
     const status = c.query('status')
-    const found = tasks(requireUser(c)).filter((r) => !status || String(r.status) === status)
-    return pageAnswer(
+    const found = tasks(requireTrainingUser(c)).filter((r) => !status || String(r.status) === status)
+    return trainingPageResult(
       c,
       found.sort((a, b) => a.startTime.localeCompare(b.startTime)),
     )
   })
   server.on('GET', '/ksjg/arrangeexaminer/detail', (c) => {
     const found = task(c, c.query('id'))
-    return found ? apiResult(found) : unknownTask()
+    return found ? trainingResult(found) : unknownTask()
   })
   server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
     const found = task(c, c.body.id)
@@ -42,15 +43,15 @@ const examiner: Family = (server) => {
     const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
     if (String(found.status) === '0' && ['1', '2'].includes(String(status))) {
       found.status = Number(status)
-      return apiResult(null, found.status === 1 ? '已接受考评任务' : '已拒绝考评任务')
+      return trainingResult(null, found.status === 1 ? '已接受考评任务' : '已拒绝考评任务')
     }
-    if (String(found.status) !== '1') return apiRefusal('该任务已处理')
+    if (String(found.status) !== '1') return trainingRefusal('该任务已处理')
     if (startLongitude && !found.startClockInTime)
       Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeText() })
     else if (endLongitude && found.startClockInTime && !found.endClockInTime)
       Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeText() })
-    else return apiRefusal('您已签到，请勿重复签到')
-    return apiResult(null, '签到成功')
+    else return trainingRefusal('您已签到，请勿重复签到')
+    return trainingResult(null, '签到成功')
   })
 
   // ---- examinees and their marking sheets
@@ -58,7 +59,7 @@ const examiner: Family = (server) => {
     const found = task(c, c.query('arrangeId'))
     if (!found) return unknownTask()
     const scored = c.query('scored') === '1'
-    return pageAnswer(
+    return trainingPageResult(
       c,
       store.rows('examinee').filter((e) => e.arrangeId === found.id && (e.score !== '') === scored),
     )
@@ -69,7 +70,7 @@ const examiner: Family = (server) => {
   }
   server.on('GET', path.markingSheet, (c) => {
     const found = examinee(c, c.query('id'))
-    if (!found) return apiRefusal('考生不存在')
+    if (!found) return trainingRefusal('考生不存在')
     const { id, name, admissionNum, subjectName } = found
     const sheet: MarkingSheet = {
       id,
@@ -85,18 +86,18 @@ const examiner: Family = (server) => {
       savedTime: '',
       ...store.find('markingSheet', 'id', id),
     }
-    return apiResult(sheet)
+    return trainingResult(sheet)
   })
   server.on('POST', path.saveMarkingSheet, (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const found = examinee(c, c.body.id)
-    if (!found) return apiRefusal('考生不存在')
-    if (found.score !== '') return apiRefusal('该考生本科目已考评，不能重复提交')
+    if (!found) return trainingRefusal('考生不存在')
+    if (found.score !== '') return trainingRefusal('该考生本科目已考评，不能重复提交')
     const { id, missed, seconds, examinerSignature, examineeSignature } = c.body
     const checked = store.rows('faceCheck').some((f) => f.by === account.userId && f.idCard === found.idCard)
-    if (!checked) return apiRefusal('请先对考生进行人脸识别')
+    if (!checked) return trainingRefusal('请先对考生进行人脸识别')
     if (![examinerSignature, examineeSignature].every((s) => /^data:image\//.test(s ?? '')))
-      return apiRefusal('请先完成签字')
+      return trainingRefusal('请先完成签字')
     const lost = markingItemsOfSubject(found.subjectName).filter((item) => missed?.includes(item.id))
     const score = lost.some((i) => i.veto)
       ? 0
@@ -105,7 +106,7 @@ const examiner: Family = (server) => {
     store
       .rows('markingSheet')
       .push({ id, missed, seconds, score, examinerSignature, examineeSignature, savedTime: timeText() })
-    return apiResult(null, '提交成功')
+    return trainingResult(null, '提交成功')
   })
 }
 

@@ -1,11 +1,11 @@
 /* Examinations that are open for sign-up, and the trainee's own examinations, admission cards, certificates and
    results. */
 import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
-import { dayAt } from '../clock'
+import { timeOnDay } from '../clock'
 import { textPdf } from '../pdf'
-import { apiRefusal, apiResult, requireUser } from '../reply'
+import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, pageAnswer, trainingData } from '../trainingData'
+import { newId, trainingPageResult, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const escape = (text: string) => text.replace(/[<>&"]/g, (c) => `&#${c.charCodeAt(0)};`)
@@ -33,7 +33,7 @@ ${[
 
 const exams: Family = (server) => {
   const { store } = server
-  const { rows, names } = trainingData(store)
+  const { rows, typeNamesOf } = createTrainingLookups(store)
   const rowsOfUser = (table: string, account: Account) => rows(table).filter((r) => r.userId === account.userId)
 
   // ---- signing up for examinations
@@ -42,7 +42,7 @@ const exams: Family = (server) => {
     name: o.name,
     examRegionName: o.examRegionName,
     examOrganName: o.examOrganName,
-    ...names(o),
+    ...typeNamesOf(o),
     examType: o.examType,
     examSubject: o.examSubject,
     theoryHours: o.theoryHours,
@@ -56,29 +56,29 @@ const exams: Family = (server) => {
     requirement: o.requirement,
   })
   server.on('GET', '/api/ydxy/home/examineSignupList', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const region = c.query('regionId').replace(/(00)+$/, '')
     const found = rows('examOffer').filter(
       (o) =>
         ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === o[key]) &&
         o.regionCode.startsWith(region),
     )
-    return pageAnswer(
+    return trainingPageResult(
       c,
       found.map((o) => offerOf(o, account)),
     )
   })
   server.on('GET', '/api/ydxy/home/examineSignupDetail', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const offer = store.find('examOffer', 'id', c.query('id'))
-    return offer ? apiResult(offerOf(offer, account)) : apiRefusal('考试不存在')
+    return offer ? trainingResult(offerOf(offer, account)) : trainingRefusal('考试不存在')
   })
   server.on('POST', '/api/ydxy/home/submitSignupSignup', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const offer = store.find('examOffer', 'id', c.body.id ?? '')
-    if (!offer) return apiRefusal('考试不存在')
-    if (offer.closed) return apiRefusal('该考试报名已截止')
-    if (rowsOfUser('examine', account).some((e) => e.offerId === offer.id)) return apiRefusal('您已报名该考试')
+    if (!offer) return trainingRefusal('考试不存在')
+    if (offer.closed) return trainingRefusal('该考试报名已截止')
+    if (rowsOfUser('examine', account).some((e) => e.offerId === offer.id)) return trainingRefusal('您已报名该考试')
     const start = 30
     const practical = offer.examSubject !== 0
     rows('examine').unshift({
@@ -92,11 +92,11 @@ const exams: Family = (server) => {
       operTypeId: offer.operTypeId,
       examType: offer.examType,
       examSubject: offer.examSubject,
-      examTheoryTime: dayAt(start, 9),
-      examTheoryEndTime: dayAt(start, 11),
+      examTheoryTime: timeOnDay(start, 9),
+      examTheoryEndTime: timeOnDay(start, 11),
       examTheoryAddress: offer.examOrganName,
-      examOperTime: practical ? dayAt(start + 1, 14) : '',
-      examOperEndTime: practical ? dayAt(start + 1, 17) : '',
+      examOperTime: practical ? timeOnDay(start + 1, 14) : '',
+      examOperEndTime: practical ? timeOnDay(start + 1, 17) : '',
       examOperAddress: practical ? offer.examOrganName : '',
       auditstatus: 1,
       auditReason: '',
@@ -109,12 +109,12 @@ const exams: Family = (server) => {
       theoryMakeupScore: '',
       llExamArrangeid: '',
     })
-    return apiResult(null, '报名成功')
+    return trainingResult(null, '报名成功')
   })
 
   // ---- examinations of the trainee
   const examineOf = (e: Rec): Examine => {
-    const { certObjectName, eligibleTypeName, operTypeName } = names(e)
+    const { certObjectName, eligibleTypeName, operTypeName } = typeNamesOf(e)
     return {
       ...(e as Examine),
       certificateObjectExt: certObjectName,
@@ -123,23 +123,23 @@ const exams: Family = (server) => {
     }
   }
   server.on('GET', '/api/ksjg/examine/getMyExamList', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const state = c.query('auditstatus')
     const found = rowsOfUser('examine', account).filter((e) => !state || String(e.auditstatus) === state)
-    return pageAnswer(c, found.map(examineOf))
+    return trainingPageResult(c, found.map(examineOf))
   })
   server.on('GET', '/api/ksjg/examine/updataEntrustPay', (c) => {
-    const examine = rowsOfUser('examine', requireUser(c)).find((e) => e.examineId === c.query('examineId'))
-    if (!examine || String(examine.auditstatus) !== '4') return apiRefusal('该考试不在缴费阶段')
+    const examine = rowsOfUser('examine', requireTrainingUser(c)).find((e) => e.examineId === c.query('examineId'))
+    if (!examine || String(examine.auditstatus) !== '4') return trainingRefusal('该考试不在缴费阶段')
     examine.entrustPay = Number(c.query('entrustPay') === '1')
-    return apiResult(true)
+    return trainingResult(true)
   })
   server.on('GET', '/ksjg/examarrangestudent/downloadCardEntityByUserId', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const examine = rowsOfUser('examine', account).find(
       (e) => e.llExamArrangeid && e.llExamArrangeid === c.query('examArrangeid') && e.studentId === c.query('userid'),
     )
-    if (!examine) return apiRefusal('准考证尚未生成')
+    if (!examine) return trainingRefusal('准考证尚未生成')
     const lines = [
       '准 考 证',
       `姓名：${account.name}`,
@@ -153,28 +153,28 @@ const exams: Family = (server) => {
       '请携带身份证原件，提前三十分钟到场。',
     ]
     const file = { field: 'file', name: 'card.pdf', type: 'application/pdf', data: textPdf(lines) }
-    return apiResult(`mediaminio/${server.keepFile(file, 'card')}`)
+    return trainingResult(`mediaminio/${server.keepFile(file, 'card')}`)
   })
 
   // ---- certificates and results
   server.on('GET', '/fzjg_certificate_manage/certificatemanage/getCertificateList', (c) =>
-    pageAnswer(c, rowsOfUser('certificate', requireUser(c))),
+    trainingPageResult(c, rowsOfUser('certificate', requireTrainingUser(c))),
   )
   server.on('POST', '/fzjg_certificate_manage/certificatemanage/CertificateImage', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const certificate = rowsOfUser('certificate', account).find((r) => r.id === c.query('certificateManageId'))
-    if (!certificate) return apiRefusal('证书不存在')
+    if (!certificate) return trainingRefusal('证书不存在')
     const data = Buffer.from(certificatePicture(account.name, certificate))
     certificate.picture ??= server.keepFile(
       { field: 'file', name: 'card.svg', type: 'image/svg+xml', data },
       'certificate',
     )
-    return apiResult(certificate.picture)
+    return trainingResult(certificate.picture)
   })
   server.on('GET', '/api/tbl/transcript/getPageList', (c: Call) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const fits = (r: Rec, key: string) => !c.query(key) || c.query(key) === String(r[key])
-    return pageAnswer(
+    return trainingPageResult(
       c,
       rowsOfUser('transcript', account).filter(
         (r) => fits(r, 'examType') && fits(r, 'examResult') && r.examplanName.includes(c.query('examplanName')),

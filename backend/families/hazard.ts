@@ -5,9 +5,9 @@
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
-import { kinds } from '../kinds'
+import { hazardKinds } from '../kinds'
 import { filterRows, readFilter, sortRows } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { listRowOf, surveyProjectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
 import type { Account, Answer, Call, Family } from '../types'
@@ -23,8 +23,8 @@ type Operation = (ask: Ask) => Answer
 /** Reads the filter of a call, which is in the URL or in the body. */
 const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
 
-const survey = new Set(kinds.map((k) => k.table))
-const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
+const survey = new Set(hazardKinds.map((k) => k.table))
+const kindOf = (table: string) => hazardKinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
 /** Returns the name of the column that identifies a record of the table. */
 export function keyColumnOf(table: string): string {
   if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
@@ -32,7 +32,7 @@ export function keyColumnOf(table: string): string {
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
 }
 /** Name of the table in the store. Several table names in URLs mean the same list of hazard points. */
-const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
+const storeTableOf = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
 
 const find = ({ store, table }: Ask, key: string): Rec | undefined =>
   key
@@ -42,7 +42,7 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
     : undefined
 
 /** Updates the hazard point's row in the list after its survey record was saved. Adds the row if the point is new. */
-export function updatePointList(
+export function updatePointInList(
   store: Store,
   record: Rec,
   kindName: string,
@@ -70,7 +70,7 @@ export function updatePointList(
  * each record, and the keys that a new record gets.
  */
 export function surveyTablesAndKeys(
-  { table }: (typeof kinds)[number],
+  { table }: (typeof hazardKinds)[number],
   UNIFIEDCODE: string,
 ): [table: string, source: Rec][] {
   const project = randomUUID()
@@ -92,7 +92,7 @@ export const changedFields = (survey: Rec, before: Rec): Rec =>
  * Copies the changes of a saved survey record to the other survey record of the same hazard point. If the other record
  * does not exist yet, creates it.
  */
-function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
+function updateOther({ store, table }: Ask, kind: (typeof hazardKinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
   const [other, source] = surveyTablesAndKeys(kind, UNIFIEDCODE).find(([name]) => name !== table)!
   const existing = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
@@ -133,7 +133,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
     )
   const saved = old ?? record
   if (kind && saved.UNIFIEDCODE && !table.endsWith('_HISTORY')) {
-    updatePointList(store, saved, kind.name, !old, who)
+    updatePointInList(store, saved, kind.name, !old, who)
     updateOther(ask, kind, saved, before)
   }
   return saveResult(record[name])
@@ -195,7 +195,7 @@ const lower = (row: Rec) =>
 function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
   const within = (rows: Rec[]) => rows.filter((r) => codes.includes(String(r.UNIFIEDCODE)))
   const sets: Record<string, Rec[]> = { ...more, 基本信息: within(store.rows('HAZARDBASICINFO')) }
-  for (const { name, table } of kinds) {
+  for (const { name, table } of hazardKinds) {
     const rows = within(store.rows(`DCXM_${table}`))
     if (rows.length) sets[name] = rows.map(lower)
   }
@@ -219,7 +219,7 @@ const own: Record<string, Record<string, Operation>> = {
     deleteentity({ store, call }) {
       const code = call.query('keyValue')
       if (!store.drop('HAZARDBASICINFO', 'UNIFIEDCODE', code)) return saveRefusal('数据不存在')
-      for (const { table } of kinds)
+      for (const { table } of hazardKinds)
         for (const family of [table, `DCXM_${table}`, `${table}_HISTORY`]) store.drop(family, 'UNIFIEDCODE', code)
       return saveResult(code)
     },
@@ -257,7 +257,7 @@ const own: Record<string, Record<string, Operation>> = {
   },
   QUICKREPORT: {
     getdetailinfobydc({ store, call }) {
-      const kind = kinds.find((k) => k.name === call.query('type'))
+      const kind = hazardKinds.find((k) => k.name === call.query('type'))
       const [table, id] = [`${kind?.table}_HISTORY`, call.query('sjlyid')]
       return saveResult(store.find(table, 'SJLYID', id) ?? store.find(table, 'GUID', id) ?? null)
     },
@@ -280,17 +280,17 @@ const hazard: Family = (server) => {
   server.on('ANY', '/api/:table/:operation', (call) => {
     const named = /^TBL_(\w+?)(Api)?$/i.exec(call.param.table)
     if (!named) return { status: 404, json: { Success: false, Result: null } }
-    const table = stored(named[1].toUpperCase())
+    const table = storeTableOf(named[1].toUpperCase())
     const operation = call.param.operation.toLowerCase()
     const run = own[table]?.[operation] ?? common[operation]
-    const who = requireHazard(call)
+    const who = requireHazardUser(call)
     return run
       ? run({ call, who, table, store: server.store })
       : { status: 404, json: { Success: false, Result: null } }
   })
 
   server.on('GET', '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree', (call) => {
-    requireHazard(call)
+    requireHazardUser(call)
     const { PROJECTTYPE = 'A', PROJECTNAME = '' } = filterOf(call)
     const points = server.store.rows(PROJECTTYPE === 'E' ? 'TASK_ASSIGNMENT' : 'HAZARDBASICINFO')
     const count = (id: string) => points.filter((r) => (r.PROJECTGUID ?? r.F_PROJECTID) === id).length
@@ -313,7 +313,7 @@ const hazard: Family = (server) => {
   const menu = '灾情上报 两卡一表 值班表 值班日志 通讯录 群测群防巡查 签到 地灾数据采集 审批 核查 巡排查 技术会商 下载'
   for (const path of ['GetBusinessMenuFromSSO/GeoDZ', 'GetMenuByBusinessCodeAndUserID/DisasterApp'])
     server.on('GET', `/api/BusinessMenuApi/${path}`, (call) => {
-      const { role } = requireHazard(call)
+      const { role } = requireHazardUser(call)
       const names = role === 'dzdc' ? menu.split(' ') : []
       return hazardResult(names.map((F_FullName) => ({ F_FullName })))
     })

@@ -3,7 +3,7 @@
 import { hour, timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
-import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
+import { hazardPage, hazardRefusal, hazardResult, requireHazardUser, saveResult } from '../reply'
 import { fixedRandom } from '../seed/monitoring'
 import { hazardCounties } from '../seed/places'
 import type { Rec } from '../store'
@@ -95,7 +95,7 @@ const hazardMap: Family = (server) => {
     }))
   const on = (path: string, answer: (c: Call) => Answer) =>
     server.on('POST', path, (c) => {
-      requireHazard(c)
+      requireHazardUser(c)
       return answer(c)
     })
 
@@ -143,7 +143,7 @@ const hazardMap: Family = (server) => {
 
   // ---- weather warnings
   server.on('GET', '/api/TBL_QXYB_RESULT/GetLatesResult2', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const day = c.query('recordtime') || timeText().slice(0, 10)
     // There is no forecast for a future day.
     if (day > timeText().slice(0, 10)) return hazardResult({})
@@ -203,7 +203,7 @@ const hazardMap: Family = (server) => {
       return resultId ? rows(dayOf(resultId)).filter((r) => !level || String(r.LEVEL) === String(level)) : []
     }
     server.on('GET', `/api/TBL_QXYB_${table}/Get${list}ResultStaticByLevel`, (c) => {
-      requireHazard(c)
+      requireHazardUser(c)
       const all = found(c)
       return hazardResult(Object.fromEntries([1, 2, 3, 4].map((n) => [n, all.filter((r) => r.LEVEL === n).length])))
     })
@@ -224,7 +224,7 @@ const hazardMap: Family = (server) => {
     })
   })
   server.on('GET', '/api/TBL_YJZH_TRACKRECORDAPI/GetFormJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const track = store.find('YJZH_TRACKRECORD', 'GUID', c.query('keyValue'))
     return track ? hazardResult(track) : hazardRefusal('轨迹不存在')
   })

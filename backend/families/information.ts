@@ -1,13 +1,13 @@
 /* Articles, questions with answers, and news, which the field staff of the hazard side write for each other. */
 import { randomUUID } from 'node:crypto'
-import { dayAt, timeText } from '../clock'
+import { timeOnDay, timeText } from '../clock'
 import { readFilter, newestFirst } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
 /** Date of entry number `n`: yesterday for the newest entry, and one day earlier for each further entry. */
-const day = (n: number) => dayAt(-1 - n, 9.5)
+const day = (n: number) => timeOnDay(-1 - n, 9.5)
 
 const articles = [
   [
@@ -69,22 +69,22 @@ const family: Family = (server) => {
   })
 
   server.on('GET', '/api/TBL_KNOWLEDGE/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(hazardPage(newestFirst(store.rows('KNOWLEDGE'), 'SENDTIME'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_KNOWLEDGE/GetFormJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('KNOWLEDGE', 'GUID', c.query('keyValue')) ?? null)
   })
   server.on('POST', '/api/TBL_KNOWLEDGE/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const GUID = randomUUID()
     store.rows('KNOWLEDGE').push({ ...c.body, GUID })
     return saveResult(GUID)
   })
 
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { txt_Key = '' } = readFilter(c.query('queryJson'))
     const rows = store
       .rows('QUESTION')
@@ -93,11 +93,11 @@ const family: Family = (server) => {
     return hazardResult(hazardPage(newestFirst(rows, 'CREATEDATE'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetFormJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('QUESTION', 'GUID', c.query('keyValue')) ?? null)
   })
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetQzAnswerByPID', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(newestFirst(store.rows('ANSWER'), 'ANSWERTIME').filter((a) => a.PEOBLEMGUID === c.query('pid')))
   })
   // The client creates the key of a new record, so a record that is sent twice is stored only once.
@@ -106,13 +106,13 @@ const family: Family = (server) => {
     ['SaveAnswerForm', 'ANSWER'],
   ] as const)
     server.on('POST', `/api/TBL_QZ_FEEDBACK/${operation}`, (c) => {
-      requireHazard(c)
+      requireHazardUser(c)
       store.put(table, 'GUID', c.body)
       return saveResult(c.body.GUID)
     })
 
   server.on('POST', '/api/NewsApi/GetPageList', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { CategoryId = '', KeyWord = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson)
     const on = (row: Rec) => String(row.F_ReleaseTime).slice(0, 10).replaceAll('-', '/')
     const rows = store
@@ -123,11 +123,11 @@ const family: Family = (server) => {
     return hazardResult(hazardPage(newestFirst(rows, 'F_ReleaseTime'), c.body?.page, c.body?.rows))
   })
   server.on('GET', '/api/NewsApi/GetEntity', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('NEWS', 'F_NewsId', c.query('keyValue')) ?? null)
   })
   server.on('POST', '/api/NewsApi/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const F_NewsId = randomUUID()
     store.rows('NEWS').push({ ...c.body, F_NewsId, F_Image: '', F_ReleaseTime: c.body.F_CreateDate || timeText() })
     return saveResult(F_NewsId)

@@ -2,8 +2,15 @@
    But if the record is already saved, the app can upload and assign the file in one call. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
-import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, fileAnswer } from '../reply'
-import { shared } from '../settings'
+import {
+  trainingResult,
+  hazardRefusal,
+  hazardResult,
+  requireHazardUser,
+  requireTrainingUser,
+  fileAnswer,
+} from '../reply'
+import { settings } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family, Handler, Upload } from '../types'
 
@@ -58,7 +65,7 @@ const media: Family = (server) => {
           file: file.guid,
           owner: belongobjectid,
           node: nodeid || file.node,
-          module: moduleid || shared.nisjbrhc,
+          module: moduleid || settings.nisjbrhc,
         })
     }
   }
@@ -79,7 +86,7 @@ const media: Family = (server) => {
   // Stores a file and assigns it to a saved record in one call. Used for reports, monitoring points and files that were
   // stored offline.
   const report: Handler = (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const [file] = c.uploads
     const owner = c.query('Guid')
     if (!file?.data.length || !owner) return hazardRefusal('文件为空')
@@ -91,7 +98,7 @@ const media: Family = (server) => {
   server.on('POST', '/api/MultimediaApi/ReportMultimedia', report)
 
   server.on('GET', '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const own = assignments().filter((b) => b.owner === c.query('guid'))
     return hazardResult(
       own.map((b) => {
@@ -216,11 +223,11 @@ const media: Family = (server) => {
 
   // ---- uploads of the training side
   server.on('POST', '/api/file/upload', (c) => {
-    requireUser(c)
+    requireTrainingUser(c)
     const [file] = c.uploads
     if (!file?.data.length) return { json: { code: 400, success: false, data: null, msg: '文件为空' } }
     const path = server.keepFile(file)
-    return apiResult({ link: path, name: path, originalName: file.name, url: path, path })
+    return trainingResult({ link: path, name: path, originalName: file.name, url: path, path })
   })
 }
 

@@ -1,8 +1,8 @@
 /* Messages of the training side to its users. */
 import type { AssumedPaths, Message } from '../../src/common/training/assumedTraining'
-import { dayAt } from '../clock'
-import { apiRefusal, apiResult, requireUser } from '../reply'
-import { pageAnswer } from '../trainingData'
+import { timeOnDay } from '../clock'
+import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { trainingPageResult } from '../trainingData'
 import type { Account, Family } from '../types'
 
 const list: AssumedPaths['messages'] = '/api/msg/list'
@@ -32,7 +32,7 @@ const messages: Family = (server) => {
           title,
           content,
           module,
-          sendTime: dayAt(-n * 2 - 1, 10.5),
+          sendTime: timeOnDay(-n * 2 - 1, 10.5),
           isRead: n > 1 ? 1 : 0,
         }
         fresh.rows('message').push({ userId: to.userId, ...message })
@@ -49,16 +49,16 @@ const messages: Family = (server) => {
 
   const messagesOfUser = (account: Account) => store.rows('message').filter((m) => m.userId === account.userId)
   server.on('GET', list, (c) =>
-    pageAnswer(
+    trainingPageResult(
       c,
-      messagesOfUser(requireUser(c)).map(({ content: _, ...m }) => m),
+      messagesOfUser(requireTrainingUser(c)).map(({ content: _, ...m }) => m),
     ),
   )
   server.on('GET', detail, (c) => {
-    const found = messagesOfUser(requireUser(c)).find((m) => m.id === c.query('id'))
-    if (!found) return apiRefusal('消息不存在')
+    const found = messagesOfUser(requireTrainingUser(c)).find((m) => m.id === c.query('id'))
+    if (!found) return trainingRefusal('消息不存在')
     found.isRead = 1
-    return apiResult(found)
+    return trainingResult(found)
   })
 }
 

@@ -13,7 +13,7 @@
  */
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { WebSocket } from 'ws'
-import { hazardRefusal, hazardResult, requireHazard } from '../reply'
+import { hazardRefusal, hazardResult, requireHazardUser } from '../reply'
 import { settings } from '../settings'
 import type { Rec } from '../store'
 import type { Family } from '../types'
@@ -120,13 +120,13 @@ const messaging: Family = (server) => {
   }
 
   server.on('GET', '/api/im/signature', (c) => {
-    const { userId } = requireHazard(c)
+    const { userId } = requireHazardUser(c)
     if (c.query('userId') && c.query('userId') !== userId) return hazardRefusal('只能获取本人的签名')
     return hazardResult({ SDKAppID: settings.sdkappid, userSig: signature(userId) })
   })
   // Creates the messaging account of a user who is invited to a group before their first sign-in to the service.
   server.on('POST', '/api/im/account', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { Identifier, Nick } = c.body
     if (!server.accounts.some((a) => a.userId === Identifier)) return hazardRefusal('用户不存在')
     if (!store().find('imUser', 'userID', Identifier))

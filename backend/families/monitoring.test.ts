@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openSession } from '../client'
 import { demoPassword } from '../seed/accounts'
 import { createServer, type StandIn } from '../server'
-import { shared } from '../settings'
+import { settings } from '../settings'
 import type { Rec } from '../store'
 
 let server: StandIn
@@ -76,7 +76,7 @@ it('if a request does not contain the app key, it gets no sensor readings', asyn
   const query = { deviceCode: sensors[0].DeviceCode, start: end - 6 * 86_400_000, end }
   const read = (headers: object) => ask('V3.0/FlowData/GetRealTimeData', query, undefined, 'diaocha', headers)
   expect((await read({})).resultdata).toBeUndefined()
-  const { DataList } = (await read({ appkey: shared.flowDataKey })).resultdata
+  const { DataList } = (await read({ appkey: settings.flowDataKey })).resultdata
   expect(DataList.length).toBeGreaterThan(100)
   expect(DataList.some((r: Rec) => r.value === '')).toBe(true)
 })

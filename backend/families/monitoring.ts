@@ -3,10 +3,10 @@
 import { timeText } from '../clock'
 import { filterRows, readFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
-import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
+import { hazardPage, hazardRefusal, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
+import { dailyRainWithTotal, endOfDay, stationRainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
 import { hazardCounties } from '../seed/places'
-import { shared } from '../settings'
+import { settings } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf, areasBelow } from './regions'
@@ -32,14 +32,14 @@ const monitoring: Family = (server) => {
 
   // ---- lists of the records on a map
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/PostPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { pagination = {}, queryJson, condition } = c.body as Rec
     const found = filterRows(inside(store.rows('HAZARDBASICINFO'), readFilter(condition)), readFilter(queryJson))
     return hazardResult(hazardPage(sorted(found, pagination.sidx ?? ''), pagination.page, pagination.rows))
   })
 
   const pageOf = (table: string) => (c: Call) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { radius, x, y, ...query } = readFilter(c.query('queryJson'))
     const found = filterRows(inside(store.rows(table), { radius, x, y }), query)
     return hazardResult(hazardPage(sorted(found, c.query('sidx')), c.query('page'), c.query('rows')))
@@ -53,7 +53,7 @@ const monitoring: Family = (server) => {
   for (const [address, table] of Object.entries(lists)) {
     if (table !== 'HAZARDBASICINFO') server.on('GET', `${address}/GetPageListJson`, pageOf(table))
     server.on('GET', `${address}/GetListJson`, (c) => {
-      requireHazard(c)
+      requireHazardUser(c)
       return hazardResult(filterRows(store.rows(table), readFilter(c.query('queryJson'))))
     })
   }
@@ -66,7 +66,7 @@ const monitoring: Family = (server) => {
 
   // ---- administrative divisions
   server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
-    const own = requireHazard(c).hazard.code.replace(/(00)+$/, '')
+    const own = requireHazardUser(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
     // Return the user's own area, the areas that contain it, and the areas within it.
     const seen = areasBelow(parent).filter(({ code }) => {
@@ -76,7 +76,7 @@ const monitoring: Family = (server) => {
     return hazardResult(seen.map(({ code, name }) => ({ F_AreaCode: code, F_AreaName: name })))
   })
   server.on('GET', '/api/AdministrativeApi/GetAreaGeometry/:code', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { code } = c.param
     const outline = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
     if (outline) return hazardResult(outline)
@@ -99,7 +99,7 @@ const monitoring: Family = (server) => {
 
   // ---- tracks: only lists, because backend/families/hazard.ts saves tracks like all other records
   server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const found = filterRows(store.rows('TRACKRECORD'), readFilter(c.query('queryJson')))
     const newest = sortRows(found, c.query('pagination.sidx'), c.query('pagination.sord'))
     return hazardResult(hazardPage(newest, c.query('pagination.page'), c.query('pagination.rows')))
@@ -108,32 +108,32 @@ const monitoring: Family = (server) => {
   // ---- rain stations
   const rain = '/api/TBL_QXYB_WEATHERSTATION_YJApi'
   const stationOf = (c: Call, id: unknown) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return store.find('QXYB_WEATHERSTATION', 'ID', id)
   }
   server.on('GET', `${rain}/GetLastDataCount`, (c) => {
     const station = stationOf(c, c.query('keyvalue'))
-    return hazardResult(station ? rainReadings(station).slice(-12) : [])
+    return hazardResult(station ? stationRainReadings(station).slice(-12) : [])
   })
   server.on('GET', `${rain}/GetLatestCollectionTime`, (c) => {
     const station = stationOf(c, c.query('keyValue'))
-    const latest = station && rainReadings(station).at(-1)
+    const latest = station && stationRainReadings(station).at(-1)
     return latest ? hazardResult(latest.COLLECTIONTIME.replaceAll('-', '/')) : hazardRefusal('没有数据')
   })
   server.on('GET', `${rain}/GetRecordListJson`, (c) => {
     const { ID, STARTTIME, ENDTIME } = readFilter(c.query('queryJson'))
     const station = stationOf(c, ID)
-    return hazardResult(station ? rainReadings(station, STARTTIME, ENDTIME) : [])
+    return hazardResult(station ? stationRainReadings(station, STARTTIME, ENDTIME) : [])
   })
 
   // ---- monitoring points
   const pointOf = (code: string) => store.find('JC_MONITORPOINTINFO', 'MONITORPOINTCODE', code)
   server.on('GET', '/api/V3.0/Server/GetMonitorPointDetailInfo', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return platform(pointOf(c.query('monitorPointCode')) ?? null)
   })
   server.on('POST', '/api/TBL_JC_MONITORPOINTINFO/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const old = pointOf(c.query('keyValue'))
     if (!old || typeof c.body !== 'object') return saveRefusal('监测点不存在')
     Object.assign(old, c.body, { MONITORPOINTCODE: old.MONITORPOINTCODE, MODIFYTIME: timeText() })
@@ -147,23 +147,23 @@ const monitoring: Family = (server) => {
       .filter((d) => !query.MonitorPointName || d.MonitorPointName === query.MonitorPointName)
       .sort((a, b) => b.STATUS - a.STATUS)
   server.on('POST', '/api/V3.0/Management_Device/GetListByRtu', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return { json: hazardPage(devices(c.body), c.body.PageIndex, c.body.PageSize) }
   })
   server.on('POST', '/api/V3.0/Management_Device/GetDevicePageList', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return platform(hazardPage(devices(c.body), c.body.PageIndex, c.body.PageSize))
   })
   server.on('GET', '/api/V3.0/Management_Device/GetRtuInfo', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return platform(store.find('DEVICE', 'GUID', c.query('rtuGuid')) ?? null)
   })
   server.on('GET', '/api/V3.0/Server/GetDeviceListByRtu', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return platform(store.rows('SENSOR').filter((s) => s.device === c.query('virtualkey')))
   })
   server.on('POST', '/api/V3.0/Management_Warning/GetMonitorWaringResultForManagement', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { MonitorPointCode, DeviceCode, PageIndex, PageSize } = c.body as Rec
     const found = store
       .rows('WARNING')
@@ -174,14 +174,14 @@ const monitoring: Family = (server) => {
 
   const flow = (operation: string, read: (sensor: Rec, start: number, end: number) => Rec[]) =>
     server.on('GET', `/api/V3.0/FlowData/${operation}`, (c) => {
-      requireHazard(c)
-      if (c.header('appkey') !== shared.flowDataKey) return { status: 403, json: { message: 'appkey无效' } }
+      requireHazardUser(c)
+      if (c.header('appkey') !== settings.flowDataKey) return { status: 403, json: { message: 'appkey无效' } }
       const sensor = store.find('SENSOR', 'DeviceCode', c.query('deviceCode'))
       const [start, end] = [Number(c.query('start')), Number(c.query('end'))]
       if (!sensor || !start || !end) return platform(null)
       return platform({ DataList: read(sensor, start, endOfDay(end)) })
     })
-  flow('GetRainData', (sensor, start, end) => dailyRain(sensor.DeviceCode, start, end))
+  flow('GetRainData', (sensor, start, end) => dailyRainWithTotal(sensor.DeviceCode, start, end))
   flow('GetRealTimeData', sensorReadings)
   flow('GetDeviceData', sensorReadings)
 }

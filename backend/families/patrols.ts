@@ -1,8 +1,8 @@
 /* Patrols of hazard points, and declarations: requests to approve a new point, a change or a write-off. */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
-import { kinds } from '../kinds'
-import { requireHazard, saveRefusal, saveResult } from '../reply'
+import { hazardKinds } from '../kinds'
+import { requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { EARLIER_SURVEYS_TABLE } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
@@ -41,7 +41,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   const old = store.find('DECLARE', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
   store.put('DECLARE', 'GUID', { ...sent, AUDITSTATUS: old?.AUDITSTATUS ?? '0', GUID, SJLY: '2', SJLYID: GUID })
-  const table = kinds.find(({ name }) => name === sent.DISASTERTYPE)?.table
+  const table = hazardKinds.find(({ name }) => name === sent.DISASTERTYPE)?.table
   if (!table) return { GUID, survey: '' }
   const existing = store.find(`${table}_HISTORY`, 'SJLYID', GUID)
   if (existing) return { GUID, survey: existing.GUID }
@@ -125,7 +125,7 @@ const patrols: Family = (server) => {
 
   const post = (path: string, answer: (call: Call, key: string) => Answer) =>
     server.on('POST', `/api/${path}`, (call) => {
-      requireHazard(call)
+      requireHazardUser(call)
       return answer(call, call.query('keyValue'))
     })
 

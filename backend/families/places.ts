@@ -1,5 +1,5 @@
 /* Finds the postal address of a position. */
-import { apiRefusal, apiResult } from '../reply'
+import { trainingRefusal, trainingResult } from '../reply'
 import { nearestCounty } from '../seed/places'
 import type { Family } from '../types'
 import { areaOf } from './regions'
@@ -10,11 +10,11 @@ const places: Family = (server) => {
   server.on('GET', '/api/address', (c) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)
-    if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return apiRefusal('坐标不正确')
+    if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return trainingRefusal('坐标不正确')
     const county = areaOf(nearestCounty(longitude, latitude).code)!
     const city = areaOf(county.parent)!
     const name = (code: string) => areaOf(code)?.name ?? ''
-    return apiResult([
+    return trainingResult([
       ['country', '中国'],
       ['province', name(city.parent)],
       ['city', city.name],

@@ -2,7 +2,7 @@
    people in charge, of relocated households and of engineering works. */
 import { randomUUID } from 'node:crypto'
 import { filterRows, readFilter, sortRows } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import type { Rec, Store } from '../store'
 import type { Call, Family } from '../types'
 
@@ -249,7 +249,7 @@ const family: Family = (server) => {
 
   // ---- hazard points with their documents
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonQCQFSearchNew', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = readFilter(c.body?.queryJson)
     const people = ['MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL']
     const rows = filterRows(store.rows('HAZARDBASICINFO'), query).flatMap((point) => {
@@ -264,7 +264,7 @@ const family: Family = (server) => {
     )
   })
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNoQCQF', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const rows = filterRows(store.rows('HAZARDBASICINFO'), readFilter(c.body?.queryJson))
     return pageOf(
       c,
@@ -272,7 +272,7 @@ const family: Family = (server) => {
     )
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/RemoveFormTwo', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const code = c.query('keyValue')
     const deletedCounts = [PLAN, WORK, CARD].map((table) => store.drop(table, 'UNIFIEDCODE', code))
     return deletedCounts.some(Boolean) ? saveResult(code) : saveRefusal('数据不存在')
@@ -286,18 +286,18 @@ const family: Family = (server) => {
     return record.GUID
   }
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/QCQFSaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { UNIFIEDCODE, entity, entity2 } = c.body as Rec
     if (!UNIFIEDCODE || !entity || !entity2) return saveRefusal('统一编号不能为空！')
     return saveResult({ a: saveDocument(PLAN, entity, UNIFIEDCODE), b: saveDocument(WORK, entity2, UNIFIEDCODE) })
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find(PLAN, 'UNIFIEDCODE', c.query('keyValue')) ?? null)
   })
 
   server.on('POST', '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const old = c.query('keyValue') && store.find(CARD, 'GUID', c.query('keyValue'))
     const GUID = (old && old.GUID) || c.body.GUID || randomUUID()
     return saveResult({ ...store.put(CARD, 'GUID', { ...c.body, GUID }) })
@@ -305,7 +305,7 @@ const family: Family = (server) => {
 
   // ---- officials in charge of hazard points, and residents who observe them
   const people = (table: string, name: string) => (c: Call) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { NAME } = readFilter(c.body?.queryJson)
     return pageOf(
       c,
@@ -315,7 +315,7 @@ const family: Family = (server) => {
   server.on('POST', '/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', people(OFFICIAL, 'NAME'))
   server.on('POST', '/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', people(WATCHER, 'OBSERVATIONPEOPLE'))
   server.on('POST', '/api/TBL_QCQF_OBSERVATIONApi/SaveForm', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { COUNTRYNAME, TOWNNAME, ...sent } = c.body as Rec
     const GUID = sent.GUID || randomUUID()
     store.put(WATCHER, 'GUID', { ...sent, GUID, COUNTYNAME: COUNTRYNAME, DEPTNAME: TOWNNAME })
@@ -324,11 +324,11 @@ const family: Family = (server) => {
 
   // ---- engineering works
   server.on('GET', '/api/TBL_ZLGC/GetZLGTJResult', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(filterRows(store.rows('ZLGC'), readFilter(c.query('queryJson'))))
   })
   server.on('GET', '/api/TBL_ZLGC/GetXMLX', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     return hazardResult(store.find('ZLGC', 'GUID', c.query('keyValue')) ?? null)
   })
 }

@@ -1,7 +1,14 @@
 /* Profiles of trainees and examiners, and the address book of the hazard side. */
 import type { AddressBookEntry } from '../../src/common/training/assumedTraining'
 import { TERMS_OF_SERVICE } from '../seed/terms'
-import { apiRefusal, apiResult, hazardPage, hazardResult, requireHazard, requireUser } from '../reply'
+import {
+  trainingRefusal,
+  trainingResult,
+  hazardPage,
+  hazardResult,
+  requireHazardUser,
+  requireTrainingUser,
+} from '../reply'
 import type { Rec } from '../store'
 import type { Account, Call, Family } from '../types'
 
@@ -72,24 +79,24 @@ const profiles: Family = (server) => {
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {
     const own = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
     const ownAccount = (c: Call, id: unknown) => {
-      const account = requireUser(c)
+      const account = requireTrainingUser(c)
       return String(id) === account.userId ? account : undefined
     }
     server.on('GET', `${path}/detail`, (c) => {
       const account = ownAccount(c, c.query('id'))
-      return account ? apiResult(own(account)) : apiRefusal('没有权限')
+      return account ? trainingResult(own(account)) : trainingRefusal('没有权限')
     })
     server.on('POST', `${path}/update`, (c) => {
       const account = ownAccount(c, c.body.userId)
-      if (!account) return apiRefusal('没有权限')
+      if (!account) return trainingRefusal('没有权限')
       const changed = named(c.body)
       const taken = (key: 'phone' | 'idCard') =>
         server.accounts.some((a) => a !== account && a.role === account.role && a[key] === changed[key])
-      if (taken('phone')) return apiRefusal('此手机号已被其他账户使用')
-      if (taken('idCard')) return apiRefusal('此身份证号已被其他账户使用')
+      if (taken('phone')) return trainingRefusal('此手机号已被其他账户使用')
+      if (taken('idCard')) return trainingRefusal('此身份证号已被其他账户使用')
       Object.assign(account, changed)
       store.put(table, 'userId', { ...c.body, userId: account.userId })
-      return apiResult(true)
+      return trainingResult(true)
     })
   }
   family('/tbl_temuserinfo/temuserinfo', 'temuserinfo', traineeProfile, (r) => ({
@@ -104,7 +111,7 @@ const profiles: Family = (server) => {
   }))
 
   server.on('POST', '/api/UserApi/QueryUserInfoPaged', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { PageSize, PageIndex, UserName = '' } = c.body
     const found = server.accounts
       .filter((a) => a.hazard && a.name.includes(UserName))

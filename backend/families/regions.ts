@@ -1,6 +1,6 @@
 /* Administrative divisions (province, city, county, town), in the formats of both back-ends. */
 import { createRequire } from 'node:module'
-import { apiResult, hazardResult, requireHazard } from '../reply'
+import { trainingResult, hazardResult, requireHazardUser } from '../reply'
 import type { Family } from '../types'
 
 export interface Area {
@@ -54,9 +54,9 @@ export const areasBelow = (code: string): Area[] => (areas(), children.get(code)
  * Returns the full code of a division: '51' becomes '510000', and '5101' becomes '510100'. '00' and '0' stand for the
  * whole country and become '0'.
  */
-const full = (code: string) => (/^0*$/.test(code) ? '0' : code.length < 6 ? code.padEnd(6, '0') : code)
+const fullCode = (code: string) => (/^0*$/.test(code) ? '0' : code.length < 6 ? code.padEnd(6, '0') : code)
 /** Returns the code of a division on the training side, with two, four, six or nine digits. */
-const short = (code: string) => (code.length === 6 ? code.replace(/(00){1,2}$/, '') : code)
+const trainingCode = (code: string) => (code.length === 6 ? code.replace(/(00){1,2}$/, '') : code)
 
 const hazardArea = ({ code, name, parent }: Area) => ({
   F_AreaId: code,
@@ -67,25 +67,25 @@ const hazardArea = ({ code, name, parent }: Area) => ({
 
 const regions: Family = (server) => {
   server.on('GET', '/blade-system/region/lazy-tree', (c) =>
-    apiResult(
-      areasBelow(full(c.query('parentCode'))).map((area) => ({
-        id: short(area.code),
-        key: short(area.code),
-        value: short(area.code),
+    trainingResult(
+      areasBelow(fullCode(c.query('parentCode'))).map((area) => ({
+        id: trainingCode(area.code),
+        key: trainingCode(area.code),
+        value: trainingCode(area.code),
         title: area.name,
-        parentId: short(area.parent),
+        parentId: trainingCode(area.parent),
         hasChildren: areasBelow(area.code).length > 0,
       })),
     ),
   )
 
   server.on('POST', '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const codes = [c.body].flat().filter((code) => typeof code === 'string' || typeof code === 'number')
-    return hazardResult(codes.flatMap((code) => areasBelow(full(String(code)))).map(hazardArea))
+    return hazardResult(codes.flatMap((code) => areasBelow(fullCode(String(code)))).map(hazardArea))
   })
   server.on('POST', '/api/AdministrativeApi/GetAreasByAreaCodes', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const codes = [c.body].flat().map(String)
     return hazardResult(
       codes.flatMap((code) => {
@@ -99,8 +99,8 @@ const regions: Family = (server) => {
     )
   })
   server.on('GET', '/api/AdministrativeApi/GetAreaListJson/:parent', (c) => {
-    requireHazard(c)
-    return hazardResult(areasBelow(full(c.param.parent)).map(hazardArea))
+    requireHazardUser(c)
+    return hazardResult(areasBelow(fullCode(c.param.parent)).map(hazardArea))
   })
 }
 

@@ -1,8 +1,15 @@
 /* Signing in and out, and the data about the user that the app requests after the sign-in. */
 import { randomUUID } from 'node:crypto'
 import { decipher, matchesHash } from '../passwords'
-import { apiRefusal, apiResult, hazardRefusal, hazardResult, requireClient, requireHazard } from '../reply'
-import { shared } from '../settings'
+import {
+  trainingRefusal,
+  trainingResult,
+  hazardRefusal,
+  hazardResult,
+  requireClient,
+  requireHazardUser,
+} from '../reply'
+import { settings } from '../settings'
 import type { Account, Answer, Family } from '../types'
 
 export const smsCode = '123456'
@@ -16,8 +23,8 @@ const refusal = (error_description: string): Answer => ({
 export const isExaminer = (a: Account) => a.role === 'pky' || a.role === '考评员'
 /** Whether the account may sign in with the role that was chosen on the sign-in page. */
 function roleFits(account: Account, roleId: string): boolean {
-  if (roleId === shared.KPYD) return isExaminer(account)
-  if (roleId === shared.roleId) return Boolean(account.hazard) && !isExaminer(account)
+  if (roleId === settings.KPYD) return isExaminer(account)
+  if (roleId === settings.roleId) return Boolean(account.hazard) && !isExaminer(account)
   return !isExaminer(account)
 }
 
@@ -69,31 +76,32 @@ const signIn: Family = (server) => {
   server.on('GET', '/blade-auth/oauth/logout', (c) => {
     requireClient(c)
     server.sessions.close(c.header('blade-auth') || c.header('token'))
-    return apiResult(null)
+    return trainingResult(null)
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/SMSCodeAccount', (c) => {
     requireClient(c)
     const account = byName(c.query('account'))
-    if (!account || !matchesHash(decipher(c.query('password')), account.password)) return apiRefusal('用户名或密码错误')
-    return apiResult(true, '验证码已发送')
+    if (!account || !matchesHash(decipher(c.query('password')), account.password))
+      return trainingRefusal('用户名或密码错误')
+    return trainingResult(true, '验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/verifyPhone', (c) => {
     requireClient(c)
-    if (!server.accounts.some((a) => a.phone === c.query('phone'))) return apiRefusal('此手机号未注册')
-    return apiResult('验证码已发送')
+    if (!server.accounts.some((a) => a.phone === c.query('phone'))) return trainingRefusal('此手机号未注册')
+    return trainingResult('验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/loginPhone', (c) => {
     requireClient(c)
     const account = server.accounts.find((a) => a.phone === c.query('phone') && roleFits(a, c.query('roleId')))
-    if (!account || c.query('inCode') !== smsCode) return apiRefusal('手机号或验证码不正确')
+    if (!account || c.query('inCode') !== smsCode) return trainingRefusal('手机号或验证码不正确')
     if (account.faceDemand) return { json: { success: false, faceLogin: true, msg: '请先进行人脸识别' } }
     return { json: { success: true, ...server.sessions.open(account) } }
   })
 
-  server.on('GET', '/api/home/getParamValue', (c) => apiResult(parameter(c.query('paramkey'))))
+  server.on('GET', '/api/home/getParamValue', (c) => trainingResult(parameter(c.query('paramkey'))))
 
   // ---- hazard side
   server.on('GET', '/api/SSOAuth/MD5Helper/:token', (c) => {
@@ -102,7 +110,7 @@ const signIn: Family = (server) => {
   })
 
   server.on('GET', '/api/UserApi/GetLoginUserInfo', (c) => {
-    const { userId, account, name, phone, hazard } = requireHazard(c)
+    const { userId, account, name, phone, hazard } = requireHazardUser(c)
     return hazardResult({
       userId,
       account,

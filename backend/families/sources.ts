@@ -1,12 +1,12 @@
 /* Records that explain why a hazard point was added or written off: risk surveys, write-offs, quick reports, and the
    relations between these records and the point. */
-import { kinds } from '../kinds'
-import { hazardResult, requireHazard } from '../reply'
+import { hazardKinds } from '../kinds'
+import { hazardResult, requireHazardUser } from '../reply'
 import {
   worksWriteOffFields,
-  quickReport,
+  quickReportFields,
   relocationWriteOffFields,
-  riskSurveys,
+  riskSurveyFields,
   writeOffFields,
 } from '../seed/records'
 import type { Rec, Store } from '../store'
@@ -19,7 +19,7 @@ const pick = (from: Rec, fields: string[]): Rec => Object.fromEntries(fields.map
  * their relations, and a quick report. The keys are texts such as "risk-landslip".
  */
 function seed(store: Store): void {
-  for (const { name, code, table } of kinds) {
+  for (const { name, code, table } of hazardKinds) {
     const point = store.rows(`DCXM_${table}`)[0]
     if (!point) continue
     const key = (what: string) => `${what}-${table.toLowerCase()}`
@@ -27,9 +27,9 @@ function seed(store: Store): void {
     const size = pick(point, ['DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS'])
     const written = { YSJD: point.LONGITUDE, YSWD: point.LATITUDE }
 
-    if (riskSurveys[table])
+    if (riskSurveyFields[table])
       store.rows(`FXDC_${table}`).push({
-        ...riskSurveys[table],
+        ...riskSurveyFields[table],
         ...place,
         ...size,
         ...written,
@@ -67,7 +67,7 @@ function seed(store: Store): void {
     }
 
     store.rows('QUICKREPORT').push({
-      ...quickReport,
+      ...quickReportFields,
       ...place,
       ...size,
       ...written,
@@ -85,13 +85,13 @@ const sources: Family = (server) => {
 
   const writeOffs = () => server.store.rows('XIAOHAO')
   server.on('GET', '/api/TBL_XIAOHAOApi/GetEntityByCode', (call) => {
-    requireHazard(call)
+    requireHazardUser(call)
     const { UNIFIEDCODE, DCXM_GUID } = JSON.parse(call.query('queryJson') || '{}') as Rec
     const found = writeOffs().filter((r) => r.DCXM_GUID === DCXM_GUID)
     return hazardResult(found.find((r) => !UNIFIEDCODE || r.UNIFIEDCODE === UNIFIEDCODE) ?? null)
   })
   server.on('GET', '/api/TBL_DCXM_HAZARDBASICINFOApi/getHXEntity', (call) => {
-    requireHazard(call)
+    requireHazardUser(call)
     return hazardResult(writeOffs().find((r) => r.DCXM_GUID === call.query('keyValue')) ?? null)
   })
 }

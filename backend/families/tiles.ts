@@ -1,6 +1,6 @@
 /* Map tiles of both tile services. All tiles show parts of the same sample world. Tiles of the map and of the imagery
    also show their numbers, so that a tile in a wrong place can be recognised. */
-import { shared } from '../settings'
+import { settings } from '../settings'
 import type { MapLook } from '../map/draw'
 import type { Answer, Family } from '../types'
 
@@ -80,7 +80,7 @@ const tiles: Family = (server) => {
   })
 
   server.on('GET', '/tiles/DataServer', (c) => {
-    if (c.query('tk') !== shared.tileKey) return { status: 403, raw: '' }
+    if (c.query('tk') !== settings.tileKey) return { status: 403, raw: '' }
     const tile = numbers(c.query)
     const kind = c.query('T')
     if (!/^(vec|cva|img|cia)_c$/.test(kind) || !exists(tile, 360)) return missing
@@ -89,7 +89,7 @@ const tiles: Family = (server) => {
 
   // Second URL of the same tiles, from which phones download them for offline use.
   server.on('GET', '/tiles/:kind/wmts', (c) => {
-    if (c.query('tk') !== shared.tileKey) return { status: 403, raw: '' }
+    if (c.query('tk') !== settings.tileKey) return { status: 403, raw: '' }
     const tile = { z: number(c.query('TileMatrix')), x: number(c.query('TileCol')), y: number(c.query('TileRow')) }
     const kind = c.query('LAYER')
     if (!/^(vec|cva|img|cia)$/.test(kind) || c.param.kind !== `${kind}_c` || !exists(tile, 360)) return missing

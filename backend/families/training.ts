@@ -8,12 +8,12 @@ import type {
   TrainSignup,
 } from '../../src/common/training/trainingRecords'
 import { timeText } from '../clock'
-import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
+import { trainingRefusal, trainingResult, requireClient, requireTrainingUser } from '../reply'
 import { seedExams } from '../seed/exams'
 import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
 import { traineeProfile } from './profiles'
-import { newId, isOver, pageAnswer, timeSpanText, trainingData } from '../trainingData'
+import { newId, isOver, trainingPageResult, timeSpanText, createTrainingLookups } from '../trainingData'
 import type { Call, Family } from '../types'
 
 const training: Family = (server) => {
@@ -23,7 +23,7 @@ const training: Family = (server) => {
     seedExams(fresh, server.accounts)
   })
 
-  const { rows, typeName, names, organOf, classOf, signupsOf } = trainingData(store)
+  const { rows, typeName, typeNamesOf, organOf, classOf, signupsOf } = createTrainingLookups(store)
   /** Whether a row matches the requested work types. An empty filter matches every row. */
   const matchesWorkTypes = (c: Call, r: Rec) =>
     ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === r[key])
@@ -32,7 +32,7 @@ const training: Family = (server) => {
   server.on('GET', '/blade-desk/notice/list', (c) => {
     requireClient(c)
     const category = c.query('category') || '1'
-    return pageAnswer(
+    return trainingPageResult(
       c,
       rows('notice')
         .filter((n) => String(n.category) === category)
@@ -42,26 +42,28 @@ const training: Family = (server) => {
   server.on('GET', '/blade-desk/notice/detail', (c) => {
     requireClient(c)
     const notice = store.find('notice', 'id', c.query('id'))
-    return notice ? apiResult(notice) : apiRefusal('公告不存在')
+    return notice ? trainingResult(notice) : trainingRefusal('公告不存在')
   })
 
   // ---- work types
   const level = (category: number) => (c: Call) => {
     requireClient(c)
     const parentId = c.query('parentId')
-    return apiResult(rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)))
+    return trainingResult(
+      rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)),
+    )
   }
   server.on('GET', '/api/worktype/getPageList', (c) => {
     requireClient(c)
     const ofCategory = rows('worktype').filter((t) => String(t.category) === (c.query('category') || '1'))
-    return pageAnswer(c, ofCategory, 100)
+    return trainingPageResult(c, ofCategory, 100)
   })
   server.on('GET', '/api/worktype/getFZDXList', level(1))
   server.on('GET', '/api/worktype/getZYZGList', level(2))
   server.on('GET', '/api/worktype/getCZDWList', level(3))
   server.on('GET', '/api/worktype/getChildList', (c) => {
     requireClient(c)
-    return apiResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
+    return trainingResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
   })
 
   // ---- training organisations
@@ -79,7 +81,7 @@ const training: Family = (server) => {
       )
     const best = (classes: Rec[]) => Math.max(...classes.map((t) => Number(t.score)))
     if (c.query('scoreSort') === '1') found.sort((a, b) => best(b.classes) - best(a.classes))
-    return pageAnswer(
+    return trainingPageResult(
       c,
       found.map(({ organ, classes }): TrainOrgan => ({
         trainOrganId: organ.trainOrganId,
@@ -91,9 +93,9 @@ const training: Family = (server) => {
     )
   })
   server.on('GET', '/api/ydxy/home/trainOrganDetail', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const organ = store.find('organ', 'trainOrganId', c.query('trainOrganId'))
-    if (!organ) return apiRefusal('培训机构不存在')
+    if (!organ) return trainingRefusal('培训机构不存在')
     const signups = signupsOf(account)
     const trainList = rows('trainClass')
       .filter((t) => t.trainOrganId === organ.trainOrganId)
@@ -103,7 +105,7 @@ const training: Family = (server) => {
           trainTypeId: t.trainTypeId,
           trainTypeName: t.trainTypeName,
           score: t.score,
-          ...names(t),
+          ...typeNamesOf(t),
           examType: t.examType,
           trainNum: t.others + rows('trainSignup').filter((s) => s.trainTypeId === t.trainTypeId).length,
           trainStatus: signup?.status ?? '',
@@ -111,12 +113,12 @@ const training: Family = (server) => {
         }
       })
     const info: TrainOrganInfo = { name: organ.name, address: organ.address, phone: organ.phone, trainList }
-    return apiResult(info)
+    return trainingResult(info)
   })
 
   // ---- sign-ups for trainings
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const { idCard } = account
     const own = store.find('temuserinfo', 'userId', account.userId) ?? traineeProfile(account)
     const profile: SignupProfile = {
@@ -150,17 +152,17 @@ const training: Family = (server) => {
       renewalTypeYear: '',
       ...store.find('signupProfile', 'userId', account.userId)?.profile,
     }
-    return apiResult(profile)
+    return trainingResult(profile)
   })
   server.on('GET', '/api/gz/trainSignup/getSignupConfirmInfo', (c) => {
-    requireUser(c)
+    requireTrainingUser(c)
     const t = store.find('trainClass', 'trainTypeId', c.query('trainTypeId'))
-    if (!t) return apiRefusal('培训班不存在')
+    if (!t) return trainingRefusal('培训班不存在')
     const organ = organOf(t)
     const info: SignupConfirmation = {
       name: t.trainTypeName,
       trainOrganName: organ.name,
-      ...names(t),
+      ...typeNamesOf(t),
       personNum: t.personNum,
       examType: t.examType,
       examSubject: t.examSubject,
@@ -174,18 +176,18 @@ const training: Family = (server) => {
       certList: t.certList,
       bjInvitationCode: t.bjInvitationCode,
     }
-    return apiResult(info)
+    return trainingResult(info)
   })
   server.on('POST', '/api/ydxy/home/submitTrainSignup', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const { trainTypeId, bjInvitationCode, ...profile } = c.body
     delete profile.certList
     const trainClass = store.find('trainClass', 'trainTypeId', trainTypeId)
-    if (!trainClass) return apiRefusal('培训班不存在')
+    if (!trainClass) return trainingRefusal('培训班不存在')
     const byCode = store.find('parameter', 'key', 'BJYQM')?.value !== 'false'
-    if (byCode && bjInvitationCode !== trainClass.bjInvitationCode) return apiRefusal('班级邀请码不正确')
+    if (byCode && bjInvitationCode !== trainClass.bjInvitationCode) return trainingRefusal('班级邀请码不正确')
     if (signupsOf(account).some((s) => s.trainTypeId === trainTypeId && String(s.status) !== '1'))
-      return apiRefusal('您已报名该培训班，请勿重复报名')
+      return trainingRefusal('您已报名该培训班，请勿重复报名')
     rows('trainSignup').push({
       trainSignupId: newId('signup'),
       userId: account.userId,
@@ -195,18 +197,18 @@ const training: Family = (server) => {
       pf: '',
     })
     store.put('signupProfile', 'userId', { userId: account.userId, profile })
-    return apiResult(null, '报名成功')
+    return trainingResult(null, '报名成功')
   })
   server.on('POST', '/api/pxjg/student/returnTrainSignup', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const signup = signupsOf(account).find((s) => s.trainSignupId === c.query('trainSignupId'))
-    if (!signup) return apiRefusal('报名记录不存在')
-    if (String(signup.status) !== '0') return apiRefusal('该报名已审核，不能撤回')
+    if (!signup) return trainingRefusal('报名记录不存在')
+    if (String(signup.status) !== '0') return trainingRefusal('该报名已审核，不能撤回')
     store.drop('trainSignup', 'trainSignupId', signup.trainSignupId)
-    return apiResult(null, '撤回成功')
+    return trainingResult(null, '撤回成功')
   })
   server.on('GET', '/api/ydxy/train/trainList', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const region = c.query('regionId').replace(/(00)+$/, '')
     const found = signupsOf(account)
       .map((s) => ({ s, t: classOf(s) }))
@@ -220,7 +222,7 @@ const training: Family = (server) => {
           trainTypeId: s.trainTypeId,
           trainTypeName: t.trainTypeName,
           trainOrganName: organOf(t).name,
-          ...names(t),
+          ...typeNamesOf(t),
           examSubject: t.examSubject,
           examType: t.examType,
           signupTime: s.signupTime,
@@ -230,15 +232,15 @@ const training: Family = (server) => {
           pf: s.pf,
         }
       })
-    return pageAnswer(c, found)
+    return trainingPageResult(c, found)
   })
   server.on('POST', '/api/ydxy/train/setTrainScore', (c) => {
-    const account = requireUser(c)
+    const account = requireTrainingUser(c)
     const signup = signupsOf(account).findLast((s) => s.trainTypeId === c.body.trainTypeId)
     const score = Number(c.body.score)
-    if (!signup || !(score > 0 && score <= 5)) return apiRefusal('评价失败')
+    if (!signup || !(score > 0 && score <= 5)) return trainingRefusal('评价失败')
     Object.assign(signup, { pf: String(score), evaluation: String(c.body.evaluation ?? '') })
-    return apiResult(null)
+    return trainingResult(null)
   })
 }
 

@@ -4,9 +4,9 @@
  * saved together with the widths of cracks.
  */
 import { randomUUID } from 'node:crypto'
-import { timeOf, timeText } from '../clock'
+import { parseTime, timeText } from '../clock'
 import { readFilter, sortRows } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { endOfDay, sensorReadings } from '../seed/monitoring'
 import { seedWatched } from '../seed/watched'
 import type { Rec } from '../store'
@@ -23,7 +23,7 @@ const family: Family = (server) => {
   /** Registers a handler for calls that only signed-in users of the hazard side may make. */
   const on = (method: 'GET' | 'POST', path: string, answer: (c: Call) => ReturnType<typeof hazardResult>) =>
     server.on(method, `/api/${path}`, (c) => {
-      requireHazard(c)
+      requireHazardUser(c)
       return answer(c)
     })
   const pageOf = (c: Call, rows: Rec[]) => hazardResult(hazardPage(rows, c.query('page'), c.query('rows')))
@@ -149,8 +149,8 @@ const family: Family = (server) => {
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)
-    const start = timeOf(`${StartTime || timeText().slice(0, 10)} 00:00:00`)
-    const end = endOfDay(timeOf(`${EndTime || timeText().slice(0, 10)} 00:00:00`))
+    const start = parseTime(`${StartTime || timeText().slice(0, 10)} 00:00:00`)
+    const end = endOfDay(parseTime(`${EndTime || timeText().slice(0, 10)} 00:00:00`))
     const rows = (sensor ? sensorReadings(sensor, start, end) : [])
       .filter(({ time }) => time.slice(11, 13) === '08')
       .map(({ time, value, max, X }) => ({ monitortime: time, monitordata: value || max || X || 0 }))

@@ -1,6 +1,6 @@
 /* Responses for components of local web pages: administrative divisions, the next number for the code of a new hazard
    point, and the list of projects. */
-import { hazardResult, requireHazard } from '../reply'
+import { hazardResult, requireHazardUser } from '../reply'
 import type { Family } from '../types'
 import { areasBelow } from './regions'
 
@@ -24,7 +24,7 @@ const webPages: Family = (server) => {
   })
 
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/GetMaxCode', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const start = c.query('xzqh')
     const serials = server.store
       .rows('HAZARDBASICINFO')
@@ -34,7 +34,7 @@ const webPages: Family = (server) => {
   })
 
   server.on('GET', '/api/JYGC_PROJECTBASEINFOApi/GetListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { txt_Keyword = '' } = JSON.parse(c.query('queryJson') || '{}')
     const found = server.store.rows('PROJECT').filter(({ name }) => String(name).includes(txt_Keyword))
     return hazardResult(

@@ -4,13 +4,13 @@
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
-import { kinds } from '../kinds'
+import { hazardKinds } from '../kinds'
 import { filterRows, sortRows } from '../listing'
-import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { EARLIER_SURVEYS_TABLE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { changedFields, keyColumnOf, updatePointList, surveyTablesAndKeys } from './hazard'
+import { changedFields, keyColumnOf, updatePointInList, surveyTablesAndKeys } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -84,7 +84,7 @@ const workflow: Family = (server) => {
    */
   function register(item: Rec) {
     const { UNIFIEDCODE, SJLYID } = item
-    const kind = kinds.find(({ name }) => name === item.DISASTERTYPE)
+    const kind = hazardKinds.find(({ name }) => name === item.DISASTERTYPE)
     const survey = kind && store.find(`${kind.table}_HISTORY`, 'SJLYID', SJLYID)
     if (!survey || !UNIFIEDCODE) return
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
@@ -102,7 +102,7 @@ const workflow: Family = (server) => {
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
       const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })
       if (!listed || listed.SJLY === record.SJLY)
-        updatePointList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
+        updatePointInList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
       for (const file of files)
         store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyColumnOf(table)] })
     }
@@ -134,7 +134,7 @@ const workflow: Family = (server) => {
   }
 
   server.on('POST', '/api/TBL_DECLAREApi/CommitSH', (c) => {
-    const who = requireHazard(c)
+    const who = requireHazardUser(c)
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
     const open = lastOf(store, declared.GUID)
@@ -166,7 +166,7 @@ const workflow: Family = (server) => {
   })
 
   server.on('POST', '/api/TBL_AUDITINFOApi/AuditComit', (c) => {
-    const who = requireHazard(c)
+    const who = requireHazardUser(c)
     const { ISTG, ISHC, HCR, OPTION } = c.body as Rec
     const item = store.find('AUDITINFO', 'GUID', c.query('keyValue'))
     if (!item || !mayDecide(who, item)) return saveRefusal('该数据不在您的审批范围内，或已经审批')
@@ -191,7 +191,7 @@ const workflow: Family = (server) => {
   })
 
   server.on('POST', '/api/TBL_HCApi/AuditHcGL', (c) => {
-    const who = requireHazard(c)
+    const who = requireHazardUser(c)
     const { ISTG, OPTION } = c.body as Rec
     const check = store.find('HC', 'GUID', c.query('keyValue'))
     if (!check || check.HCR !== who.account) return saveRefusal('核查任务不存在')
@@ -223,7 +223,7 @@ const workflow: Family = (server) => {
       .filter((item) => (item.SHYJ === null ? !decided && mayDecide(who, item) : decided !== false))
 
   server.on('POST', '/api/TBL_AUDITINFOApi/GetPageListJson', (c) => {
-    const who = requireHazard(c)
+    const who = requireHazardUser(c)
     const { SPSTATUS, UNIFIEDCODE = '', ...query } = queryOf(c)
     const decided = { 待审批: false, 已审批: true }[SPSTATUS as string]
     return page(
@@ -233,13 +233,13 @@ const workflow: Family = (server) => {
     )
   })
   server.on('ANY', '/api/TBL_HCApi/GetPageListJson', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { HCZT, ...query } = queryOf(c)
     const rows = store.rows('HC').filter((check) => !HCZT || pending(check) === (HCZT === '待核查'))
     return page(c, rows, query)
   })
   server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { UNIFIEDCODE, NAME = '' } = queryOf(c)
     // A new point is not in the list yet, so read its place from the approval of its declaration.
     const place =
@@ -262,14 +262,14 @@ const workflow: Family = (server) => {
 
   // ---- status of an approval
   server.on('GET', '/api/TBL_AUDITINFOApi/getBuzinesGuid', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const of = store
       .rows('AUDITINFO')
       .filter((item) => item.SJLYID === c.query('SJLYID') && item.SJLY === c.query('SJLY'))
     return of.length ? saveResult(of.at(-1)!.BUSINESSID) : saveRefusal('暂无审批流程')
   })
   server.on('GET', '/api/TBL_AUDITORSApi/GetAuditoByLC', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const key = c.query('auditGuid')
     const check = store.find('HC', 'GUID', key)
     const item =
@@ -288,14 +288,14 @@ const workflow: Family = (server) => {
     ])
   })
   server.on('POST', '/api/TBL_AUDITINFOApi/GetFlowList', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const { BUSINESSID, MODIFYTYPE } = JSON.parse(c.query('queryJson') || '{}') as Rec
     const item = lastOf(store, BUSINESSID)
     const steps = item && (!MODIFYTYPE || item.UPDATETYPE === MODIFYTYPE) ? stepsOf(item) : []
     return hazardResult(hazardPage(steps, c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/GetSBR', (c) => {
-    requireHazard(c)
+    requireHazardUser(c)
     const item = lastOf(store, c.query('BUSINESSID'))
     return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
   })
@@ -329,10 +329,10 @@ const workflow: Family = (server) => {
   }
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/WorkProgressList', (c) => {
     const { ISCL, ...query } = queryOf(c)
-    return page(c, workOf(requireHazard(c), ISCL === '1'), query)
+    return page(c, workOf(requireHazardUser(c), ISCL === '1'), query)
   })
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount', (c) => {
-    const open = workOf(requireHazard(c), false)
+    const open = workOf(requireHazardUser(c), false)
     const count = (category: string) => open.filter((row) => row.category === category).length
     return hazardResult({ 巡排查: count('巡排查'), 核查: count('核查'), 审批: count('审批') })
   })

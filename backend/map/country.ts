@@ -107,7 +107,7 @@ export const rivers: River[] = [
  * Groups of four numbers: longitude, latitude, height of the land in metres, and relief, which is the height of its
  * hills in metres.
  */
-export const heights = Float64Array.from(
+export const heightSamples = Float64Array.from(
   `
   104.1 30.6 500 12  103.85 30.8 560 8  104.3 31 520 25  103.2 30.35 900 500  103.45 30.4 520 30  103.3 30.65 1500 1100  103.55 30.6 520 12
   103.45 30.98 1700 1300  103.7 30.92 600 10  103.62 31.15 1800 1400  103.78 31.04 620 12  103.75 31.3 2300 1500  103.95 31.1 600 14

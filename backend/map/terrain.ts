@@ -1,7 +1,7 @@
 /* Invents the details of the sample world: heights, bends of lines, brooks, villages and roads. All details are
    calculated from the position alone, so that neighbouring tiles and different zoom levels match. */
 import { createNoise2D } from 'simplex-noise'
-import { heights, places, PLACE_RADIUS, rivers, type Place, type Position } from './country'
+import { heightSamples, places, PLACE_RADIUS, rivers, type Place, type Position } from './country'
 
 /** A number between 0 and 1 that looks random but is always the same for the same arguments. */
 export function fixedRandom(...numbers: number[]): number {
@@ -32,12 +32,12 @@ function crossing(x: number, y: number): Land {
   let found = gridCache.get(key)
   if (!found) {
     let [height, rough, sum] = [0, 0, 0]
-    for (let n = 0; n < heights.length; n += 4) {
-      const [dx, dy] = [heights[n]! - x / GRID, heights[n + 1]! - y / GRID]
+    for (let n = 0; n < heightSamples.length; n += 4) {
+      const [dx, dy] = [heightSamples[n]! - x / GRID, heightSamples[n + 1]! - y / GRID]
       const away = 0.003 + dx * dx + dy * dy
       const weight = 1 / (away * Math.sqrt(away))
-      height += heights[n + 2]! * weight
-      rough += heights[n + 3]! * weight
+      height += heightSamples[n + 2]! * weight
+      rough += heightSamples[n + 3]! * weight
       sum += weight
     }
     gridCache.set(key, (found = [height / sum, rough / sum]))
@@ -109,7 +109,7 @@ export function withBends(course: Position[], area: Area, finest: number, bends:
   return line
 }
 
-export interface Line {
+export interface Road {
   rank: number
   course: Position[]
 }
@@ -125,11 +125,11 @@ function neighbours<T extends { at: Position }>(all: T[], longest: number): [T, 
     }),
   )
 }
-const between = (all: Place[], longest: number): Line[] =>
+const between = (all: Place[], longest: number): Road[] =>
   neighbours(all, longest).map(([a, b]) => ({ rank: Math.max(a.rank, b.rank), course: [a.at, b.at] }))
 
 /** Roads between capitals, cities, counties and towns. */
-export const highways: Line[] = [0, 1, 2, 3].flatMap((rank) =>
+export const highways: Road[] = [0, 1, 2, 3].flatMap((rank) =>
   between(
     places.filter((place) => place.rank <= rank),
     [14, 5, 1.2, 0.3][rank]!,

@@ -35,7 +35,7 @@ function area(code: string, west: number, south: number, east: number, north: nu
   }
 }
 
-export const people: Person[] = [
+export const demoUsers: Person[] = [
   {
     userId: '1200000000000000001',
     account: 'xueyuan',
@@ -151,7 +151,7 @@ const hashOf = (password: string) => {
 }
 
 export const seedAccounts = (): Account[] =>
-  people.map(({ about: _, password = demoPassword, face, ...person }) => ({
+  demoUsers.map(({ about: _, password = demoPassword, face, ...person }) => ({
     ...structuredClone(person),
     password: hashOf(password),
     tenantId: '000000',

@@ -35,7 +35,7 @@ const soilAndRock = letters('黄土 粘性土 碎石土 碎屑岩 碳酸盐岩 �
 const monitoring = '定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'
 const crackRows = letters('平行 斜列 环围 杂乱')
 
-export const dictionaries: Record<string, Entries> = {
+export const hazardDictionaries: Record<string, Entries> = {
   // ---- all kinds
   HazardType: {
     '01': '滑坡',
@@ -239,6 +239,6 @@ export const dictionaries: Record<string, Entries> = {
 
 /** The code at position `n` of a dictionary. After the last code, counting continues with the first code. */
 export function codeAt(list: string, n: number): string {
-  const codes = Object.keys(dictionaries[list])
+  const codes = Object.keys(hazardDictionaries[list])
   return codes[n % codes.length]
 }

@@ -1,6 +1,6 @@
 /* Examinations that are open for sign-up, and the examinations, certificates and results of the first demo trainee. */
 import type { CertificateRecord, Transcript } from '../../src/common/training/trainingRecords'
-import { day, dayAt, dayText } from '../clock'
+import { day, timeOnDay, dayText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
@@ -59,11 +59,11 @@ export function seedExams(store: Store, accounts: Account[]): void {
         operTypeId: c.operTypeId,
         examType: examTypeAfter(c),
         examSubject: c.examSubject,
-        examTheoryTime: dayAt(start, 9),
-        examTheoryEndTime: dayAt(start, 11),
+        examTheoryTime: timeOnDay(start, 9),
+        examTheoryEndTime: timeOnDay(start, 11),
         examTheoryAddress: '成都市安全生产考试中心 第一机房',
-        examOperTime: c.examSubject === 0 ? '' : dayAt(start + 1, 14),
-        examOperEndTime: c.examSubject === 0 ? '' : dayAt(start + 1, 17),
+        examOperTime: c.examSubject === 0 ? '' : timeOnDay(start + 1, 14),
+        examOperEndTime: c.examSubject === 0 ? '' : timeOnDay(start + 1, 17),
         examOperAddress: c.examSubject === 0 ? '' : '成都市安全生产考试中心 实操考场B',
         auditstatus,
         auditReason: auditstatus === 3 ? '照片不清晰，请重新提交' : '',

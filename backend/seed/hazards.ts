@@ -1,8 +1,8 @@
 /* Hazard points with their survey records, survey projects, tasks and checks. Every start creates the same records. */
 import { areaOf, areasBelow } from '../families/regions'
-import { kinds } from '../kinds'
+import { hazardKinds } from '../kinds'
 import type { Rec, Store } from '../store'
-import { people } from './accounts'
+import { demoUsers } from './accounts'
 import { codeAt } from './dictionaries'
 import { hazardCounties } from './places'
 import { sampleSurveyFields } from './records'
@@ -36,7 +36,12 @@ const names = [
 ]
 
 /** Fields that the survey records of all kinds have in common. */
-function common(n: number, place: (typeof hazardCounties)[number], within: number, kind: (typeof kinds)[number]): Rec {
+function common(
+  n: number,
+  place: (typeof hazardCounties)[number],
+  within: number,
+  kind: (typeof hazardKinds)[number],
+): Rec {
   const county = areaOf(place.code)!
   const city = areaOf(county.parent)!
   const province = areaOf(city.parent)!
@@ -104,7 +109,7 @@ export function listRowOf(survey: Rec, kindName: string): Rec {
 }
 
 export function seedHazards(store: Store): void {
-  const surveyor = people.find((p) => p.account === 'diaocha')!
+  const surveyor = demoUsers.find((p) => p.account === 'diaocha')!
   const projects = Object.entries(surveyProjectTypes).flatMap(([type, name], t) =>
     ['都江堰市', '龙门山片区'].map((area, i) => ({
       id: guid('project', t * 2 + i + 1),
@@ -118,7 +123,7 @@ export function seedHazards(store: Store): void {
   const serials = new Map<string, number>()
   for (const place of hazardCounties)
     for (let within = 0; within < place.points; within++, n++) {
-      const kind = kinds[n % 3 ? n % kinds.length : 0]
+      const kind = hazardKinds[n % 3 ? n % hazardKinds.length : 0]
       const prefix = place.code + kind.code
       serials.set(prefix, (serials.get(prefix) ?? 0) + 1)
       const UNIFIEDCODE = prefix + String(serials.get(prefix)).padStart(4, '0')

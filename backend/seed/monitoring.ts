@@ -1,6 +1,6 @@
 /* Records for the maps: reported disasters and dangers, rain stations, monitoring points with their devices, rescue
    teams, experts and supplies. Most of them are near hazard points, and a few have no valid position. */
-import { dayText, hour, timeOf, timeText } from '../clock'
+import { dayText, hour, parseTime, timeText } from '../clock'
 import { areaOf } from '../families/regions'
 import type { Rec, Store } from '../store'
 import { hazardCounties } from './places'
@@ -202,7 +202,7 @@ const rainOf = (station: string, date: string) => {
 }
 
 /** Readings of a rain station, one for each day, oldest first. Before 8 o'clock there is no reading for today. */
-export function rainReadings(station: Rec, from = '', to = '9999'): Rec[] {
+export function stationRainReadings(station: Rec, from = '', to = '9999'): Rec[] {
   const latest = timeText().slice(11) < '08:00:00' ? 1 : 0
   return Array.from({ length: station.days }, (_, n) => dayText(-(station.days - 1 - n + latest) * day))
     .filter((date) => date >= from.slice(0, 10) && date <= to)
@@ -213,7 +213,8 @@ export function rainReadings(station: Rec, from = '', to = '9999'): Rec[] {
     }))
 }
 
-export function dailyRain(code: string, start: number, end: number): Rec[] {
+/** Rain of each day, with the total since `start`. */
+export function dailyRainWithTotal(code: string, start: number, end: number): Rec[] {
   let Total = 0
   const rows: Rec[] = []
   for (let time = start; time <= Math.min(end, Date.now()); time += day) {
@@ -251,4 +252,4 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
 }
 
 /** End of the day that contains `time`, in China's time. */
-export const endOfDay = (time: number) => timeOf(`${dayText(time - Date.now())} 23:59:59`)
+export const endOfDay = (time: number) => parseTime(`${dayText(time - Date.now())} 23:59:59`)

@@ -1,7 +1,7 @@
 /* Fields of survey records that depend on the hazard kind, written as 'FIELD=value; FIELD=value'. The lists are
    complete: they contain even the fields that are empty. */
 import type { Rec } from '../store'
-import { dictionaries, codeAt } from './dictionaries'
+import { hazardDictionaries, codeAt } from './dictionaries'
 
 const record = (text: string): Rec =>
   Object.fromEntries(
@@ -20,7 +20,7 @@ const landslide = (n: number): Rec => ({
   SCALELEVEL: codeAt('PREDICTIVESCALELEVEL', n),
   ALTTOP: String(1180 + n),
   ALTBOTOM: String(1040 + n),
-  ZHDADDREASON: n % 3 ? Object.values(dictionaries.XCDYY)[0] : '',
+  ZHDADDREASON: n % 3 ? Object.values(hazardDictionaries.XCDYY)[0] : '',
   LITHOLOGY: '粉质粘土夹碎石',
   STRATIGRAPHICTIME: 'Q4',
   STRATUMDIRECTION: String(100 + n),
@@ -286,7 +286,7 @@ const exposed = record(`
   ISQCQF=A;
 `)
 /** Fields of risk surveys, by the name of the kind in table names. */
-export const riskSurveys: Record<string, Rec> = {
+export const riskSurveyFields: Record<string, Rec> = {
   AVALANCHE: {
     ...exposed,
     ...record(`
@@ -384,7 +384,7 @@ export const writeOffFields = record(`
   XHSJ=2024-05-06 10:11:12; BZ=同意核销; FILLTABLEPEOPLE=何敏; FILLTABLEUNIT=都江堰市自然资源局; VERIFYPEOPLE=周伟;
   FILLTABLEDATE=2024-04-28 09:30:00; ZRZTQK=; ZHDXZ=;
 `)
-export const quickReport = record(`
+export const quickReportFields = record(`
   TBDW=都江堰市自然资源局; TBSJ=2024-07-02 08:20:00; ZXQLX=A; QPLX=A; FACTORS=A; OCCURTIME=2024-07-02 05:40:00;
   SZSCALE=小型; SZDX=C; SZDXXQ=民房两间; SZRS=5; ECOLOSSES=8; DEATH=0; MISS=0; INJURE=1; DAMAGE=2; COLLAPSE_D=0;
   COLLAPSE_J=0; SCALE=小型; WXDX=C; WXHS=3; CLRS=12; CLHS=3; SFCGBR=A; SJSWRS=4; SJSWHS=1; AVOIDECOLOSSES=60;

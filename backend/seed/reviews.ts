@@ -1,5 +1,5 @@
 /* Declarations from different data sources, with their approvals. They fill several pages of a list. */
-import { kinds } from '../kinds'
+import { hazardKinds } from '../kinds'
 import type { Rec, Store } from '../store'
 
 interface Step {
@@ -54,7 +54,7 @@ export const EARLIER_SURVEYS_TABLE = 'SURVEY_BEFORE'
 
 export function seedReviews(store: Store): void {
   reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
-    const { table } = kinds.find(({ name }) => name === kind)!
+    const { table } = hazardKinds.find(({ name }) => name === kind)!
     const point = store.rows(`DCXM_${table}`)[at]!
     const key = (what: string) => `${what}-0000-4000-8000-${String(n + 1).padStart(12, '0')}`
     const day = `2024-10-${String(n + 1).padStart(2, '0')}`

@@ -1,8 +1,8 @@
 /* Notices, training organisations with their classes and courses, and the trainings of the first demo trainee. */
-import { day, dayAt, dayText, hour, minute, wholeMinuteText, timeOf, timeText } from '../clock'
+import { day, timeOnDay, dayText, hour, minute, wholeMinuteText, parseTime, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
-import { worktypes } from './worktypes'
+import { createWorktypes } from './worktypes'
 
 const cities: [code: string, name: string, longitude: number, latitude: number][] = [
   ['5101', '成都市', 104.0657, 30.6594],
@@ -45,8 +45,8 @@ function notices(): Rec[] {
       category,
       title,
       source: '安全生产考试中心',
-      updateTime: dayAt(-n * 3 - 1, 10),
-      releaseTime: dayAt(-n * 3 - 1, 9.5),
+      updateTime: timeOnDay(-n * 3 - 1, 10),
+      releaseTime: timeOnDay(-n * 3 - 1, 9.5),
       content: noticeBody(title),
     }
   }
@@ -106,7 +106,7 @@ function organs(types: Rec[]): { organs: Rec[]; classes: Rec[] } {
   return { organs: rows, classes }
 }
 
-const after = (start: string, hours: number) => timeText(timeOf(start) + hours * hour - Date.now())
+const after = (start: string, hours: number) => timeText(parseTime(start) + hours * hour - Date.now())
 
 /**
  * Courses and theory classes of the demo trainee. Some are under way, so that the trainee can clock in. Others are
@@ -143,27 +143,27 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
   return {
     practical: [
       practical(1, '低压电工安全用具使用', wholeMinuteText(-20 * minute)),
-      practical(2, '导线连接与绝缘恢复', dayAt(2, 9)),
-      practical(3, '触电急救与心肺复苏', dayAt(-6, 14)),
-      practical(4, '电动机控制线路接线', dayAt(3, 9)),
-      practical(5, '作业现场隐患排查', dayAt(4, 14), 19),
-      practical(6, '灭火器的选择和使用', dayAt(5, 9), 20),
+      practical(2, '导线连接与绝缘恢复', timeOnDay(2, 9)),
+      practical(3, '触电急救与心肺复苏', timeOnDay(-6, 14)),
+      practical(4, '电动机控制线路接线', timeOnDay(3, 9)),
+      practical(5, '作业现场隐患排查', timeOnDay(4, 14), 19),
+      practical(6, '灭火器的选择和使用', timeOnDay(5, 9), 20),
       ...Array.from({ length: 9 }, (_, n) =>
-        practical(7 + n, `综合接线练习（${n + 1}）`, dayAt(6 + n, n % 2 ? 9 : 14)),
+        practical(7 + n, `综合接线练习（${n + 1}）`, timeOnDay(6 + n, n % 2 ? 9 : 14)),
       ),
     ],
     theory: [
-      theory(1, '安全生产法律法规', dayAt(-5, 9)),
+      theory(1, '安全生产法律法规', timeOnDay(-5, 9)),
       theory(2, '电工基础知识', wholeMinuteText(-15 * minute)),
       theory(3, '触电事故与急救', wholeMinuteText(20 * minute)),
-      theory(4, '防雷与防静电', dayAt(3, 14)),
+      theory(4, '防雷与防静电', timeOnDay(3, 14)),
     ],
   }
 }
 
 export function seedTraining(store: Store, accounts: Account[]): void {
   const fill = (table: string, rows: Rec[]) => store.rows(table).push(...rows)
-  const types = worktypes()
+  const types = createWorktypes()
   const { organs: organRows, classes } = organs(types)
   fill('notice', notices())
   fill('worktype', types)
@@ -184,7 +184,7 @@ export function seedTraining(store: Store, accounts: Account[]): void {
     userId,
     trainTypeId: c.trainTypeId,
     status,
-    signupTime: dayAt(-n * 9, 15.5),
+    signupTime: timeOnDay(-n * 9, 15.5),
     pf: '',
   })
   fill('trainSignup', [
@@ -201,6 +201,8 @@ export function seedTraining(store: Store, accounts: Account[]): void {
     clockInTime,
     clockInAddress: clockInTime && organRows[0].address,
   })
-  fill('booking', [booking(1), booking(2), booking(3, dayAt(-6, 13.5))])
-  fill('theoryClockIn', [{ id: 'theory-1', userId, clockInTime: dayAt(-5, 8.5), clockInAddress: organRows[0].address }])
+  fill('booking', [booking(1), booking(2), booking(3, timeOnDay(-6, 13.5))])
+  fill('theoryClockIn', [
+    { id: 'theory-1', userId, clockInTime: timeOnDay(-5, 8.5), clockInAddress: organRows[0].address },
+  ])
 }

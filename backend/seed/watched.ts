@@ -2,11 +2,11 @@
    documents and equipment. */
 import { day, dayText, hour, timeText } from '../clock'
 import type { Rec, Store } from '../store'
-import { people } from './accounts'
+import { demoUsers } from './accounts'
 import { fixedRandom } from './monitoring'
 
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
-const watcher = people.find((p) => p.account === 'diaocha')!
+const watcher = demoUsers.find((p) => p.account === 'diaocha')!
 const by = { UPLOADID: watcher.userId, UPLOADNAME: watcher.name }
 const round = (value: number) => Number(value.toFixed(1))
 

@@ -21,7 +21,7 @@ const tree: Record<string, Record<string, string[]>> = {
   },
 }
 
-export function worktypes(): Rec[] {
+export function createWorktypes(): Rec[] {
   const rows: Rec[] = []
   const add = (name: string, category: number, parentId: string) => {
     const id = `${parentId || 'wt'}-${rows.filter((r) => r.parentId === parentId).length + 1}`

@@ -1,7 +1,7 @@
 import type { Row } from '../../src/platform/types'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
-import { shared } from '../../backend/settings'
+import { settings } from '../../backend/settings'
 import type { GroundPages } from '../fixture'
 import { median, type Measure } from './bench'
 
@@ -10,7 +10,7 @@ declare const t: { pages: GroundPages }
 /** Measures how fast the longest records open: about 170 rows on one page. */
 const views: Measure = async ({ server, open, report }) => {
   const { page } = await open()
-  const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)
+  const session = await openSession(server.origin, 'diaocha', demoPassword, settings.XYD)
   await page.addInitScript((session) => {
     for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
   }, session)

@@ -3,7 +3,7 @@ import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { setUpLocalTables } from '@/localTables'
 import { apiRequest } from '@/common/script/request'
-import { installMembers } from '@/members'
+import { installTemplateServices } from '@/templateServices'
 import { pageTable } from '@/pages'
 import { pages, startPages } from '@/platform/pages'
 import '@/theme.css'
@@ -24,6 +24,6 @@ startPages({
   load: async (route) => (await files[`/src/${route}.vue`]?.())?.default ?? host,
 })
 const app = createApp(App)
-installMembers(app)
+installTemplateServices(app)
 setUpLocalTables(app)
 app.mount('#app')

@@ -2,7 +2,7 @@
 import { createApp } from 'vue'
 import App from '@/App.vue'
 import { apiRequest } from '@/common/script/request'
-import { installMembers } from '@/members'
+import { installTemplateServices } from '@/templateServices'
 import { pageTable } from '@/pages'
 import { startPages } from '@/platform/pages'
 import '@/theme.css'
@@ -13,5 +13,5 @@ document.head.append(Object.assign(document.createElement('base'), { href: new U
 apiRequest.initRequest()
 startPages({ table: [['host', '审批详情'], ...pageTable], load: async () => host })
 const app = createApp(App)
-installMembers(app)
+installTemplateServices(app)
 app.mount('#app')

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { dictionaries } from '../../../backend/seed/dictionaries'
+import { hazardDictionaries } from '../../../backend/seed/dictionaries'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { allRows, fieldsOf, withFoldedRows, type FormRow } from '@/record/form/table'
 import { type SurveyTable } from '../survey/table'
@@ -12,7 +12,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
 
   test('every dictionary that the survey form uses exists in the stand-in back-end', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))
-    expect(named.filter((name) => !dictionaries[name])).toEqual([])
+    expect(named.filter((name) => !hazardDictionaries[name])).toEqual([])
   })
 
   test('every field that a survey form validates or fills from another form has a row in the survey form', () => {

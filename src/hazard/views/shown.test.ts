@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { dictionaries } from '../../../backend/seed/dictionaries'
+import { hazardDictionaries } from '../../../backend/seed/dictionaries'
 import { storeDictionaries } from '@/common/script/dictionary'
 import {
   allRows,
@@ -16,7 +16,7 @@ import type { SurveyTable } from '../survey/table'
 import type { SurveyView } from '../view/surveyViewStore'
 import { allDeformationSignRows } from '../view/surveyRows'
 
-storeDictionaries({ Result: dictionaries })
+storeDictionaries({ Result: hazardDictionaries })
 
 const tablesOf = <T extends object>(files: Record<string, Record<string, unknown>>) =>
   Object.values(files)

@@ -7,7 +7,7 @@ import { bus } from './platform/bus'
 import { device } from './platform/device'
 
 /** Services that every template can use under these names. Scripts import them from their modules instead. */
-const members = {
+const templateServices = {
   $md5: md5,
   $store: { userLog },
   $recorderManager: { start: device.record },
@@ -15,13 +15,13 @@ const members = {
   $util: util,
   $http: apiRequest.http,
 }
-type Members = typeof members
+type TemplateServices = typeof templateServices
 
-export function installMembers(app: App): void {
-  Object.assign(app.config.globalProperties, members)
+export function installTemplateServices(app: App): void {
+  Object.assign(app.config.globalProperties, templateServices)
 }
 
 declare module 'vue' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type
-  interface ComponentCustomProperties extends Members {}
+  interface ComponentCustomProperties extends TemplateServices {}
 }
