@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type LaunchOptions, type Page } from '@playwright/test'
 
-export interface Phone {
+export interface KillablePhone {
   /** Starts the browser with the profile of the previous start, so that its stored data are still there. */
   start(): Promise<Page>
   /** Kills all processes of the browser together. */
@@ -14,7 +14,7 @@ export interface Phone {
   end(): Promise<void>
 }
 
-export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
+export function createKillablePhone({ executablePath, args = [] }: LaunchOptions): KillablePhone {
   const profile = mkdtempSync(join(tmpdir(), 'phone-'))
   const portFile = join(profile, 'DevToolsActivePort')
   let running: { pid: number; gone: Promise<unknown> } | undefined

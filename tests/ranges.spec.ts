@@ -12,11 +12,11 @@ import { demoPassword } from '../backend/seed/accounts'
 import { settings } from '../backend/settings'
 import { expect, hears, test as base, type App } from './fixture'
 import { keptValues, localRows } from './forms'
-import { makePhone, type Phone } from './killablePhone'
+import { createKillablePhone, type KillablePhone } from './killablePhone'
 
-const test = base.extend<{ phone: Phone }>({
+const test = base.extend<{ phone: KillablePhone }>({
   phone: async ({ launchOptions }, use) => {
-    const phone = makePhone(launchOptions)
+    const phone = createKillablePhone(launchOptions)
     await use(phone)
     await phone.end()
   },

@@ -3,6 +3,7 @@ import type { Examine } from '@/common/training/trainingRecords'
 import { readServerTime } from '@/core/dates'
 import { isOneOf } from '@/training/parts/codeNames'
 
+/** `entrust`: let the training organisation pay. `takeBack`: pay oneself after all. `card`: save the admission card. */
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
 
 /** Whether the examination has a practical part. */

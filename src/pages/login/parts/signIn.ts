@@ -52,8 +52,8 @@ export function useSignInPage() {
   page.expose({ FaceMessage: toastAtCentre })
   void afterPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => toastAtBottom(message ?? '') }))
   return {
-    low: toastAtBottom,
-    middle: toastAtCentre,
+    toastAtBottom,
+    toastAtCentre,
     unanswered,
     /** Runs a sign-in with a loading indicator. If the storage of the phone is full, shows a message. */
     async runSignIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {

@@ -17,20 +17,20 @@ const HEADER = 45
 
 /** Search around a disaster report: the list, its markers, and the circle on the map. */
 export function useNearby(host: Page) {
-  const centre = shallowRef<Row>()
+  const report = shallowRef<Row>()
   const selected = ref(-1)
   /** The record whose marker the user tapped: the list scrolls to its card. */
-  const pointed = shallowRef<{ index: number }>()
+  const tappedMarker = shallowRef<{ index: number }>()
   const list = createPagedList<{ kind: number; radius: number }, Row>(
     {
       ...MAP_PAGING,
       async load({ page, filter: { kind, radius } }) {
         const { restartCount } = list
-        const [x, y] = recordPosition(centre.value)!
+        const [x, y] = recordPosition(report.value)!
         const { kind: recordKind } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES_PER_DEGREE, x, y, recordKind)
         if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
-        if (restartCount === list.restartCount && centre.value) host.toast('查询失败')
+        if (restartCount === list.restartCount && report.value) host.toast('查询失败')
         return undefined
       },
     },
@@ -43,9 +43,9 @@ export function useNearby(host: Page) {
     void list.restart()
   }
   return {
-    centre,
+    report,
     selected,
-    pointed,
+    tappedMarker,
     list,
     kind,
     markers: computed(() =>
@@ -57,7 +57,7 @@ export function useNearby(host: Page) {
       })),
     ),
     circles: computed((): Circle[] => {
-      const at = recordPosition(centre.value)
+      const at = recordPosition(report.value)
       if (!at) return []
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
@@ -65,8 +65,8 @@ export function useNearby(host: Page) {
     /**
      * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
      */
-    view(): Centre {
-      const [longitude, latitude] = recordPosition(centre.value)!
+    viewOfCircle(): Centre {
+      const [longitude, latitude] = recordPosition(report.value)!
       const { width, height } = windowInfo
       const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)
       const lower = (height * 0.4 - HEADER) / 2
@@ -76,8 +76,8 @@ export function useNearby(host: Page) {
         scale: Math.log2((360 * width) / 256 / across),
       }
     },
-    open(around: Row) {
-      centre.value = around
+    open(newReport: Row) {
+      report.value = newReport
       list.filter.kind = 0
       reload()
     },
@@ -85,10 +85,10 @@ export function useNearby(host: Page) {
       Object.assign(list.filter, change)
       reload()
     },
-    point(index: number) {
+    selectMarker(index: number) {
       selected.value = index
-      pointed.value = { index }
+      tappedMarker.value = { index }
     },
-    close: () => void (centre.value = undefined),
+    close: () => void (report.value = undefined),
   }
 }

@@ -27,12 +27,12 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
    * Lines of the track on the map. `undefined`: there is no track, and the map shows the boundary of the user's region.
    */
   const lines = shallowRef<Line[]>()
-  const marks = shallowRef<Marker[]>([])
+  const markers = shallowRef<Marker[]>([])
   /** Code of the point whose track box is open. '': none. */
-  const box = ref('')
+  const boxPointCode = ref('')
   const endAddress = ref('')
   /** Code of the point that the current recording belongs to, whichever point is open. */
-  const subject = ref('')
+  const recordedPointCode = ref('')
 
   let current: Track | undefined
   const recorder = createTrackRecorder({
@@ -43,7 +43,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       current = track
       if (track.points.length > 1) return
       lines.value = []
-      marks.value = [trackStartMarker(at)]
+      markers.value = [trackStartMarker(at)]
       onStart(at)
     },
     onGap: (ms) => page.toast(`有${gapDurationText(ms)}没有收到定位，轨迹继续记录`),
@@ -68,27 +68,27 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     if (saved) recorder.sent(track)
     return saved
   }
-  async function sendAgain(track: Track): Promise<boolean> {
+  async function sendUnlessUploaded(track: Track): Promise<boolean> {
     const stored = readPage(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
     if (!stored?.rows) return false
     return isTrackUploaded(stored.rows, recordOf(track)) || send(track)
   }
-  const offer = () => offerPendingTracks(recorder, page, sendAgain)
+  const offerToUpload = () => offerPendingTracks(recorder, page, sendUnlessUploaded)
 
   let latestRequest = 0
   return {
     state: recorder.state,
     lines,
-    marks,
-    box,
-    subject,
+    markers,
+    boxPointCode,
+    recordedPointCode,
     startAddress,
     endAddress,
-    offer,
+    offerToUpload,
 
     start(pointCode: string) {
       if (recorder.state.recording) return page.toast('正在记录轨迹')
-      subject.value = pointCode
+      recordedPointCode.value = pointCode
       current = undefined
       latestRequest++
       recorder.start(pointCode)
@@ -100,10 +100,10 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       endAddress.value = track.endAddress
       const last = track.points.at(-1)
       if (!last) return page.toast('轨迹记录失败！')
-      marks.value = [...marks.value, trackEndMarker(last)]
+      markers.value = [...markers.value, trackEndMarker(last)]
       const saved = await send(track)
       page.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
-      if (!saved && page.ref.alive) void offer()
+      if (!saved && page.ref.alive) void offerToUpload()
     },
 
     /** Draws the newest track of a point, if it has one. */
@@ -113,12 +113,12 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       if (request !== latestRequest) return
       const points = parseTrackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
-      marks.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
+      markers.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
     },
     /** Removes the track from the map when other records are shown. The line of a running recording stays. */
     clear() {
       latestRequest++
-      marks.value = []
+      markers.value = []
       if (!recorder.state.recording) lines.value = undefined
     },
   }

@@ -12,13 +12,14 @@ import type { PositionFix } from '@/platform/types'
 const MAX_METRES = 4000
 
 type Site = Pick<ClockInRecord, 'name' | 'address' | 'longitude' | 'latitude' | 'startTime' | 'endTime'>
-type Answer = Promise<ApiResult | undefined>
+type Reply = Promise<ApiResult | undefined>
 
+/** What the clock-in page shows, and the request of the next clock-in. */
 export interface ClockIn {
   site: Site
   /** All clock-ins of the record, in order. The `time` of a clock-in is empty until the user makes it. */
   steps: { name: string; time: string }[]
-  send(at: PositionFix): Answer
+  send(at: PositionFix): Reply
 }
 
 /** Reason to refuse a clock-in before the phone is located. `undefined`: none. */
@@ -36,16 +37,16 @@ export function refusalByDistance(site: Site, at: PositionFix | undefined): stri
   return metres > MAX_METRES ? '请在4km范围内打卡!' : undefined
 }
 
-const ofClass = (
+const clockInOfClass = (
   r: ClockInRecord,
-  send: (rec: { clockInAddress: string; operReserveId: string }) => Answer,
+  send: (rec: { clockInAddress: string; operReserveId: string }) => Reply,
 ): ClockIn => ({
   site: r,
   steps: [{ name: '签到', time: r.clockInTime }],
   send: (at) => send({ clockInAddress: addressOrCoordinates(at), operReserveId: r.operReserveId }),
 })
 
-const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
+const clockInOfExaminer = (r: ArrangeExaminer): ClockIn => ({
   site: r,
   steps: [
     { name: '签到', time: r.startClockInTime },
@@ -67,12 +68,12 @@ const toClockIn = <T extends object>(found: T | NoRecordResult | undefined, make
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecordResult | undefined> {
   const credentials = session.trainingCredentials()
   if (kind === 'examiner')
-    return toClockIn(recordFromTrainingReply(await mainHome.arrangeexaminerDetail(credentials, id)), ofExaminer)
+    return toClockIn(recordFromTrainingReply(await mainHome.arrangeexaminerDetail(credentials, id)), clockInOfExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
   return toClockIn(recordFromTrainingReply(await read(credentials, id)), (found) =>
-    ofClass(found, (rec) => send(session.trainingCredentials(), rec)),
+    clockInOfClass(found, (rec) => send(session.trainingCredentials(), rec)),
   )
 }

@@ -52,7 +52,7 @@ export interface UnsentInput {
    * Notes whether the keyboard is composing a Chinese word. Until the word is complete, the code must not change the
    * input.
    */
-  setComposing(now: boolean): void
+  setComposing(isComposing: boolean): void
   /**
    * Time of the oldest message that may have reached the service, although it got no response. `undefined`: there is
    * none.
@@ -63,7 +63,7 @@ export interface UnsentInput {
   storeNow(): Promise<void>
 }
 
-function open(storageKey: string): UnsentInput {
+function createUnsentInput(storageKey: string): UnsentInput {
   const text = ref('')
   const pictures = reactive<PendingPicture[]>([])
   let tried: SentText | undefined
@@ -83,7 +83,7 @@ function open(storageKey: string): UnsentInput {
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
     }
     isRead = true
-    settle()
+    removeArrived()
     writer.scheduleWrite()
   })
   async function storeNow() {
@@ -96,8 +96,8 @@ function open(storageKey: string): UnsentInput {
     // `sync`: the user may clear the input and type the same text again before an ordinary watcher runs.
     watch(text, noteChange, { flush: 'sync' })
   })
-  function noteChange(now: string) {
-    if (!tried || now.startsWith(tried.text)) return
+  function noteChange(newText: string) {
+    if (!tried || newText.startsWith(tried.text)) return
     // Forget the attempt only if its message has arrived. Otherwise the user may send the same text again, as a retry.
     tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
   }
@@ -112,7 +112,7 @@ function open(storageKey: string): UnsentInput {
    */
   const arrivedKeys = new Set<string>()
   let composing = false
-  function settle() {
+  function removeArrived() {
     for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) dropPicture(picture)
     if (!tried || !arrivedKeys.has(tried.key)) return
     const { text: sent, lost, anew } = tried
@@ -139,11 +139,11 @@ function open(storageKey: string): UnsentInput {
     },
     noteArrived(messages) {
       for (const { key } of messages) if (key) arrivedKeys.add(key)
-      settle()
+      removeArrived()
     },
-    setComposing(now) {
-      composing = now
-      settle()
+    setComposing(isComposing) {
+      composing = isComposing
+      removeArrived()
     },
     dropPicture,
     storeNow,
@@ -157,6 +157,6 @@ function open(storageKey: string): UnsentInput {
 const inputsByKey = new Map<string, UnsentInput>()
 export function unsentInputOf(group: string): UnsentInput {
   const storageKey = `chat:${session.userId()}:${group}`
-  if (!inputsByKey.has(storageKey)) inputsByKey.set(storageKey, open(storageKey))
+  if (!inputsByKey.has(storageKey)) inputsByKey.set(storageKey, createUnsentInput(storageKey))
   return inputsByKey.get(storageKey)!
 }

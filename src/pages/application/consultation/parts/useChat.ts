@@ -40,13 +40,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
       return
     }
     const { list: messages, next, complete } = newest.data
-    const joined = mergeNewest(list.value, messages)
-    if (joined.gap) {
+    const merged = mergeNewest(list.value, messages)
+    if (merged.gap) {
       nextPage = next
       earlier.value = complete ? 'end' : 'more'
     }
-    const hasNewMessages = joined.gap || unknownMessages(list.value, messages).length
-    list.value = joined.list
+    const hasNewMessages = merged.gap || unknownMessages(list.value, messages).length
+    list.value = merged.list
     state.value = 'ready'
     if (hasNewMessages) toEnd()
     void findArrived(newest.data)
@@ -126,7 +126,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   const latestTime = () => list.value.at(-1)?.time ?? Date.now() / 1000
 
   const sending = ref(false)
-  async function say() {
+  async function sendTypedText() {
     if (sending.value) return
     unsent.setComposing(false)
     const message = text.value
@@ -145,7 +145,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     unsent.noteArrived([{ ...sent.data, key }])
   }
 
-  async function send(picture: PendingPicture) {
+  async function sendPending(picture: PendingPicture) {
     picture.state = 'sending'
     const file = { ...picture, type: '', size: 0 }
     const sent = await callMessaging((client) => client.sendPicture(group, file, picture.key))
@@ -169,7 +169,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     toEnd()
     const picture = pictures.at(-1)!
     await unsent.storeNow()
-    await send(picture)
+    await sendPending(picture)
   }
 
   return {
@@ -180,12 +180,12 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     load,
     loadEarlier,
     text,
-    composes: unsent.setComposing,
+    setComposing: unsent.setComposing,
     pictures,
     sending,
-    say,
+    sendTypedText,
     sendPicture,
-    again: (picture: PendingPicture) => void (picture.state === 'failed' && maySend() && send(picture)),
-    drop: unsent.dropPicture,
+    retryPicture: (picture: PendingPicture) => void (picture.state === 'failed' && maySend() && sendPending(picture)),
+    dropPicture: unsent.dropPicture,
   }
 }

@@ -41,7 +41,7 @@ export const answerForm: FormTable = {
 }
 
 /** Store for a new question or answer of the message board. The phone generates the key of the new record. */
-const store = (
+const createBoardStore = (
   draftKey: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
@@ -53,7 +53,7 @@ const store = (
   save: async (record) => outcomeOf(await send(record as never)),
   find,
 })
-export const questionStore = store(
+export const questionStore = createBoardStore(
   'question:new',
   () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...currentAuthor() }),
   feedbackApi.saveboard,
@@ -66,7 +66,7 @@ export const questionStore = store(
     ),
 )
 export const answerStore = (PEOBLEMGUID: string) =>
-  store(
+  createBoardStore(
     `answer:${PEOBLEMGUID}`,
     () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...currentAuthor() }),
     feedbackApi.saveanswer,

@@ -37,10 +37,10 @@ export interface CrackRow {
 export const codeField = ({ id }: CrackRow) => `code.${id}`
 export const positionField = ({ id }: CrackRow) => `place.${id}`
 export const widthField = ({ id }: CrackRow) => `width.${id}`
-const KEY = 'key.'
+const KEY_PREFIX = 'key.'
 /** Returns the key of the crack on the server. `undefined`: the server does not have the crack yet. */
 export const serverKeyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
-  MONITORGUID ?? record[KEY + id]
+  MONITORGUID ?? record[KEY_PREFIX + id]
 
 /** Reads all cracks of the point. `undefined`: the cracks could not be read. */
 async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
@@ -99,7 +99,7 @@ export async function loadCrackFields(
   // Keys of the cracks that this form has registered, even if the user has removed a crack from the form again.
   const registeredKeys = [
     ...arrived,
-    ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : [])),
+    ...Object.keys(record).flatMap((field) => (field.startsWith(KEY_PREFIX) ? [record[field]] : [])),
   ]
   const otherCracks = found.filter(({ GUID }) => !registeredKeys.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
@@ -134,7 +134,11 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
 type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 
 /** Registers the new cracks of a watched point one after the other, each only once. `undefined`: success. */
-async function register(record: Row, { step, setFields }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
+async function registerCracks(
+  record: Row,
+  { step, setFields }: SaveContext,
+  isOwn: IsOwn,
+): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
   const colleaguesCracks = new Set<string>()
@@ -149,7 +153,7 @@ async function register(record: Row, { step, setFields }: SaveContext, isOwn: Is
     /** Copies the key, code and position of the crack on the server into the form. Returns the key. */
     function setStored({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
       const fields = {
-        [KEY + crack.id]: GUID,
+        [KEY_PREFIX + crack.id]: GUID,
         [codeField(crack)]: MONITORPOINTCODE,
         [positionField(crack)]: MONITORTYPE,
       }
@@ -224,9 +228,9 @@ export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row 
  */
 export const registerCracksFirst =
   (send: SendPatrol, isOwn: IsOwn): SendPatrol =>
-  async (typed, saving) => {
-    const record = { ...typed }
-    const outcome = (await register(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
+  async (input, saving) => {
+    const record = { ...input }
+    const outcome = (await registerCracks(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
     if (outcome.ok || outcome.noResponse || outcome.withoutPrefix) return outcome
     const latestFields = await loadCrackFields(record.UNIFIEDCODE, record)
     if (!latestFields) return outcome

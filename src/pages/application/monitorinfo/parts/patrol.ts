@@ -44,7 +44,7 @@ export const saveMessages: SaveMessages = {
  * Returns an error message if the user is too far from the point, or can't be located. Only the longitude is compared.
  * `undefined`: the user is close enough, or there is no limit.
  */
-async function tooFar(longitude: unknown): Promise<string | undefined> {
+async function findDistanceError(longitude: unknown): Promise<string | undefined> {
   if (dictionary.name('isOpenDZWL', 'isOpen') !== '1') return undefined
   const limit = dictionary.name('DZWLDistance', 'distance')
   const point = readDegrees(longitude, 180)
@@ -64,7 +64,11 @@ export const createPatrolSender =
     return outcomeOf(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
   }
 
-export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: SendPatrol): FormStore {
+export function newPatrolStore(
+  query: Query,
+  readInitialFields: (point: Row) => Row | Promise<Row>,
+  send: SendPatrol,
+): FormStore {
   const point = fromPoint(query)
   return {
     draftKey: `watched:${point.UNIFIEDCODE || 'new'}`,
@@ -73,12 +77,15 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
     earlierDraftKeys: point.UNIFIEDCODE ? ['watched:new'] : [],
     ownsEarlierDraft: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
     appendOnly: 'many',
-    open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
-    async save(typed, saving) {
-      const distanceError = await tooFar(typed.LONGITUDE)
+    open: async () => ({
+      record: { ...point, MONITORTIME: timeText(), ...(await readInitialFields(point)) },
+      isNew: true,
+    }),
+    async save(input, saving) {
+      const distanceError = await findDistanceError(input.LONGITUDE)
       if (distanceError) return stoppedOutcome(distanceError)
       const author = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
-      return send({ ...typed, GUID: '', ...author }, saving)
+      return send({ ...input, GUID: '', ...author }, saving)
     },
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
       findKeyInPages(

@@ -98,7 +98,7 @@ const FIELDS = [
  * Reads the fields that the report copies from its point. The form opens before they are loaded, so that the user can
  * report a danger at once.
  */
-async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
+async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
@@ -144,5 +144,5 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
         ),
       )
     },
-    late: () => pointOf(UNIFIEDCODE),
+    readLateFields: () => readPointFields(UNIFIEDCODE),
   })

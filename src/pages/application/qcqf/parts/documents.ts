@@ -201,7 +201,7 @@ const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
  */
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
-type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
+type Reply = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
 export type PointDocuments = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
 /**
@@ -210,36 +210,36 @@ export type PointDocuments = { [name in 'basic' | 'plan' | 'work']: Row | null }
  */
 export async function readDocuments(
   code: string,
-  responses: Answer[] = [],
+  responses: Reply[] = [],
 ): Promise<PointDocuments | { refused: string } | undefined> {
   const calls = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
-  const answers = await Promise.all(calls.map((ask, n) => responses[n] ?? ask(hazardToken(), code)))
+  const replies = await Promise.all(calls.map((ask, n) => responses[n] ?? ask(hazardToken(), code)))
   // All three responses are needed: a document that was not read would be overwritten with an empty one.
-  const isWhole = answers.every(Boolean)
-  responses.splice(0, responses.length, ...(isWhole ? [] : answers))
+  const isWhole = replies.every(Boolean)
+  responses.splice(0, responses.length, ...(isWhole ? [] : replies))
   if (!isWhole) return undefined
-  const refusal = answers.find((answer) => !answer!.Success)
+  const refusal = replies.find((reply) => !reply!.Success)
   if (refusal) return { refused: refusalText(refusal) }
-  const [basic = null, plan = null, work = null] = answers.map((answer) => answer!.Result)
+  const [basic = null, plan = null, work = null] = replies.map((reply) => reply!.Result)
   return { basic, plan, work }
 }
-const inForm = ({ basic, plan, work }: PointDocuments): Row => {
+const toFormRecord = ({ basic, plan, work }: PointDocuments): Row => {
   const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
   return combineRecords({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
 /** Returns whether the user fills in the field. All other fields are set when the user chooses a point. */
 export const isUserField = (field: string): boolean =>
-  /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
-const ofPoint = combineRecords({ work: workFieldsOf({}) })
-const writtenIn = (record: Row): Row =>
+  /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in pointFields)
+const pointFields = combineRecords({ work: workFieldsOf({}) })
+const userFieldsOf = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: code of the point. '': the documents are new, and the user chooses their point in the form. */
 export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
-  const responses: Answer[] = []
+  const responses: Reply[] = []
   /** The point, and which documents it had when they were last read or saved. */
-  let last = { code: UNIFIEDCODE, plan: false, work: false }
+  let lastKnown = { code: UNIFIEDCODE, plan: false, work: false }
   return {
     onSaved,
     draftKey: `documents:${UNIFIEDCODE || 'new'}`,
@@ -247,18 +247,18 @@ export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormS
       if (!UNIFIEDCODE) return { record: combineRecords({ plan: blankPlan(), work: blankWork() }), isNew: true }
       const found = await readDocuments(UNIFIEDCODE, responses)
       if (!found || 'refused' in found) return found
-      last = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
+      lastKnown = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
       return {
-        record: inForm(found),
+        record: toFormRecord(found),
         prefilled: combineRecords({ work: workFieldsOf(found.basic ?? {}) }),
         isNew: !found.plan && !found.work,
       }
     },
     async reread() {
-      const found = await readDocuments(last.code)
+      const found = await readDocuments(lastKnown.code)
       if (!found || 'refused' in found) return found
-      const isGone = (last.plan && !found.plan) || (last.work && !found.work)
-      return { record: inForm(found), isNew: isGone }
+      const isGone = (lastKnown.plan && !found.plan) || (lastKnown.work && !found.work)
+      return { record: toFormRecord(found), isNew: isGone }
     },
     async save(record, { opened, existingKey }) {
       const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
@@ -273,16 +273,16 @@ export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormS
         const { a, b } = Result?.resultdata ?? {}
         return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
       })
-      if (outcome.ok) last = { code: plan.UNIFIEDCODE, plan: true, work: true }
+      if (outcome.ok) lastKnown = { code: plan.UNIFIEDCODE, plan: true, work: true }
       return outcome
     },
     async find({ data }) {
       const found = await readDocuments(data['plan.UNIFIEDCODE'])
       if (!found || 'refused' in found) return undefined
       if (!found.plan && !found.work) return false
-      const [record, sent] = [inForm(found), writtenIn(data)]
+      const [record, sent] = [toFormRecord(found), userFieldsOf(data)]
       // If the user had filled in nothing, only empty documents on the server can come from their save.
-      const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(writtenIn(record)).length
+      const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(userFieldsOf(record)).length
       return isOwn && { key: String(found.plan?.GUID ?? found.work?.GUID), record }
     },
   }

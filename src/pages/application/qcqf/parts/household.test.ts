@@ -20,8 +20,8 @@ test('a household card copies values from the existing documents, and keeps its 
     OUTDOORCODE: 'own',
     AGE2: '1990',
   })
-  const { card, filled } = cardFromQuery({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
-  expect({ ...card, ...filled }).toMatchObject({
+  const { card, copied } = cardFromQuery({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
+  expect({ ...card, ...copied }).toMatchObject({
     ALARMSIGNAL: '长锣',
     ALARMTEL: '',
     RISKUNIT: '中队',
@@ -29,7 +29,7 @@ test('a household card copies values from the existing documents, and keeps its 
   })
   expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
   const newCard = cardFromQuery({ JBData, type: 'news' })
-  expect(newCard).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
+  expect(newCard).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, copied: { UNIFIEDCODE: '510181010001' } })
 })
 
 /** Stand-in for the server: the cards of the point. */

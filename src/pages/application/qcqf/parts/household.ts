@@ -123,26 +123,26 @@ const blank = () =>
   )
 
 /** Returns the card from the page's query, and the fields that it copies from the documents in that query. */
-export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
+export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; copied: Row } {
   const given = parseRecord(data) ?? {}
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
   const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesFromBirthDates(given) }
-  return { card, filled: copiedFrom({ basic, plan, work }) }
+  return { card, copied: copiedFrom({ basic, plan, work }) }
 }
 
 /**
  * Field with the keys of all cards that the point had when the user started a new card. It is never sent to the server.
  * After a save without a response, only a card whose key is not in this field can be the new card.
  */
-const BEFORE = 'cardsBefore'
-const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
+const CARDS_BEFORE = 'cardsBefore'
+const NOT_OWN = [CARDS_BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
 /** Returns the fields that the user filled in. They distinguish a card from those of other households. */
 const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
-const inForm = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
+const toFormRecord = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
 
 export function householdStore(query: Query): FormStore {
-  const { card, filled: prefilled } = cardFromQuery(query)
+  const { card, copied: prefilled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
   /** The server version of the card. A save needs this version for the birth dates and for `UPDATETIME`. */
@@ -150,13 +150,13 @@ export function householdStore(query: Query): FormStore {
   /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseRecord(query.unsaved)
   /** Reads all cards of the point. `undefined`: the cards could not be read. */
-  async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
+  async function readCards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
     const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
     return reply?.Success ? (reply.Result ?? []) : undefined
   }
-  async function existingKeys(): Promise<Row | undefined> {
-    const existing = await cards(point)
-    return existing && { [BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
+  async function readExistingKeys(): Promise<Row | undefined> {
+    const existing = await readCards(point)
+    return existing && { [CARDS_BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
   }
   return {
     draftKey: query.type === 'detail' ? '' : `household:${GUID || point}`,
@@ -165,15 +165,15 @@ export function householdStore(query: Query): FormStore {
       prefilled,
       key: GUID,
       isNew: !GUID,
-      lateFields: !GUID && point ? [existingKeys()] : [],
+      lateFields: !GUID && point ? [readExistingKeys()] : [],
     }),
     async reread() {
-      const all = await cards(point)
+      const all = await readCards(point)
       const current = all?.find((one) => one.GUID === GUID)
       latest = current ?? latest
-      return all && { record: current && inForm(current), isNew: !current }
+      return all && { record: current && toFormRecord(current), isNew: !current }
     },
-    async save({ [BEFORE]: _, ...record }, { opened, existingKey }) {
+    async save({ [CARDS_BEFORE]: _, ...record }, { opened, existingKey }) {
       const documents = unsaved ? await readDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
       if (!documents) return notSentOutcome
       if ('refused' in documents) return refusedOutcome(documents.refused)
@@ -195,11 +195,13 @@ export function householdStore(query: Query): FormStore {
       return outcome
     },
     async find({ data }) {
-      const all = await cards(data.UNIFIEDCODE)
+      const all = await readCards(data.UNIFIEDCODE)
       if (!all) return undefined
-      const newCard = all.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
+      const newCard = all.find(
+        (one) => !data[CARDS_BEFORE]?.includes(one.GUID) && matchesSent(toFormRecord(one), inputOf(data)),
+      )
       latest = newCard ?? latest
-      return newCard ? { key: String(newCard.GUID), record: inForm(newCard) } : false
+      return newCard ? { key: String(newCard.GUID), record: toFormRecord(newCard) } : false
     },
   }
 }

@@ -23,7 +23,7 @@ export const usePointFromPropsOrQuery = ({ DISASTERCODE, DISASTERNAME }: PointPr
 export function useRecordsOfPoint(
   props: PointProps,
   ask: typeof qcqfApi.getdzzhsc,
-  drawn: Pick<ListTable<Row, Row>, 'card' | 'tap'>,
+  listOptions: Pick<ListTable<Row, Row>, 'card' | 'tap'>,
 ) {
   const { DISASTERCODE, DISASTERNAME } = usePointFromPropsOrQuery(props)
   return useList<Row, Row>({
@@ -32,6 +32,6 @@ export function useRecordsOfPoint(
       return success && data?.rows ? { rows: data.rows, total: data.records } : toRefusedList(data)
     },
     pullDown: true,
-    ...drawn,
+    ...listOptions,
   })
 }

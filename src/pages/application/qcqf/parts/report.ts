@@ -23,7 +23,7 @@ export const photoSection = (title: string): Section => ({ title, rows: [photos(
 export const reporterFields = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
 
 /** Returns the report with the time of the save, unless the report is about an earlier day. */
-const timed = (record: Row, at: string): Row =>
+const withSaveTime = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
 /** Module ids of the photos: one for reports about watched points, and one for reports of a danger. */
@@ -31,7 +31,7 @@ export const WATCHED_MODULE_ID = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
 export const DANGER_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 
-interface Report {
+interface ReportOptions {
   draftKey: string
   moduleId: string
   blank: () => Row
@@ -39,10 +39,10 @@ interface Report {
   send: (record: Row, position: PositionFix | undefined) => Promise<HazardResponse<SaveResult>>
   find: FindSent<Row>
   /** Fields that load after the form has opened. A save does not wait for them. */
-  late?: () => Promise<Row | undefined>
+  readLateFields?: () => Promise<Row | undefined>
 }
 /** Store for a new report. The phone generates the key of the report. */
-export function newReportStore({ draftKey, moduleId, blank, send, find, late }: Report): FormStore {
+export function newReportStore({ draftKey, moduleId, blank, send, find, readLateFields }: ReportOptions): FormStore {
   const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
     draftKey,
@@ -51,12 +51,12 @@ export function newReportStore({ draftKey, moduleId, blank, send, find, late }: 
     open: async (GUID) => ({
       record: { GUID, ...blank(), PHOTOS: [] },
       isNew: true,
-      lateFields: [position, ...(late ? [late()] : [])],
+      lateFields: [position, ...(readLateFields ? [readLateFields()] : [])],
     }),
     async save({ at: position, ...record }, { at }) {
-      const reply = await send(timed(record, at), position)
+      const reply = await send(withSaveTime(record, at), position)
       return outcomeOf(reply, ({ Result }) => ({ keys: [Result?.resultdata ?? record.GUID] }))
     },
-    find: ({ data, at }) => find({ data: timed(data, at), at }),
+    find: ({ data, at }) => find({ data: withSaveTime(data, at), at }),
   }
 }
