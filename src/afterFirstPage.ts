@@ -1,3 +1,4 @@
+/* Everything that the app starts after its first page has opened: services, and work that was left unfinished. */
 import { watch, type App } from 'vue'
 import { clearRegistration, restoreAfterReload } from './common/script/unfinishedInput'
 import { copyRecentSignInsToTable } from './common/script/localUser'

@@ -1,3 +1,4 @@
+/* The table of all pages with their titles and options, and the types of the queries that open them. */
 import type { TabNumber } from './common/tabs'
 import type { KindPages } from './core/kinds'
 import type { PageOptions } from './platform/pages'

@@ -24,7 +24,7 @@ import { logForm, logStore } from '@/pages/application/dutylog/parts/logForm'
 import { warningStore, warningForm } from '@/pages/application/forecastwarning/parts/warning'
 import { articleForm, articleStore } from '@/pages/application/fzknowledge/parts/article'
 import { answerForm, answerStore, questionForm, questionStore } from '@/pages/application/messageBoard/parts/board'
-import { loadCrackFields, registerCracksFirst } from '@/pages/application/monitorinfo/parts/cracks'
+import { loadCrackFields, registerCracksBeforeSending } from '@/pages/application/monitorinfo/parts/cracks'
 import { newPatrolStore, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
 import { noticeForm, noticeStore } from '@/pages/application/noticemessage/parts/notice'
 import { dangerForm, dangerStore } from '@/pages/application/qcqf/parts/danger'
@@ -134,7 +134,7 @@ function decide(body: Row) {
 }
 const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1', DISASTERNAME: '青龙嘴' }
 const widthsIn = (path: string) => world.rows.flatMap(({ values }) => values).filter(({ GUID }) => path.includes(GUID))
-const sendPatrol = registerCracksFirst(createPatrolSender(monitorRecordApi.addwaringHP), async () =>
+const sendPatrol = registerCracksBeforeSending(createPatrolSender(monitorRecordApi.addwaringHP), async () =>
   expect.unreachable('asked about a colleague'),
 )
 

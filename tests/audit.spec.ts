@@ -1,3 +1,4 @@
+/* Tests of the approval of declarations (审批), and of their list. */
 import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, slowDown, test } from './fixture'
@@ -225,9 +226,9 @@ test('when an approver returns to a tab, the tab shows corrections by colleagues
     for (const row of server.store.rows(table))
       for (const [field, value] of Object.entries(row)) if (value === '粉质粘土夹碎石') row[field] = '含砾粉质粘土'
   await tab(page, '调查表').click()
-  const now = panel.getByText('含砾粉质粘土').first()
-  await expect(now).toBeInViewport()
-  expect((await now.boundingBox())!.y).toBeCloseTo(before, 0)
+  const changedValue = panel.getByText('含砾粉质粘土').first()
+  await expect(changedValue).toBeInViewport()
+  expect((await changedValue.boundingBox())!.y).toBeCloseTo(before, 0)
   await tab(page, '审批').click()
   await expect(top(page).locator('textarea')).toHaveValue('情况属实')
 })

@@ -1,3 +1,4 @@
+/* Tests of the collection of hazard points, of downloads for offline work, and of the upload of offline records. */
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
@@ -618,10 +619,16 @@ test.describe('upload of records that were saved offline', () => {
     await expect(page.getByText('部分数据没有上传')).toBeVisible()
     await tapSheet(page, '继续上传')
     await expect(page.getByText('全部上传完成。')).toBeVisible()
-    const now = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'B', THREATENPEOPLE: '30', SURVEYDEPT: '别的单位' }
-    expect(record).toMatchObject(now)
+    const mergedFields = {
+      VILLAGE: '红旗村',
+      TEAM: '2组',
+      DISASTERLEVEL: 'B',
+      THREATENPEOPLE: '30',
+      SURVEYDEPT: '别的单位',
+    }
+    expect(record).toMatchObject(mergedFields)
     // The local copy equals the server version, and nothing is left to upload.
-    expect(await localRows(page, 'select * from tbl_landslip_history')).toMatchObject([now])
+    expect(await localRows(page, 'select * from tbl_landslip_history')).toMatchObject([mergedFields])
     const saves = server.calls('SaveBySH').length
     await tapSheet(page, '关闭')
     await tap(page, '上传')
@@ -708,10 +715,10 @@ test.describe('upload of records that were saved offline', () => {
       ['u1', taken, '编号撞了'],
       ['u2', CODE, '好的'],
     ]) {
-      const own = { ...point, GUID, UNIFIEDCODE }
-      await insert(page, 'tbl_landslip_history', { ...own, DISASTERUNITNAME })
+      const localPoint = { ...point, GUID, UNIFIEDCODE }
+      await insert(page, 'tbl_landslip_history', { ...localPoint, DISASTERUNITNAME })
       await insert(page, 'tbl_hazardbasicinfo_history', {
-        ...own,
+        ...localPoint,
         DISASTERNAME: DISASTERUNITNAME,
         DISASTERTYPE: '滑坡',
       })
@@ -835,18 +842,18 @@ test.describe('upload of records that were saved offline', () => {
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     for (const [at, DISASTERUNITNAME] of ['东坡', '西坡', '南坡'].entries()) {
-      const own = { ...point, GUID: `u${at}`, UNIFIEDCODE: taken[at]!.UNIFIEDCODE }
-      await insert(page, 'tbl_landslip_history', { ...own, DISASTERUNITNAME })
-      await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: DISASTERUNITNAME })
+      const localPoint = { ...point, GUID: `u${at}`, UNIFIEDCODE: taken[at]!.UNIFIEDCODE }
+      await insert(page, 'tbl_landslip_history', { ...localPoint, DISASTERUNITNAME })
+      await insert(page, 'tbl_hazardbasicinfo_history', { ...localPoint, DISASTERNAME: DISASTERUNITNAME })
     }
     // The server refuses the first point, which stays on the phone with its new code.
     server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '坐标不在县内' } }, times: 1 })
     await tap(page, '上传')
     await tapSheet(page, '全部改用新编号')
     await expect(page.getByText('上传结束')).toBeVisible()
-    const now = await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')
-    expect(new Set(now.map(({ UNIFIEDCODE }) => UNIFIEDCODE)).size).toBe(3)
-    for (const { UNIFIEDCODE } of now)
+    const rows = await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')
+    expect(new Set(rows.map(({ UNIFIEDCODE }) => UNIFIEDCODE)).size).toBe(3)
+    for (const { UNIFIEDCODE } of rows)
       await expect(top(page).getByRole('dialog')).toContainText(`统一编号改为 ${UNIFIEDCODE}`)
     expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
   })
@@ -861,14 +868,14 @@ test.describe('upload of records that were saved offline', () => {
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     const place = { PROVINCE: '51', CITY: '5101', TOWN: '510181001', TOWNNAME: '灌口街道', LOCATION: '灌口街道' }
     const survey = { LONGITUDE: '130.6', LATITUDE: '31', DISASTERLEVEL: 'C', THREATENPEOPLE: '3', THREATENASSETS: '5' }
-    const own = { ...point, ...place, LONGITUDE: survey.LONGITUDE, LATITUDE: survey.LATITUDE }
+    const localPoint = { ...point, ...place, LONGITUDE: survey.LONGITUDE, LATITUDE: survey.LATITUDE }
     await insert(page, 'tbl_landslip_history', {
-      ...own,
+      ...localPoint,
       ...survey,
       COUNTYCODE: '510181',
       DISASTERUNITNAME: '离线滑坡',
     })
-    await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...localPoint, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
     const refusal = { Success: true, Result: { type: 0, message: '经纬度不在本县范围内' } }
     server.fail('SaveBySH', { json: refusal, times: 1 })
     await start(page)

@@ -395,7 +395,7 @@ test('a member can read earlier messages and open files, but cannot send a messa
   browser,
 }) => {
   const messages = server.store.rows('imMessage')
-  const said = (n: number, text: string) => ({
+  const messageWith = (n: number, text: string) => ({
     ID: `old-${n}`,
     from: idOf('shiji'),
     to: demo.id,
@@ -403,7 +403,7 @@ test('a member can read earlier messages and open files, but cannot send a messa
     time: 1_700_000_000 + n * 200,
     payload: { text },
   })
-  messages.unshift(...Array.from({ length: 40 }, (_, n) => said(n, `读数${n}号`)))
+  messages.unshift(...Array.from({ length: 40 }, (_, n) => messageWith(n, `读数${n}号`)))
   await app.signIn('field')
   await app.open(CHAT, demo)
   const file = log(page).getByRole('button', { name: '青龙嘴滑坡剖面.pdf' })

@@ -1,3 +1,4 @@
+/* Tests of the phone database and of the files on the phone. */
 import type { Page } from '@playwright/test'
 import type { Database, Files, Row, Secret } from '../src/platform/types'
 import { expect, test } from './fixture'
@@ -159,8 +160,8 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     expect(n).toBeGreaterThan(50)
     expect(n).toBeLessThan(300)
     await expect(page.getByText(`找回 ${n} 条记录`)).toBeVisible()
-    const kept = await page.evaluate(() => files.list('_doc'))
-    expect(kept).toEqual([expect.stringMatching(/^uni_name\.broken-\d+\.db$/)])
+    const storedFiles = await page.evaluate(() => files.list('_doc'))
+    expect(storedFiles).toEqual([expect.stringMatching(/^uni_name\.broken-\d+\.db$/)])
     expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
   })
 
@@ -224,8 +225,8 @@ test('in a browser where only a worker can write files, a file is stored complet
     Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
     const video = new Uint8Array(9_000_000).map((_, index) => index % 251)
     await files.write('_doc/video.mp4', new Blob([video]))
-    const kept = new Uint8Array(await (await files.read('_doc/video.mp4'))!.arrayBuffer())
-    return kept.length === video.length && kept.every((byte, index) => byte === video[index])
+    const storedVideo = new Uint8Array(await (await files.read('_doc/video.mp4'))!.arrayBuffer())
+    return storedVideo.length === video.length && storedVideo.every((byte, index) => byte === video[index])
   })
   expect(isWhole).toBe(true)
   const devtools = await context.newCDPSession(page)
@@ -274,14 +275,17 @@ test('the user can choose files, and the app can store, list, upload, download a
   expect(one).toMatchObject({ name: '图.png', ext: 'png', type: 'image/png', size: 3 })
   expect(two.path).not.toBe(one.path)
 
-  const kept = await page.evaluate((f) => files.keep(f, 'media'), one)
-  expect(kept).toMatchObject({ name: '图.png', path: expect.stringMatching(/^_doc\/media\/.+\.png$/) })
+  const storedFile = await page.evaluate((f) => files.keep(f, 'media'), one)
+  expect(storedFile).toMatchObject({ name: '图.png', path: expect.stringMatching(/^_doc\/media\/.+\.png$/) })
   await page.reload()
-  expect(await page.evaluate((path) => files.dataUrl(path), kept.path)).toBe('data:image/png;base64,cG5n')
+  expect(await page.evaluate((path) => files.dataUrl(path), storedFile.path)).toBe('data:image/png;base64,cG5n')
   expect(await page.evaluate((path) => files.dataUrl(path), one.path)).toBe('')
-  expect(await page.evaluate(() => files.list('_doc/media'))).toEqual([kept.path.slice(11)])
+  expect(await page.evaluate(() => files.list('_doc/media'))).toEqual([storedFile.path.slice(11)])
 
-  const sent = await page.evaluate((f) => files.upload('/api/nothing', f, { Guid: '1' }, { Authorization: 't' }), kept)
+  const sent = await page.evaluate(
+    (f) => files.upload('/api/nothing', f, { Guid: '1' }, { Authorization: 't' }),
+    storedFile,
+  )
   expect(sent?.statusCode).toBe(404)
   expect(server.calls('/api/nothing')[0]).toMatchObject({ method: 'POST', body: { Guid: '1' } })
 
@@ -293,8 +297,8 @@ test('the user can choose files, and the app can store, list, upload, download a
 
   for (const path of ['_doc/../.database', '_doc/media/../../.database', '.database', '_doc', 'tmp\\..\\x'])
     expect(await page.evaluate((path) => files.remove(path), path)).toBe(false)
-  expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(true)
-  expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(false)
+  expect(await page.evaluate((path) => files.remove(path), storedFile.path)).toBe(true)
+  expect(await page.evaluate((path) => files.remove(path), storedFile.path)).toBe(false)
 })
 
 test('the app reduces the size of large pictures, and the back key closes the picture viewer', async ({ page }) => {
@@ -334,10 +338,10 @@ test('if the app cannot make a thumbnail of a photo, it uses the original photo'
   for (const address of given) expect(await small(address)).toBe(address)
   // A picture that is already small is stored on the phone as well, so that it can be shown offline.
   const drawing = `${server.origin}/static/img/banner.svg`
-  const kept = await small(drawing)
-  expect(kept).toMatch(/^data:image/)
+  const smallPicture = await small(drawing)
+  expect(smallPicture).toMatch(/^data:image/)
   await page.context().setOffline(true)
-  expect(await small(drawing)).toBe(kept)
+  expect(await small(drawing)).toBe(smallPicture)
 })
 
 test('the thumbnail of a photo is upright, and is replaced and deleted together with the photo', async ({ page }) => {

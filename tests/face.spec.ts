@@ -1,3 +1,4 @@
+/* Tests of password resets and of the face check, which is a part of them. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { typeCode } from './forms'

@@ -1,3 +1,4 @@
+/* Fills in all fields of the survey forms, saves them online and offline, and reads them again. */
 import type { Page } from '@playwright/test'
 import type { App as VueApp } from 'vue'
 import { kindFacts } from '../src/core/kinds'

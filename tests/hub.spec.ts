@@ -1,3 +1,4 @@
+/* Tests of the hazard hub, which is the tab "应用" with the entries of the hazard side. */
 import type { Page } from '@playwright/test'
 import { applicList, hubRows } from '../src/hazard/hub/tiles'
 import { expect, test } from './fixture'

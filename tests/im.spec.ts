@@ -1,3 +1,4 @@
+/* Tests of the connection to the messaging service. `consultation.spec.ts` tests the chats. */
 import type { Page, WebSocketRoute } from '@playwright/test'
 import WebSocket from 'ws'
 import { openSession } from '../backend/client'
@@ -79,7 +80,7 @@ test('messages that were sent while the connection was down are received when th
   await expect.poll(() => heard(page)).toEqual(['一', '二'])
   expect(connections).toHaveLength(2)
 
-  const said = await page.evaluate(async (group) => {
+  const replies = await page.evaluate(async (group) => {
     const client = (await im.imClient())!
     const sent = await client.sendText(group, '三')
     const last = await client.messages(group, '', 2)
@@ -88,7 +89,7 @@ test('messages that were sent while the connection was down are received when th
       page && page.ok && [page.data.list.map((m) => m.payload.text), page.data.complete]
     return [sent.ok, texts(last), texts(first), await client.groupProfile('other')]
   }, group)
-  expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
+  expect(replies).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
 
   await page.evaluate(() => im.endMessaging())
   // If the user signs out while a messaging session is being opened, that session doesn't start.

@@ -1,3 +1,4 @@
+/* Tests of the articles, questions, notices and logs that field staff write for each other. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { formOn } from './forms'

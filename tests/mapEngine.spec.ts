@@ -28,7 +28,7 @@ async function openEditor(page: Page, options: EditorInput) {
 }
 const exported = (page: Page) => page.evaluate(() => (window as unknown as MapWindow).mapCtlExt.getFeatrues())
 /** Returns where a map position is on the screen. Waits until the map accepts taps. */
-async function at(page: Page, position: [number, number]) {
+async function pixelOf(page: Page, position: [number, number]) {
   await hears(page)
   return page.evaluate((place) => {
     const [x, y] = (window as unknown as MapWindow).map.getPixelFromCoordinate(place) as [number, number]
@@ -125,7 +125,7 @@ test('smoothing the corners of a drawn shape twice does not add more points than
 }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
   const openEditDialog = async () => {
-    await page.touchscreen.tap(...(await at(page, [103.594, 30.993])))
+    await page.touchscreen.tap(...(await pixelOf(page, [103.594, 30.993])))
     await page.getByTitle('修改要素').click()
   }
   await openEditDialog()
@@ -147,7 +147,7 @@ test('smoothing the corners of a drawn shape twice does not add more points than
 
   const sizes: number[] = []
   for (const shift of [20, -20]) {
-    await page.touchscreen.tap(...(await at(page, [103.59, 30.996])))
+    await page.touchscreen.tap(...(await pixelOf(page, [103.59, 30.996])))
     await page.getByTitle('修改要素').click()
     await page.getByRole('button', { name: '编辑形状' }).click()
     const [x, y] = await page.evaluate(() => {
@@ -198,7 +198,7 @@ test('the user can copy the border of a village as a shape, and type the name of
   await page.evaluate(() => (window as unknown as MapWindow).mapCtlExt.setPointSelectArea('/border.json'))
   await page.getByRole('button', { name: 'map_borderselect' }).click()
   await page.waitForTimeout(300)
-  await page.touchscreen.tap(...(await at(page, [103.597, 30.993])))
+  await page.touchscreen.tap(...(await pixelOf(page, [103.597, 30.993])))
   await expect
     .poll(async () => (await exported(page)).map((one) => one.Coordinates))
     .toEqual([`POLYGON((${ring.map((position) => position.join(' ')).join(',')}))`])
@@ -226,8 +226,8 @@ test('the user can select shapes by dragging a box, and the cut tool removes eve
     boundWKT: ['POLYGON((103.58 30.95,103.6 30.95,103.6 31.03,103.58 31.03,103.58 30.95))'],
   })
   await page.getByRole('button', { name: 'map_boxselect' }).click()
-  const [left, top] = await at(page, [103.588, 31.004])
-  const [right, bottom] = await at(page, [103.603, 30.965])
+  const [left, top] = await pixelOf(page, [103.588, 31.004])
+  const [right, bottom] = await pixelOf(page, [103.603, 30.965])
   await page.mouse.move(left, top)
   await page.mouse.down()
   await page.mouse.move(right, bottom, { steps: 5 })
@@ -327,7 +327,7 @@ test('the map kit measures a distance, and returns the corners of a rectangle in
   await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
   await page.evaluate(() => (window as unknown as MapWindow).tool.aboutDraw.surveyDistance())
   const tap = async (position: [number, number]) => {
-    await page.touchscreen.tap(...(await at(page, position)))
+    await page.touchscreen.tap(...(await pixelOf(page, position)))
     // Wait: two taps in quick succession would end the drawing.
     await page.waitForTimeout(350)
   }
@@ -386,11 +386,11 @@ test('a tap on a map marker calls the function that the page has set for this ma
     })
   })
   await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
-  await page.touchscreen.tap(...(await at(page, [103.6, 31])))
+  await page.touchscreen.tap(...(await pixelOf(page, [103.6, 31])))
   const calls = () => page.evaluate(() => (window as unknown as MapWindow).calls)
   await expect.poll(calls).toEqual([[3, [103.6, 31], undefined]])
   await page.evaluate(() => (window as unknown as MapWindow).tool.aboutFeature.removeMarkerById('7'))
-  await page.touchscreen.tap(...(await at(page, [103.6, 31])))
+  await page.touchscreen.tap(...(await pixelOf(page, [103.6, 31])))
 
   const overlays = () =>
     page.evaluate(() =>

@@ -1,3 +1,4 @@
+/* Tests of the local web pages that show tasks and checks in a list and on a map. */
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type Point from 'ol/geom/Point.js'

@@ -1,3 +1,4 @@
+/* Tests of dialogs, action sheets and toasts, and of the keys and taps that answer them. */
 import type { Messages, Page as OwnPage, Route } from '../src/platform/types'
 import { expect, fingerOn, hears, slowDown, test, type GroundPages } from './fixture'
 

@@ -28,9 +28,9 @@ test('on a wide screen the app is centred and as narrow as on a phone, and a dat
   const sheet = page.locator('.van-popup:visible')
   const years = sheet.locator('.van-picker-column').first()
   const year = years.locator('.van-picker-column__item--selected')
-  const now = await year.innerText()
+  const yearBefore = await year.innerText()
   await drag(page, years, [0, 100])
-  await expect(year).not.toHaveText(now)
+  await expect(year).not.toHaveText(yearBefore)
   for (const part of [form, sheet]) {
     const { x, width } = (await part.boundingBox())!
     expect([x, width]).toEqual([400, 480])

@@ -1,3 +1,4 @@
+/* Tests of the map page `src/pages/mapview/`, which is a page of the app and not a local web page. */
 import type { Page } from '@playwright/test'
 import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'

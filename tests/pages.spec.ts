@@ -1,3 +1,4 @@
+/* Tests of the page stack: events of pages, the back key, and what a reload restores. */
 import type { Page } from '@playwright/test'
 import type { Messages, Page as OwnPage } from '../src/platform/types'
 import { expect, test, type GroundPages } from './fixture'

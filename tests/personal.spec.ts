@@ -1,3 +1,4 @@
+/* Tests of profiles, password changes, sign-outs and the address book. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { localRows } from './forms'

@@ -170,11 +170,11 @@ test('several quick taps on a date picker all take effect, and a double tap on a
   await row(page, 'LANDSLIPTIME').tap()
   const years = page.locator('.van-picker-column:visible').first()
   const year = years.locator('.van-picker-column__item--selected')
-  const now = Number(await year.innerText())
+  const yearBefore = Number(await year.innerText())
   await hears(page)
   const { x, y, width, height } = (await years.boundingBox())!
   for (let taps = 0; taps < 3; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2 - 44)
-  await expect(year).toHaveText(String(now - 3))
+  await expect(year).toHaveText(String(yearBefore - 3))
   await page.getByRole('button', { name: '取消' }).tap()
 
   await addPhoto(page)
@@ -251,9 +251,9 @@ test('when a hazard point gets a new code, the ranges drawn for the point on the
   await expect(page.getByText('没有收到服务器的答复')).toBeVisible()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
-  const now = { SUBCODE: '510181019009', SJLYID: '510181019009' }
-  await expect.poll(() => ranges).toMatchObject([{ ...range, ...now }])
-  expect(await localRows(page, 'select * from tbl_spatialinfo_history')).toMatchObject([now])
+  const newCodes = { SUBCODE: '510181019009', SJLYID: '510181019009' }
+  await expect.poll(() => ranges).toMatchObject([{ ...range, ...newCodes }])
+  expect(await localRows(page, 'select * from tbl_spatialinfo_history')).toMatchObject([newCodes])
 })
 
 test('a new hazard point can be saved again after the server refused it, and no input is lost', async ({

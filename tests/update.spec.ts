@@ -1,3 +1,4 @@
+/* Tests of app updates, which the service worker loads and stores. */
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,3 +1,4 @@
+/* Tests of lists, forms and other components, on the test pages of `tests/harness/widgets/`. */
 import type { Page } from '@playwright/test'
 import { drag, expect, hears, test, way } from './fixture'
 

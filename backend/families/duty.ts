@@ -126,7 +126,7 @@ const duty: Family = (server) => {
     return saveResult(GUID)
   })
 
-  const own = (c: Call) => {
+  const findCheckIns = (c: Call) => {
     const { LOGINNAME = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson ?? c.query('queryJson'))
     return store
       .rows('QIANDAO')
@@ -135,11 +135,11 @@ const duty: Family = (server) => {
   }
   server.on('POST', '/api/TBL_QIANDAOApi/GetPageList', (c) => {
     requireHazardUser(c)
-    return hazardResult(paged(c, own(c), 'ADDTIME'))
+    return hazardResult(paged(c, findCheckIns(c), 'ADDTIME'))
   })
   server.on('GET', '/api/TBL_QIANDAOApi/GetList', (c) => {
     requireHazardUser(c)
-    return hazardResult(own(c))
+    return hazardResult(findCheckIns(c))
   })
   server.on('GET', '/api/TBL_QIANDAOApi/GetFormData', (c) => {
     requireHazardUser(c)

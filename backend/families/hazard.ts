@@ -1,7 +1,7 @@
 /*
- * The record store of the hazard side. URLs have the form /api/<table>Api/<operation>. `common` holds the operations of
- * all tables, and `own` holds special operations of single tables. If another file in this folder registers a handler
- * for one of these URLs, that handler is used.
+ * The record store of the hazard side. URLs have the form /api/<table>Api/<operation>. `commonOperations` holds the
+ * operations of all tables, and `specialOperations` those of single tables. If another file in this folder registers a
+ * handler for one of these URLs, that handler is used.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -158,7 +158,7 @@ const remove: Operation = ({ store, table, call }) => {
 }
 
 /** Operations of every table, by name in lower case. */
-const common: Record<string, Operation> = {
+const commonOperations: Record<string, Operation> = {
   getpagelistjson: getPage,
   getpagelistjsonnew: getPage,
   getpagelistjsonofcreator: getPage,
@@ -213,7 +213,7 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
 const codesGiven = (store: Store) =>
   ['HAZARDBASICINFO', 'DECLARE'].flatMap((table) => store.rows(table).map((row) => String(row.UNIFIEDCODE)))
 
-const own: Record<string, Record<string, Operation>> = {
+const specialOperations: Record<string, Record<string, Operation>> = {
   HAZARDBASICINFO: {
     getentitybyunifiedcode: (ask) => saveResult(find(ask, ask.call.query('UNIFIEDCODE')) ?? null),
     deleteentity({ store, call }) {
@@ -282,7 +282,7 @@ const hazard: Family = (server) => {
     if (!named) return { status: 404, json: { Success: false, Result: null } }
     const table = storeTableOf(named[1].toUpperCase())
     const operation = call.param.operation.toLowerCase()
-    const run = own[table]?.[operation] ?? common[operation]
+    const run = specialOperations[table]?.[operation] ?? commonOperations[operation]
     const who = requireHazardUser(call)
     return run
       ? run({ call, who, table, store: server.store })

@@ -22,12 +22,12 @@ function levels({
   ...query
 }: Rec): Rec {
   const levelOrAll = (level: unknown) => (level === 'E' ? '' : level)
-  const both = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
+  const letterAndDigit = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
   return {
     ...query,
     DISASTERLEVEL: levelOrAll(DISASTERLEVEL),
     DANGERLEVEL: levelOrAll(DANGERLEVEL),
-    ALARMLEVEL: ALARMLEVEL === 'E' ? '' : both,
+    ALARMLEVEL: ALARMLEVEL === 'E' ? '' : letterAndDigit,
   }
 }
 const find = (rows: Rec[], c: Call) => filterRows(rows, levels(readFilter(c.body?.queryJson || c.query('queryJson'))))

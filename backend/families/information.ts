@@ -33,20 +33,20 @@ const family: Family = (server) => {
         .push({ GUID: `6b6e6f77-0000-4000-8000-00000000000${n}`, TITLE, CONTEND, SENDTIME: day(n) }),
     )
     const question = '71756573-0000-4000-8000-000000000001'
-    const by = { USERNAME: '陈志强', DISTRCITCODE: '510181', DISTRCITNAME: '都江堰市', TELEPHONE: '13800000004' }
+    const author = { USERNAME: '陈志强', DISTRCITCODE: '510181', DISTRCITNAME: '都江堰市', TELEPHONE: '13800000004' }
     store.rows('QUESTION').push({
       GUID: question,
       PROBLEMNAME: '裂缝计被牲畜碰歪怎么处理？',
       PEOBLEMTYPE: '',
       CREATEDATE: day(1),
-      ...by,
+      ...author,
       DESCRIBTION: '青龙嘴3号裂缝计昨晚被牛碰歪，读数跳了20毫米，是自己扶正还是等维护人员？',
     })
     store.rows('ANSWER').push({
       GUID: '616e7377-0000-4000-8000-000000000001',
       PEOBLEMGUID: question,
       ANSWERTIME: day(0),
-      ...by,
+      ...author,
       USERNAME: '刘芳',
       DISTRCITNAME: '成都市',
       ANSWER: '先拍照，不要自己扶正，打设备上的维护电话，当天人工量测一次代替。',

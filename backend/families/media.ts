@@ -99,9 +99,9 @@ const media: Family = (server) => {
 
   server.on('GET', '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (c) => {
     requireHazardUser(c)
-    const own = assignments().filter((b) => b.owner === c.query('guid'))
+    const assigned = assignments().filter((b) => b.owner === c.query('guid'))
     return hazardResult(
-      own.map((b) => {
+      assigned.map((b) => {
         const { path } = files().find((f) => f.guid === b.file)!
         return ['mediadown/' + path, b.guid, extname(path).slice(1)].join(';')
       }),

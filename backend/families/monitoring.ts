@@ -66,14 +66,14 @@ const monitoring: Family = (server) => {
 
   // ---- administrative divisions
   server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
-    const own = requireHazardUser(c).hazard.code.replace(/(00)+$/, '')
+    const ownCode = requireHazardUser(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
     // Return the user's own area, the areas that contain it, and the areas within it.
-    const seen = areasBelow(parent).filter(({ code }) => {
+    const visibleAreas = areasBelow(parent).filter(({ code }) => {
       const short = code.replace(/(00){1,2}$/, '')
-      return short.startsWith(own) || own.startsWith(short)
+      return short.startsWith(ownCode) || ownCode.startsWith(short)
     })
-    return hazardResult(seen.map(({ code, name }) => ({ F_AreaCode: code, F_AreaName: name })))
+    return hazardResult(visibleAreas.map(({ code, name }) => ({ F_AreaCode: code, F_AreaName: name })))
   })
   server.on('GET', '/api/AdministrativeApi/GetAreaGeometry/:code', (c) => {
     requireHazardUser(c)

@@ -77,14 +77,14 @@ const profiles: Family = (server) => {
 
   /** Registers the calls for the profiles in one table. Users can read and change only their own profile. */
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {
-    const own = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
+    const profileOf = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
     const ownAccount = (c: Call, id: unknown) => {
       const account = requireTrainingUser(c)
       return String(id) === account.userId ? account : undefined
     }
     server.on('GET', `${path}/detail`, (c) => {
       const account = ownAccount(c, c.query('id'))
-      return account ? trainingResult(own(account)) : trainingRefusal('没有权限')
+      return account ? trainingResult(profileOf(account)) : trainingRefusal('没有权限')
     })
     server.on('POST', `${path}/update`, (c) => {
       const account = ownAccount(c, c.body.userId)

@@ -120,7 +120,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
     const account = requireTrainingUser(c)
     const { idCard } = account
-    const own = store.find('temuserinfo', 'userId', account.userId) ?? traineeProfile(account)
+    const traineeRecord = store.find('temuserinfo', 'userId', account.userId) ?? traineeProfile(account)
     const profile: SignupProfile = {
       name: account.name,
       identity: idCard,
@@ -130,16 +130,16 @@ const training: Family = (server) => {
       age: '',
       personalAvatar: '',
       phone: account.phone,
-      companyName: own.companyName ?? '',
-      companyPhone: own.companyPhone ?? '',
-      startWorkTime: own.startDate ?? '',
-      positionYears: own.positionYears ?? '',
-      qualification: own.qualification ?? '',
-      technicalTitle: own.technicalTitle ?? '',
-      major: own.major ?? '',
+      companyName: traineeRecord.companyName ?? '',
+      companyPhone: traineeRecord.companyPhone ?? '',
+      startWorkTime: traineeRecord.startDate ?? '',
+      positionYears: traineeRecord.positionYears ?? '',
+      qualification: traineeRecord.qualification ?? '',
+      technicalTitle: traineeRecord.technicalTitle ?? '',
+      major: traineeRecord.major ?? '',
       workMajor: '',
       post: '',
-      nation: own.nation ?? '',
+      nation: traineeRecord.nation ?? '',
       remarks: '',
       certificateList: [],
       countryCertificateId: '',

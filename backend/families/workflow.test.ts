@@ -10,7 +10,7 @@ afterAll(() => server.close())
 beforeEach(() => server.reset())
 
 /** Signs a user in. Returns functions that make calls as this user. */
-async function as(account: string) {
+async function signInAs(account: string) {
   const { userInfo } = await openSession(server.origin, account, demoPassword)
   const call = async (path: string, body: Rec = {}) => {
     const reply = await fetch(`${server.origin}/api/${path}`, {
@@ -31,14 +31,14 @@ async function as(account: string) {
   }
 }
 
-type Caller = Awaited<ReturnType<typeof as>>
+type Caller = Awaited<ReturnType<typeof signInAs>>
 /** The first user submits the declaration. Then each of the other users approves it. */
 async function approveByAll([surveyor, ...levels]: Caller[], declaration: string) {
   await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
   const { GUID } = server.store.rows('AUDITINFO').at(-1)!
   for (const level of levels) expect(await level.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
 }
-const allLevels = () => Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+const allLevels = () => Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(signInAs))
 const addPhotoAndRange = (survey: Rec) => {
   const { GUID, SJLYID, UNIFIEDCODE: SUBCODE } = survey
   server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: GUID })
@@ -172,7 +172,7 @@ it('an approved change updates only the changed fields in the records of the haz
 })
 
 it('if one level refuses a declaration, the next level does not get it', async () => {
-  const [county, city] = await Promise.all(['diaocha', 'shiji'].map(as))
+  const [county, city] = await Promise.all(['diaocha', 'shiji'].map(signInAs))
   const [{ GUID }] = (await county!.reviews({ SPSTATUS: '待审批' })) as [Rec]
   expect(await county!.decide(GUID, { ISTG: '0', OPTION: ' ' })).toBe(0)
   expect(await county!.decide(GUID, { ISTG: '0' })).toBe(1)
@@ -181,7 +181,7 @@ it('if one level refuses a declaration, the next level does not get it', async (
 })
 
 it('if a declaration was refused, the user can correct its patrol and submit both again', async () => {
-  const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(as))
+  const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(signInAs))
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   const { UNIFIEDCODE, DISASTERTYPE, GUID: TASKGUID } = task
   const declaration = { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME: '新申报', STATETYPE: 'U' }

@@ -99,8 +99,8 @@ const workflow: Family = (server) => {
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
     for (const [table, source] of surveyTablesAndKeys(kind, UNIFIEDCODE)) {
       if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
-      const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
-      const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })
+      const keys = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
+      const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...keys })
       if (!listed || listed.SJLY === record.SJLY)
         updatePointInList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
       for (const file of files)
@@ -263,10 +263,10 @@ const workflow: Family = (server) => {
   // ---- status of an approval
   server.on('GET', '/api/TBL_AUDITINFOApi/getBuzinesGuid', (c) => {
     requireHazardUser(c)
-    const of = store
+    const approvals = store
       .rows('AUDITINFO')
       .filter((item) => item.SJLYID === c.query('SJLYID') && item.SJLY === c.query('SJLY'))
-    return of.length ? saveResult(of.at(-1)!.BUSINESSID) : saveRefusal('暂无审批流程')
+    return approvals.length ? saveResult(approvals.at(-1)!.BUSINESSID) : saveRefusal('暂无审批流程')
   })
   server.on('GET', '/api/TBL_AUDITORSApi/GetAuditoByLC', (c) => {
     requireHazardUser(c)

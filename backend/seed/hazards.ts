@@ -95,13 +95,13 @@ function common(
 
 /** Creates the row of a hazard point in the list from its survey record. */
 export function listRowOf(survey: Rec, kindName: string): Rec {
-  const same = [
+  const copiedFields = [
     ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
     ...['LONGITUDE', 'LATITUDE', 'DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS', 'SCALELEVEL'],
     ...['OUTDOORCODE', 'INDOORCODE', 'F_PROJECTID', 'F_PROJECTNAME', 'FILLTABLEDATE', 'HIDDENDANGER'],
   ]
   return {
-    ...Object.fromEntries(same.filter((key) => survey[key] !== undefined).map((key) => [key, survey[key]])),
+    ...Object.fromEntries(copiedFields.filter((key) => survey[key] !== undefined).map((key) => [key, survey[key]])),
     DISASTERTYPE: kindName,
     DISASTERNAME: survey.DISASTERUNITNAME ?? '',
     COUNTY: survey.COUNTY || survey.COUNTYCODE || '',
@@ -136,12 +136,14 @@ export function seedHazards(store: Store): void {
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,
       }
-      const own = { SJLY: '3', SJLYID: guid('survey', n + 1) }
-      store.rows(`DCXM_${kind.table}`).push({ ...survey, ...own, F_DCXMID: own.SJLYID, GUID: guid('record', n + 1) })
+      const projectKeys = { SJLY: '3', SJLYID: guid('survey', n + 1) }
+      store
+        .rows(`DCXM_${kind.table}`)
+        .push({ ...survey, ...projectKeys, F_DCXMID: projectKeys.SJLYID, GUID: guid('record', n + 1) })
       store.rows(kind.table).push({ ...survey, SJLY: '4', SJLYID: UNIFIEDCODE, GUID: guid('base', n + 1) })
       store.rows('HAZARDBASICINFO').push({
         ...listRowOf(survey, kind.name),
-        ...own,
+        ...projectKeys,
         GUID: guid('point', n + 1),
         CREATETIME: survey.CREATORTIME,
         MODIFYTIME: survey.CREATORTIME,
@@ -195,7 +197,7 @@ export function seedHazards(store: Store): void {
           SBSJ: survey.CREATORTIME,
           UPDATETYPE: 'U',
           SJLY: '3',
-          SJLYID: own.SJLYID,
+          SJLYID: projectKeys.SJLYID,
         })
     }
 }

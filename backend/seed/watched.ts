@@ -7,7 +7,7 @@ import { fixedRandom } from './monitoring'
 
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
 const watcher = demoUsers.find((p) => p.account === 'diaocha')!
-const by = { UPLOADID: watcher.userId, UPLOADNAME: watcher.name }
+const reporter = { UPLOADID: watcher.userId, UPLOADNAME: watcher.name }
 const round = (value: number) => Number(value.toFixed(1))
 
 /** Hazard kinds for which the patrols of watched points measure cracks. */
@@ -46,7 +46,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
       DISASTERNAME,
       DISASTERTYPE,
       MONITORTIME,
-      ...by,
+      ...reporter,
       ...(slope
         ? {
             WEATHER: 'ABD'[n % 3],
@@ -100,7 +100,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
         GUID: guid('reading0', at * 1000 + p * 100 + n),
         MONITORPOINTGUID,
         MONITORTIME: timeText(-n * 3 * day),
-        ...by,
+        ...reporter,
         TODRUMHEIGH: '',
         SLITWIDTH: '',
         SPRINGAMOUNT: '',
@@ -119,7 +119,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
       GUID: guid('around00', at * 10 + n),
       UNIFIEDCODE: point.UNIFIEDCODE,
       MONITORTIME: timeText(-n * 5 * day),
-      ...by,
+      ...reporter,
       ...Object.fromEntries(marks.map((mark, m) => [mark, (m + n) % 4 ? 0 : 1])),
       REMARK: n % 2 ? '雨后巡查，后缘裂缝未见明显加宽，坡脚有少量渗水。' : '',
     })

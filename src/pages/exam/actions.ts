@@ -27,8 +27,8 @@ export function possibleActions(e: Examine): Action[] {
 export function nextAction(e: Examine): Action | undefined {
   const actions = possibleActions(e)
   // The admission card is no longer needed once there are marks.
-  const over = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
-  return (['payTheory', 'payPractice', ...(over ? [] : ['card' as const])] as const).find((one) =>
+  const hasMarks = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
+  return (['payTheory', 'payPractice', ...(hasMarks ? [] : ['card' as const])] as const).find((one) =>
     actions.includes(one),
   )
 }

@@ -10,7 +10,7 @@ export function usePasswordReset() {
      * Signs the user out, deletes the remembered account and password, shows the account's name, and opens the sign-in
      * page.
      */
-    async passwordChanged(account: string): Promise<void> {
+    async signOutAfterReset(account: string): Promise<void> {
       // If the page was closed meanwhile, a user may have signed in: don't sign them out.
       if (!page.ref.alive) return
       await session.closeAfterPasswordChange()

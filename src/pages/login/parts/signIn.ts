@@ -88,7 +88,7 @@ export function useSignInPage() {
  * Locates the phone early, for later check-ins. This page does not ask for the permission: if the user refused it here,
  * the check-ins would not work either.
  */
-export async function locateEarly(): Promise<void> {
+export async function locateForCheckIns(): Promise<void> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
   if (permission?.state !== 'granted') return
   const { device } = await import('@/platform/device')

@@ -1,3 +1,4 @@
+/* Form and stores for a consultation (会商): its record, and the chat group of its members. */
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { refusedOutcome } from '@/record/form/store'
-import { codeField, loadCrackFields, positionField, widthField, registerCracksFirst } from './cracks'
+import { codeField, loadCrackFields, positionField, widthField, registerCracksBeforeSending } from './cracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
@@ -38,7 +38,7 @@ const isOwn = vi.fn(async () => false)
  * an old crack that has closed (0 mm).
  */
 async function patrol(code: string) {
-  const send = registerCracksFirst(async ({ values }) => {
+  const send = registerCracksBeforeSending(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID)))
       return refusedOutcome('裂缝不存在')
     stored.push(values.map(({ GUID, MONITORVALUE }: Row) => `${GUID}: ${MONITORVALUE}`))

@@ -171,9 +171,9 @@ async function registerCracks(
         // registered all its own cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
-        const own = !measured && (one.MONITORPOINTCODE !== NEW_CRACK_CODE || (await isOwn(one)))
-        if (own === undefined) failure = stoppedOutcome('')
-        if (own !== false) return own && setStored(one)
+        const isFromThisForm = !measured && (one.MONITORPOINTCODE !== NEW_CRACK_CODE || (await isOwn(one)))
+        if (isFromThisForm === undefined) failure = stoppedOutcome('')
+        if (isFromThisForm !== false) return isFromThisForm && setStored(one)
         colleaguesCracks.add(one.GUID)
       }
       return false
@@ -226,7 +226,7 @@ export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row 
  * Registers the new cracks of a watched point, then sends the patrol. If the server refuses one of these requests, the
  * cracks are loaded into the form again.
  */
-export const registerCracksFirst =
+export const registerCracksBeforeSending =
   (send: SendPatrol, isOwn: IsOwn): SendPatrol =>
   async (input, saving) => {
     const record = { ...input }

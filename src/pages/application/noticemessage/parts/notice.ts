@@ -30,7 +30,7 @@ export const noticeForm: FormTable = {
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 /** Returns the typed text as one HTML paragraph, with special characters escaped. */
-export const toParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
+const toHtmlParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
 export const noticeStore: FormStore = {
   draftKey: 'notice:new',
@@ -42,7 +42,7 @@ export const noticeStore: FormStore = {
   async save({ text, ...record }) {
     const { success, data } = await infoDisclosure.SaveForm(hazardToken(), {
       ...record,
-      F_NewsContent: toParagraph(text),
+      F_NewsContent: toHtmlParagraph(text),
       F_Category: NOTICE_CATEGORY,
       F_CategoryId: NOTICE_CATEGORY,
     })
