@@ -88,13 +88,13 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
 /**
  * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
  */
-export async function deleteLocalCopy(point: Row): Promise<void> {
+export async function deleteLocalCopyUnlessPending(point: Row): Promise<void> {
   const { findPendingUploadsByRecord: findPending } = await import('./offline/pendingUploads')
   if (!(await findPending()).has(point.UNIFIEDCODE)) await deletePoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
-export async function deleteTask(table: string, GUID: string): Promise<boolean> {
+export async function deleteTaskOrCheck(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
   const { hasPendingUpload: hasPending } = await import('./offline/pendingUploads')

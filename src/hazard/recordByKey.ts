@@ -4,13 +4,17 @@ import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
-export type Read = (token: string, key: string) => Promise<HazardResult<Row | null> | undefined>
+export type ReadRecordCall = (token: string, key: string) => Promise<HazardResult<Row | null> | undefined>
 
 /**
  * Returns a store for a page that shows one record. `read`: the call that reads the record by its key. `onlySuccess`:
  * whether to ignore a record in a response with `Success: false`. `filesOf`: key of the record's files.
  */
-export const recordStoreByKey = (read: Read, id: string, { onlySuccess = true, filesOf = '' } = {}): RecordStore => ({
+export const recordStoreByKey = (
+  read: ReadRecordCall,
+  id: string,
+  { onlySuccess = true, filesOf = '' } = {},
+): RecordStore => ({
   async open() {
     const reply = await read(hazardToken(), id)
     if (!reply) return undefined

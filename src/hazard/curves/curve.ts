@@ -17,7 +17,7 @@ export interface Curve {
   limits?: [min: number, max: number]
 }
 /** Returns the tooltip text for a value of a series; `undefined`: the tooltip doesn't mention the series. */
-export type TooltipText = (time: string, series: string, value: number | null) => string | undefined
+export type FormatTooltip = (time: string, series: string, value: number | null) => string | undefined
 
 const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
@@ -124,12 +124,12 @@ export function latestRainCurve(list: Row[]): Curve {
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
 
-const defaultText: TooltipText = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
+const defaultText: FormatTooltip = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
 interface Drawing {
   decimals?: number
   /** Number of values that are visible at first. The user can zoom out. */
   inView?: number
-  tooltipText?: TooltipText
+  tooltipText?: FormatTooltip
 }
 
 /** Estimates the height of the legend above the curves on the narrowest phone. */

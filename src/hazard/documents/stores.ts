@@ -7,7 +7,7 @@ import { combineRecordsOf, type RecordStore } from '@/record/store'
 import { recordStoreByKey } from '../recordByKey'
 
 /** Returns the unified code of the point from a page query. Some pages call it `DISASTERCODE` or `guid`. */
-export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string =>
+export const pointCodeFromQuery = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string =>
   UNIFIEDCODE || DISASTERCODE || guid || ''
 
 /**
@@ -49,11 +49,11 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid
     ? recordStoreByKey(hazardApi.getmoveavoiddetail, guid)
-    : recordStoreByKey(hazardApi.getBQBRdetailForZHD, pointCodeIn(query))
+    : recordStoreByKey(hazardApi.getBQBRdetailForZHD, pointCodeFromQuery(query))
 export const engineeringWorksStore = ({ guid, ...query }: Query): RecordStore =>
   guid
     ? recordStoreByKey(hazardApi.getmpdetail, guid)
-    : recordStoreByKey(hazardApi.getZLGCdetailForZHD, pointCodeIn(query))
+    : recordStoreByKey(hazardApi.getZLGCdetailForZHD, pointCodeFromQuery(query))
 
 /** Reads the list of all households that the point threatens. */
 export async function loadHouseholds(UNIFIEDCODE: string) {

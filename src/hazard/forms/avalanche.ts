@@ -16,13 +16,13 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fourthSurfaceFields,
   controlSurfaceRows,
   fieldsWithoutColumn,
   requiredCheck,
-  typedDate,
+  typeableDate,
   levelCheck,
   countermeasureRows,
   placeChecks,
@@ -33,7 +33,7 @@ import {
 
 const earlierEvents = repeatedGroup('变形发育史', 3, (n) => [
   text('序号', `AVALANCHENO${n}`),
-  typedDate('发生时间', `OCCURREDTIME${n}`, { placeholder: '请选择时间' }),
+  typeableDate('发生时间', `OCCURREDTIME${n}`, { placeholder: '请选择时间' }),
   decimal('规模', `OCCURREDVOLUME${n}`),
   pick('诱发因素', `INDUCEDFACTOR${n}`, dict('INDUCEDFACTOR')),
   integer('死亡人数', `DEATHPEOPLE${n}`),
@@ -43,11 +43,11 @@ const signs = repeatedGroup('现今变形破坏迹象', 7, (n) => [
   pick(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   text(`部位${n}`, `DISTORTIONPLACE${n}`),
   text(`特征${n}`, `DISTORTIONCHARACTER${n}`),
-  typedDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
+  typeableDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ])
 
 /** The form for rockfalls (崩塌). The server calls them "avalanche". */
-export const avalancheForm: SurveyTable = {
+export const avalancheForm: SurveyFormTable = {
   kind: kindByName('崩塌')!,
   blanksCount: true,
   withoutColumn: [...fieldsWithoutColumn, ...fourthSurfaceFields, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
@@ -80,7 +80,7 @@ export const avalancheForm: SurveyTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typedDate('调查时间', 'FILLTABLEDATE'),
+        typeableDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,
@@ -182,7 +182,7 @@ export const avalancheForm: SurveyTable = {
     {
       title: '变形活动',
       rows: [
-        typedDate('形成时间', 'DISTORTIONFORMDATE', { placeholder: '选择开始时间' }),
+        typeableDate('形成时间', 'DISTORTIONFORMDATE', { placeholder: '选择开始时间' }),
         integer('发生崩塌次数(次)', 'AVALANCHETIMES'),
         earlierEvents,
         signs,

@@ -16,11 +16,11 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
-  typedDate,
+  typeableDate,
   levelCheck,
   dateWithTime,
   placeChecks,
@@ -41,7 +41,7 @@ const pits = repeatedGroup(
     text('长轴方向', `MONOCOAXISDIRE${n}`),
     decimal('充水水位深(m)', `MONOCOWATLEVDEPTH${n}`),
     decimal('水位变动(m)', `MONOCOWATLEVCHANGE${n}`),
-    typedDate('发生时间', `MONOCOTIME${n}`, { placeholder: '请选择时间' }),
+    typeableDate('发生时间', `MONOCOTIME${n}`, { placeholder: '请选择时间' }),
     pick('发展变化', `MONOCODEVELOPCHANGE${n}`, dict('MONOCODEVELOPCHANGE2TX')),
   ],
   { block: '坑号' },
@@ -63,7 +63,7 @@ const cracks = repeatedGroup(
 )
 
 /** The form for ground collapse (地面塌陷). Rockfalls have `avalancheForm`. */
-export const collapseForm: SurveyTable = {
+export const collapseForm: SurveyFormTable = {
   kind: kindByName('地面塌陷')!,
   emptyReason: 'other',
   withoutColumn: [...fieldsWithoutColumn, 'SIGNALMENT', 'DESTROYEDOBJECT', 'THREATENOBJECT'],
@@ -100,7 +100,7 @@ export const collapseForm: SurveyTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typedDate('调查时间', 'FILLTABLEDATE'),
+        typeableDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

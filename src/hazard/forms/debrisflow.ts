@@ -15,11 +15,11 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
-  typedDate,
+  typeableDate,
   levelCheck,
   countermeasureRows,
   placeChecks,
@@ -28,7 +28,7 @@ import {
 } from './parts/rows'
 
 const earlierEvents = repeatedGroup('灾害史', 5, (n) => [
-  typedDate('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
+  typeableDate('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
   integer('死亡人口(人)', `DISHISTORYDEATHS${n}`),
   integer('牲畜损失(头)', `DISHISTORYLOSSLIVESTOCK${n}`),
   heading('房屋(间)'),
@@ -46,7 +46,7 @@ const earlierEvents = repeatedGroup('灾害史', 5, (n) => [
 const scoreRows = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
 const yesNo = letterOptions('有 无')
 
-export const debrisflowForm: SurveyTable = {
+export const debrisflowForm: SurveyFormTable = {
   kind: kindByName('泥石流')!,
   blanksCount: true,
   withoutColumn: [...fieldsWithoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
@@ -75,7 +75,7 @@ export const debrisflowForm: SurveyTable = {
         text('群测人员电话', 'GROUPMONITORINGSTAFFTEL'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typedDate('调查时间', 'FILLTABLEDATE'),
+        typeableDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

@@ -2,9 +2,9 @@ import { describe, expect, test } from 'vitest'
 import { hazardDictionaries } from '../../../backend/seed/dictionaries'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { allRows, fieldsOf, withFoldedRows, type FormRow } from '@/record/form/table'
-import { type SurveyTable } from '../survey/table'
+import { type SurveyFormTable } from '../survey/table'
 
-const tables = import.meta.glob<Record<string, SurveyTable>>(['./*.ts', '!./*.test.ts'], { eager: true })
+const tables = import.meta.glob<Record<string, SurveyFormTable>>(['./*.ts', '!./*.test.ts'], { eager: true })
 const forms = Object.values(tables).flatMap((exported) => Object.values(exported))
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, form) => {
   const rows = allRows(form)

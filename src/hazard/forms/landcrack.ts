@@ -17,7 +17,7 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
@@ -62,7 +62,7 @@ const mainFractures = repeatedGroup('主要构造断裂产状', 2, (n) => [
   integer(`倾角${n}`, `MAINSTRUFRACANGLE${n}`),
 ])
 
-export const landcrackForm: SurveyTable = {
+export const landcrackForm: SurveyFormTable = {
   kind: kindByName('地裂缝')!,
   blanksCount: true,
   emptyReason: 'other',

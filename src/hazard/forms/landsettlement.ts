@@ -1,7 +1,7 @@
 import { decimal, dict, heading, integer, longText, many, pick, radio, star, text } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   requiredCheck,
@@ -13,7 +13,7 @@ import {
   threatChecks,
 } from './parts/rows'
 
-export const landsettlementForm: SurveyTable = {
+export const landsettlementForm: SurveyFormTable = {
   kind: kindByName('地面沉降')!,
   emptyReason: 'other',
   withoutColumn: fieldsWithoutColumn,

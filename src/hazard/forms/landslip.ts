@@ -17,7 +17,7 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fieldsWithoutColumn,
   levelCheck,
@@ -46,7 +46,7 @@ const signs = repeatedGroup(
   { slots: 8 },
 )
 
-export const landslipForm: SurveyTable = {
+export const landslipForm: SurveyFormTable = {
   kind: kindByName('滑坡')!,
   browse: 'all',
   withoutColumn: [...fieldsWithoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],

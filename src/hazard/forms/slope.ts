@@ -16,13 +16,13 @@ import {
 } from '@/record/form/table'
 import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
-import { otherNewPointReasonRow, newPointReasonRow, type SurveyTable } from '../survey/table'
+import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
   fourthSurfaceFields,
   controlSurfaceRows,
   fieldsWithoutColumn,
   requiredCheck,
-  typedDate,
+  typeableDate,
   levelCheck,
   placeChecks,
   positionRowsWithLetterCodes,
@@ -37,12 +37,12 @@ const signs = repeatedGroup(
     pick(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT'), { placeholder: '' }),
     text(`部位${n}`, `DISTORTIONPLACE${n}`, { placeholder: '' }),
     text(`特征${n}`, `DISTORTIONCHARACTER${n}`, { placeholder: '' }),
-    typedDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`, { placeholder: '选择开始时间' }),
+    typeableDate(`初现时间${n}`, `DISTORTIONINITDATE${n}`, { placeholder: '选择开始时间' }),
   ],
   { slots: 8 },
 )
 
-export const slopeForm: SurveyTable = {
+export const slopeForm: SurveyFormTable = {
   kind: kindByName('斜坡')!,
   blanksCount: true,
   emptyReason: 'other',
@@ -86,7 +86,7 @@ export const slopeForm: SurveyTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typedDate('调查时间', 'FILLTABLEDATE', { stamp: 'unseen' }),
+        typeableDate('调查时间', 'FILLTABLEDATE', { stamp: 'unseen' }),
         text('调查单位', 'SURVEYDEPT'),
         { ...newPointReasonRow, disabled: true },
         { ...otherNewPointReasonRow, disabled: true },

@@ -6,7 +6,7 @@ import { webviews } from '@/platform/webview'
 export const RANGE_MAP_ID = 'mapDrawId'
 
 /** Returns the range map if this page has it open. */
-export function openRangeMapOf(page: PageRef) {
+export function findOpenRangeMap(page: PageRef) {
   const view = webviews.byId(RANGE_MAP_ID)
   return view?.extras.host === page.id ? view : undefined
 }
@@ -17,7 +17,7 @@ export function openRangeMapOf(page: PageRef) {
  * unsaved ranges and closes the map.
  */
 export async function confirmLeavingRangeMap(page: PageRef): Promise<false | (() => Promise<void>)> {
-  const view = openRangeMapOf(page)
+  const view = findOpenRangeMap(page)
   const discard = await (view?.options.drawing as RangeDrawing | undefined)?.confirmLeave()
   if (discard === false) return false
   return async () => {

@@ -6,9 +6,9 @@ import { listRowOf, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { recordFamilyOf, type RecordSource } from '../records'
-import { localRowsFromServerData } from './planRows'
+import { localRowsFromServerData } from './downloadedRows'
 import { updateLocalSurvey } from './localCopies'
-import { createDownloadedRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './writeDownloadedRow'
 
 /**
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the

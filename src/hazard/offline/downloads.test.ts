@@ -11,7 +11,7 @@ const { createTableStatement, tableDefinitions } = await import('@/common/script
 const { CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { createDownloadQueue, newDownload, percentOf } = await import('./downloads')
 const { unchangedCondition } = await import('./downloadMarks')
-const { createDownloadedRowWriter } = await import('./storeRow')
+const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 
 const rows = async (sql: string): Promise<Row[]> => {
   const ran = await database.run({ sql })

@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
-import { localRowsFromServerData, type PlannedRow } from './planRows'
+import { localRowsFromServerData, type DownloadedRow } from './downloadedRows'
 
 export interface DownloadItem {
   /** Key of the task, or code of the point. */
@@ -34,7 +34,7 @@ export type StoreResult = 'stored' | 'refused' | 'failed'
  * Writes a row. If the row would replace a local row that has other values, the user is asked first. `answer` then
  * resolves after the user has answered and the row is written.
  */
-export type StoreRow = (row: PlannedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
+export type DownloadedRowWriter = (row: DownloadedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
 /** Progress of a download in percent. Returns 100 only if the download is complete. */
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
@@ -42,7 +42,7 @@ export const percentOf = ({ status, stored, size }: DownloadItem): number =>
 
 export function createDownloadQueue(
   fetch: (item: DownloadItem) => Promise<HazardResult<DataSet> | undefined>,
-  store: StoreRow,
+  store: DownloadedRowWriter,
 ) {
   const list = reactive<DownloadItem[]>([])
   let current: DownloadItem | undefined
@@ -71,7 +71,7 @@ export function createDownloadQueue(
     if (index >= 0) list.splice(index, 1)
   }
 
-  async function storeRows(item: DownloadItem, rows: PlannedRow[]) {
+  async function storeRows(item: DownloadItem, rows: DownloadedRow[]) {
     Object.assign(item, { size: rows.length, stored: 0 })
     const stopsBefore = stopCount
     const countRow = (outcome: StoreResult) => {

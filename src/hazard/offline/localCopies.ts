@@ -10,9 +10,9 @@ import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { recordFamilyOf, serverKeyOf } from '../records'
 import { BASE_VERSION_TYPE, saveMetadataStatement } from './rowMetadata'
-import { localRowsFromServerData } from './planRows'
+import { localRowsFromServerData } from './downloadedRows'
 import { hasPendingChanges, markDownloadedStatement, uploadStatusStatements, type TableLinks } from './downloadMarks'
-import { createDownloadedRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './writeDownloadedRow'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 

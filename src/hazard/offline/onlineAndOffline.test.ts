@@ -34,14 +34,14 @@ import { hazardKinds } from '../kinds'
 import { checkForm, checkStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
 import { patrolStore } from '../review/patrolStore'
-import { loadSurveyFormTable } from '../survey/loadSurveyTable'
+import { loadSurveyFormTable } from '../survey/loadSurveyFormTable'
 import { phoneSurveyStore } from '../survey/phoneSurveyStore'
 import { serverSurveyStore } from '../survey/serverSurveyStore'
 import { sourceAndTargetForPage } from '../survey/surveyRecords'
-import type { SurveyTable } from '../survey/table'
-import { localRowsFromServerData } from './planRows'
+import type { SurveyFormTable } from '../survey/table'
+import { localRowsFromServerData } from './downloadedRows'
 import { updateLocalRanges } from './localCopies'
-import { createDownloadedRowWriter } from './storeRow'
+import { createDownloadedRowWriter } from './writeDownloadedRow'
 import { createUpload } from './upload'
 import type { UploadTable } from './uploadTable'
 import { findUploadItems } from './pendingUploads'
@@ -207,9 +207,9 @@ const forms = await Promise.all(hazardKinds.map(loadSurveyFormTable))
 /**
  * Returns a point of the form's kind whose approval is neither running nor finished, so that the point can be edited.
  */
-const pointOf = ({ kind }: SurveyTable) =>
+const pointOf = ({ kind }: SurveyFormTable) =>
   seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
-function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
+function survey(form: SurveyFormTable, typed: Row, query?: Query): Edit {
   const { SJLY: sjly, SJLYID: sjlyid, UNIFIEDCODE } = pointOf(form)
   const opened = query ?? { sjly, sjlyid, UNIFIEDCODE }
   const storeOf = (online: boolean) => (online ? serverSurveyStore : phoneSurveyStore)

@@ -107,13 +107,13 @@ const { createUpload } = await import('./upload')
 const { countUploadItems, findPendingUploadsByRecord } = await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
-const { localRowsFromServerData } = await import('./planRows')
-const { createDownloadedRowWriter } = await import('./storeRow')
+const { localRowsFromServerData } = await import('./downloadedRows')
+const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 const { kindByName } = await import('../kinds')
 const { moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
-const { deleteTask, deleteLocalCopy, findPendingSurvey } = await import('../deleteLocalRecords')
+const { deleteTaskOrCheck, deleteLocalCopyUnlessPending, findPendingSurvey } = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
@@ -475,10 +475,10 @@ it('`findPendingSurvey` finds a survey that exists only on the phone or that a c
 it('if a point was deleted on the server, its local copy is deleted, too, unless the copy has pending changes', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   await localRecords.save('tbl_landslip_history', point)
-  await deleteLocalCopy(point)
+  await deleteLocalCopyUnlessPending(point)
   expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toMatchObject({ GUID: 'u' })
   await database.run({ sql: `update tbl_landslip_history set ISUPLOAD = '2'` })
-  await deleteLocalCopy(point)
+  await deleteLocalCopyUnlessPending(point)
   expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toBeUndefined()
 })
 
@@ -629,7 +629,7 @@ it('deleting a task from the phone also deletes its pending patrol', async () =>
     ['x2', 't2'],
   ])
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
-  expect(await deleteTask('tbl_task_assignment', 't1')).toBe(true)
+  expect(await deleteTaskOrCheck('tbl_task_assignment', 't1')).toBe(true)
   expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t2'])
 })
 

@@ -31,7 +31,7 @@ import {
   saveMetadataStatement,
   UNCONFIRMED_SAVES_TYPE,
 } from './rowMetadata'
-import { uploadPendingFiles } from './sendFiles'
+import { uploadPendingFiles } from './uploadFiles'
 import { OPEN_CONFLICT_MESSAGE, UploadError, type PendingRow } from './uploadTable'
 
 // ---- Types of metadata. Phones have stored these values, so they can't change.

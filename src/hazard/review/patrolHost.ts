@@ -7,7 +7,7 @@ import {
 import type { PatrolHost } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/useFormPage'
-import { whyNotSubmittable } from './submitChecks'
+import { whyNotSubmittable } from './unsavedPatrolInput'
 
 const textOf = (outcome: SubmitResult): string => {
   if (outcome.ok) return `提交成功！${outcome.todo ?? ''}`

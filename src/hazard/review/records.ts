@@ -9,7 +9,7 @@ import { dict } from '@/record/codes'
 export const changeTypeOptions = dict('XGLX')
 
 /** Options of `SJLY`: the data source of a declaration under review. */
-export const sourceOptions = optionsFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
+export const dataSourceOptions = optionsFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
 const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['034', 'warn'],
   ['17', 'good'],

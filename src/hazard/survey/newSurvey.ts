@@ -4,17 +4,17 @@ import type { Row } from '@/platform/types'
 import type { OpenedForm } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
 import type { SurveyRecords } from './surveyRecords'
-import type { SurveyTable } from './table'
+import type { SurveyFormTable } from './table'
 
 /** Returns a record with an empty value for the columns of the local table and the fields of the form. */
-function emptyRecord(form: SurveyTable): Row {
+function emptyRecord(form: SurveyFormTable): Row {
   const columns = [...Object.keys(definitionOf(form.kind.localTable)?.DTO ?? {}), ...allRows(form).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
   for (const excluded of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[excluded]
   return empty
 }
 
-export function newSurvey(form: SurveyTable, { target, preset }: SurveyRecords, GUID: string): OpenedForm {
+export function newSurvey(form: SurveyFormTable, { target, preset }: SurveyRecords, GUID: string): OpenedForm {
   const { UNIFIEDCODE = '' } = target
   return { record: { ...emptyRecord(form), ...form.initialValues, ...preset, UNIFIEDCODE, GUID }, isNew: true }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Row } from '@/platform/types'
 import { merge, mergeForSave } from '@/record/merge'
-import { PLACE_FIELD_GROUPS, withUnifiedCode, withTown } from './placeFields'
+import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode, fieldsForNewTown } from './placeFields'
 
 const fields = {
   UNIFIEDCODE: '510181010009',
@@ -15,7 +15,7 @@ const fields = {
 const code = { ...fields, town: [] }
 
 test('a new code sets the region and the address of a new point', () => {
-  expect(withUnifiedCode({}, code)).toEqual({
+  expect(fieldsForNewUnifiedCode({}, code)).toEqual({
     ...fields,
     DISTRICTCODE: '510181',
     LOCATION: '四川省成都市都江堰市',
@@ -48,7 +48,7 @@ test.each([
   ],
   ['an address that was typed before the first code is kept', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
 ])('after a new unified code, %s', (_, COUNTYCODE, LOCATION, place, town) => {
-  const changed = withUnifiedCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
+  const changed = fieldsForNewUnifiedCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
 })
 
@@ -73,7 +73,7 @@ test.each([
 ])(
   'if the user changes the town, the address contains the new town (before: address %j, town %j)',
   (LOCATION, TOWNNAME, place) =>
-    expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
+    expect(fieldsForNewTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
       TOWN: '1',
       TOWNNAME: '龙池镇',
       LOCATION: place,
@@ -83,14 +83,14 @@ test.each([
 test('if one user changes the county and another user the town, the code, region and address come from the same user', () => {
   const together = { always: PLACE_FIELD_GROUPS }
   const baseVersion: Row = {
-    ...withUnifiedCode({}, code),
+    ...fieldsForNewUnifiedCode({}, code),
     TOWN: '1',
     TOWNNAME: '奎光塔街道',
     LOCATION: '四川省成都市都江堰市奎光塔街道',
   }
   const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
-  const moved = { ...baseVersion, ...withUnifiedCode(baseVersion, next) }
-  const inTown = { ...baseVersion, ...withTown(baseVersion, { key: '2', value: '灌口街道' }) }
+  const moved = { ...baseVersion, ...fieldsForNewUnifiedCode(baseVersion, next) }
+  const inTown = { ...baseVersion, ...fieldsForNewTown(baseVersion, { key: '2', value: '灌口街道' }) }
   expect(mergeForSave(inTown, baseVersion, moved, together)).toEqual(inTown)
   expect(mergeForSave(moved, baseVersion, inTown, together)).toEqual(moved)
   expect(merge(inTown, baseVersion, moved, together).clashes).toEqual([

@@ -29,7 +29,7 @@ export const PLACE_FIELD_GROUPS: FieldGroup[] = [
  * added at the end if the previous town is missing. If the address already has the new name in this place, the address
  * stays unchanged.
  */
-export function withTown(record: Row, { key, value }: Option): Row {
+export function fieldsForNewTown(record: Row, { key, value }: Option): Row {
   const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
   // Search only after the name of the county, which can contain the name of the town.
   const start = address.includes(county) ? address.indexOf(county) + county.length : 0
@@ -45,7 +45,7 @@ export function withTown(record: Row, { key, value }: Option): Row {
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
 /** Returns the changed fields for a new unified code: the code, its region and the address. */
-export function withUnifiedCode(record: Row, region: Row): Row {
+export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
   const names = [region.PROVINCENAME, region.CITYNAME, region.COUNTYNAME].map(text)
   const [oldCounty, address, county] = [countyCodeOf(record), text(record.LOCATION), names[2]!]
   const isOtherCounty = !isSameCode(region.COUNTY, oldCounty)

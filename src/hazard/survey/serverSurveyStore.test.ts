@@ -5,7 +5,7 @@ import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
 import { landslipForm } from '../forms/landslip'
 import { sourceAndTargetForPage } from './surveyRecords'
-import { PLACE_FIELD_GROUPS, withUnifiedCode } from './placeFields'
+import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode } from './placeFields'
 import { serverSurveyStore } from './serverSurveyStore'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -30,10 +30,10 @@ test('if a save with a wrong county got no response, the user can still correct 
   const opening = sourceAndTargetForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
   const form = createForm({ ...landslipForm, together: PLACE_FIELD_GROUPS }, serverSurveyStore(landslipForm, opening))
   await form.load('')
-  Object.assign(form.record, withUnifiedCode(form.record, region('510182', '彭州市')))
+  Object.assign(form.record, fieldsForNewUnifiedCode(form.record, region('510182', '彭州市')))
   await form.save()
   isLost = false
-  Object.assign(form.record, withUnifiedCode(form.record, right))
+  Object.assign(form.record, fieldsForNewUnifiedCode(form.record, right))
   expect(await form.save()).toMatchObject({ ok: true })
   expect(onServer).toMatchObject({ ...right, ...place })
 })

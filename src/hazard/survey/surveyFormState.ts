@@ -6,8 +6,8 @@ import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useForm'
-import { countyCodeOf, withUnifiedCode, withTown } from './placeFields'
-import type { SurveyTable } from './table'
+import { countyCodeOf, fieldsForNewUnifiedCode, fieldsForNewTown } from './placeFields'
+import type { SurveyFormTable } from './table'
 
 const FORM_STATE: InjectionKey<SurveyFormState> = Symbol('survey')
 export const useSurveyFormState = () => inject(FORM_STATE)!
@@ -16,7 +16,7 @@ export type SurveyFormState = ReturnType<typeof provideSurveyFormState>
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 export const OTHER_REASON_CODE = '6'
 
-export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
+export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm) {
   const page = usePage()
   const { record, shown, state, opened } = form
   const { flags } = shown
@@ -62,11 +62,11 @@ export function provideSurveyFormState(table: SurveyTable, form: RecordForm) {
         towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
     },
   )
-  const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
+  const pickTown = (town: Option) => void Object.assign(record, fieldsForNewTown(record, town))
 
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
-  page.localBus.on('getCODE', (code) => void Object.assign(record, withUnifiedCode(record, code)))
+  page.localBus.on('getCODE', (code) => void Object.assign(record, fieldsForNewUnifiedCode(record, code)))
   const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })

@@ -10,7 +10,7 @@ import ReasonRow from './rows/ReasonRow.vue'
 import TownRow from './rows/TownRow.vue'
 import UnifiedCodeRow from './rows/UnifiedCodeRow.vue'
 
-export interface SurveyTable extends FormTable {
+export interface SurveyFormTable extends FormTable {
   kind: HazardKind
   /** Messages from other forms on the same page, each with the field that the message fills. */
   messageFields?: { [message: string]: string }

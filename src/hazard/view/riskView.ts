@@ -1,10 +1,10 @@
 /* The view table for risk surveys, and `codeRow`, which the views of write-offs and quick reports use, too. */
-import type { Read } from '../recordByKey'
+import type { ReadRecordCall } from '../recordByKey'
 import { dict } from '@/record/codes'
 import { named, type Settings, type ViewRow, type ViewTable } from '@/record/view/table'
 
-export interface RiskView extends ViewTable {
-  read: Read
+export interface RiskViewTable extends ViewTable {
+  read: ReadRecordCall
   /**
    * Ignores a record in a response with `Success: false`. By default the record is shown, because some calls send valid
    * records in such a response.

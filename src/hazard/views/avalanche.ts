@@ -2,7 +2,7 @@ import { dict } from '@/record/codes'
 import { attitude, numberedRows, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import {
   groundRows,
   inducedDisasterRows,
@@ -18,7 +18,7 @@ import {
 } from '../view/surveyRows'
 
 /** For rockfalls (崩塌), which the server calls "avalanche". */
-export const avalancheView: SurveyView = {
+export const avalancheView: SurveyViewTable = {
   kind: kindByName('崩塌')!,
   tabs: 'top',
   sections: [

@@ -1,8 +1,8 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/riskView'
+import { codeRow, type RiskViewTable } from '../view/riskView'
 
-export const avalancheRiskView: RiskView = {
+export const avalancheRiskView: RiskViewTable = {
   read: fxdcApi.GetAvalancheFormRisk,
   sections: [
     {

@@ -2,7 +2,7 @@ import { letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, numberedRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
 
 /**
@@ -16,7 +16,7 @@ const firstCrackFields = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH'
 )
 
 /** For ground collapses (地面塌陷), which the server calls "collapse". */
-export const collapseView: SurveyView = {
+export const collapseView: SurveyViewTable = {
   kind: kindByName('地面塌陷')!,
   tabs: 'side',
   sections: [

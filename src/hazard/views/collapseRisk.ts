@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/riskView'
+import { codeRow, type RiskViewTable } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
-export const collapseRiskView: RiskView = {
+export const collapseRiskView: RiskViewTable = {
   read: fxdcApi.GetCollapseFromRisk,
   sections: [
     {

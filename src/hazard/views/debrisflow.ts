@@ -2,7 +2,7 @@ import { letterOptions, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
 import { numberedRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
 
 const riverShifts = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
@@ -19,7 +19,7 @@ const selectedOrAnswer = (label: string, field: string, from: Option[], answer: 
   named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
 ]
 
-export const debrisflowView: SurveyView = {
+export const debrisflowView: SurveyViewTable = {
   kind: kindByName('泥石流')!,
   tabs: 'top',
   sections: [

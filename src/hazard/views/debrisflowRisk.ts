@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { numberedRows, plain } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/riskView'
+import { codeRow, type RiskViewTable } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
-export const debrisflowRiskView: RiskView = {
+export const debrisflowRiskView: RiskViewTable = {
   read: fxdcApi.GetDEBRISFLOWRisk,
   sections: [
     {

@@ -2,10 +2,10 @@ import { dict } from '@/record/codes'
 import { attitude, numberedRows, heading, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithLetterCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
 
-export const landcrackView: SurveyView = {
+export const landcrackView: SurveyViewTable = {
   kind: kindByName('地裂缝')!,
   tabs: 'side',
   sections: [

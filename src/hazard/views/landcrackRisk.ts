@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain, text } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/riskView'
+import { codeRow, type RiskViewTable } from '../view/riskView'
 import { lastSlideAndFissureRows, slideAndFissureRows } from '../view/riskRows'
 
-export const landcrackRiskView: RiskView = {
+export const landcrackRiskView: RiskViewTable = {
   read: fxdcApi.GetLandCrackFormRisk,
   onlySuccess: true,
   sections: [

@@ -1,10 +1,10 @@
 import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindByName } from '../kinds'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import { administrativeDivisionRows, positionRowsWithDigitCodes } from '../view/surveyRows'
 
-export const landsettlementView: SurveyView = {
+export const landsettlementView: SurveyViewTable = {
   kind: kindByName('地面沉降')!,
   tabs: 'side',
   sections: [

@@ -2,7 +2,7 @@ import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, numberedRows, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import {
   inducedDisasterRows,
   olderMonitoringField,
@@ -15,7 +15,7 @@ import {
   nameAndCodeRows,
 } from '../view/surveyRows'
 
-export const landslipView: SurveyView = {
+export const landslipView: SurveyViewTable = {
   kind: kindByName('滑坡')!,
   tabs: 'top',
   sections: [

@@ -1,9 +1,9 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { ifIs, plain, when } from '@/record/view/table'
-import { codeRow, type RiskView } from '../view/riskView'
+import { codeRow, type RiskViewTable } from '../view/riskView'
 import { lastSlideAndFissureRows, slideAndFissureRows } from '../view/riskRows'
 
-export const landslipRiskView: RiskView = {
+export const landslipRiskView: RiskViewTable = {
   read: fxdcApi.GetLandSlipFormRisk,
   onlySuccess: true,
   sections: [

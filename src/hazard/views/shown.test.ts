@@ -12,8 +12,8 @@ import {
 import type { Row } from '@/platform/types'
 import { viewLines, valueText } from '@/record/view/lines'
 import { fieldsOf as readBy, itemsOfSection, type ViewItem, type ViewRow } from '@/record/view/table'
-import type { SurveyTable } from '../survey/table'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyFormTable } from '../survey/table'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import { allDeformationSignRows } from '../view/surveyRows'
 
 storeDictionaries({ Result: hazardDictionaries })
@@ -22,8 +22,8 @@ const tablesOf = <T extends object>(files: Record<string, Record<string, unknown
   Object.values(files)
     .flatMap((exported) => Object.values(exported))
     .filter((table): table is T => typeof table === 'object' && table !== null && 'kind' in table)
-const forms = tablesOf<SurveyTable>(import.meta.glob(['../forms/*.ts', '!../forms/*.test.ts'], { eager: true }))
-const views = tablesOf<SurveyView>(import.meta.glob(['./*.ts', '!./*.test.ts'], { eager: true }))
+const forms = tablesOf<SurveyFormTable>(import.meta.glob(['../forms/*.ts', '!../forms/*.test.ts'], { eager: true }))
+const views = tablesOf<SurveyViewTable>(import.meta.glob(['./*.ts', '!./*.test.ts'], { eager: true }))
 
 const viewRows = (items: ViewItem[]): ViewRow[] =>
   items.flatMap((item) => (item.kind === 'row' ? [item] : 'rows' in item ? viewRows(item.rows) : []))

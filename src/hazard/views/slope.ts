@@ -2,7 +2,7 @@ import { dict } from '@/record/codes'
 import { attitude, numberedRows, heading, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
-import type { SurveyView } from '../view/surveyViewStore'
+import type { SurveyViewTable } from '../view/surveyViewStore'
 import {
   groundRows,
   inducedDisasterRows,
@@ -13,7 +13,7 @@ import {
   surroundingRows,
 } from '../view/surveyRows'
 
-export const slopeView: SurveyView = {
+export const slopeView: SurveyViewTable = {
   kind: kindByName('斜坡')!,
   tabs: 'top',
   sections: [

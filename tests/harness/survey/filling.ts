@@ -3,7 +3,7 @@ import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
 import { fieldsOf, knownOptions, rowsOfSection, type FormRow } from '@/record/form/table'
 import { kindByName } from '@/hazard/kinds'
-import { loadSurveyFormTable } from '@/hazard/survey/loadSurveyTable'
+import { loadSurveyFormTable } from '@/hazard/survey/loadSurveyFormTable'
 
 const tableOf = (kind: string) => loadSurveyFormTable(kindByName(kind)!)
 

@@ -17,11 +17,11 @@ import { latitudeRow, longitudeRow, townRow, unifiedCodeRow } from '../../survey
 
 type DateSettings = Parameters<typeof date>[2]
 /** A date that the user picks or types. */
-export const typedDate = (label: string, field: string, more?: DateSettings) =>
+export const typeableDate = (label: string, field: string, more?: DateSettings) =>
   date(label, field, { typed: true, ...more })
 /** A date with a time. When the user picks the date, the form adds the current time of day. */
 export const dateWithTime = (label: string, field: string, more?: DateSettings) =>
-  typedDate(label, field, { stamp: 'now', ...more })
+  typeableDate(label, field, { stamp: 'now', ...more })
 
 /** Rows for the region. When the user enters a new unified code, the form fills in the names of the region. */
 export const regionRows: FormRow[] = [

@@ -17,7 +17,7 @@ import {
 } from '../../records'
 import { nextSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
-import { loadSurveyFieldLabels } from '../surveyFieldNames'
+import { loadSurveyFieldLabels } from '../surveyFieldLabels'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,

@@ -23,7 +23,7 @@ import { kindByName } from '@/hazard/kinds'
 import { sourceAndTargetForEmbedded } from '@/hazard/survey/surveyRecords'
 import { serverSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
-import type { SurveyTable } from '@/hazard/survey/table'
+import type { SurveyFormTable } from '@/hazard/survey/table'
 import { createForm, type Form } from '@/record/form/engine'
 import type { DraftInput } from '@/record/form/applyDraft'
 import { combineRecords, type FormStore } from '@/record/form/store'
@@ -278,7 +278,7 @@ const step = fc.oneof(
 
 // ---- the forms, combined as tabForm.vue does it
 const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB]: bgScreen, [WRITE_OFF_TAB]: hxScreen }
-const SURVEY: SurveyTable = {
+const SURVEY: SurveyFormTable = {
   kind: kindByName(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
   checks: [],

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { conflictChoicesOf } from '@/record/choices'
 import { kindByName } from '../kinds'
-import { loadSurveyFieldLabels } from './surveyFieldNames'
+import { loadSurveyFieldLabels } from './surveyFieldLabels'
 
 vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },

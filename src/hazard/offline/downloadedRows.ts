@@ -15,7 +15,7 @@ const TABLES: Record<string, string> = {
   ...Object.fromEntries(hazardKinds.map(({ name, localTable }) => [name, localTable])),
 }
 
-export interface PlannedRow {
+export interface DownloadedRow {
   /** Server's name of the set, such as 任务下达. */
   set: string
   table: string
@@ -31,14 +31,14 @@ export interface PlannedRow {
 
 const isMissing = (value: unknown) => value === null || value === undefined
 
-export function localRowsFromServerData(dataSet: DataSet): PlannedRow[] {
+export function localRowsFromServerData(dataSet: DataSet): DownloadedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
     const table = TABLES[set]
-    return table && Array.isArray(rows) ? rows.map((row) => toPlannedRow(set, table, row)) : []
+    return table && Array.isArray(rows) ? rows.map((row) => toDownloadedRow(set, table, row)) : []
   })
 }
 
-function toPlannedRow(set: string, table: string, downloaded: Row): PlannedRow {
+function toDownloadedRow(set: string, table: string, downloaded: Row): DownloadedRow {
   // Servers write column names in upper or lower case.
   const record: Row = Object.fromEntries(Object.entries(downloaded).map(([key, value]) => [key.toUpperCase(), value]))
   if (record.COUNTY) record.COUNTYCODE = record.COUNTY

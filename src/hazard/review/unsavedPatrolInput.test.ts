@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import { whyNotSubmittable } from './submitChecks'
+import { whyNotSubmittable } from './unsavedPatrolInput'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 const pendingTasks = vi.hoisted(() => new Map<string, object>())

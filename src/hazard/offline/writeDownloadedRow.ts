@@ -6,11 +6,11 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
-import type { PlannedRow } from './planRows'
+import type { DownloadedRow } from './downloadedRows'
 import { BASE_VERSION_TYPE, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
-import type { StoreRow, StoreResult } from './downloads'
+import type { DownloadedRowWriter, StoreResult } from './downloads'
 
 /**
  * Fields that the user does not fill in. Rows that differ only in these fields count as equal. For example, the local
@@ -35,7 +35,7 @@ const toFront: Statement = {
  * Returns the local row with the same key or for the same point. `undefined`: there is no such row. `null`: the phone
  * database can't be read.
  */
-async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
+async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
   // In tables with one row for each point, look for the point, too. Tables of tasks, patrols, checks and ranges may
   // have several rows for a point.
@@ -52,7 +52,7 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
  * `mayOverwrite`, which may ask the user. `loses`: the local row has changes that were not uploaded.
  */
 export const createDownloadedRowWriter =
-  (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
+  (mayOverwrite: (planned: DownloadedRow, loses: boolean) => Promise<boolean>): DownloadedRowWriter =>
   async (planned) => {
     const local = await findLocal(planned)
     if (local === null) return 'failed'
@@ -65,7 +65,7 @@ export const createDownloadedRowWriter =
     return { answer: mayOverwrite(planned, loses).then((isAllowed) => (isAllowed ? write(planned, local) : 'refused')) }
   }
 
-async function write({ table, row, extra, baseVersion }: PlannedRow, local?: Row): Promise<StoreResult> {
+async function write({ table, row, extra, baseVersion }: DownloadedRow, local?: Row): Promise<StoreResult> {
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
