@@ -9,6 +9,7 @@ export const levelColours: Record<string, string | undefined> = {
   小型: '#0c96ae',
 }
 
+/** Returns the line of a list card that shows the severity level of a point. */
 export function levelLine(level: unknown) {
   const text = dictionary.name('DISASTERLEVEL', level)
   return { label: '灾情等级：', text, colour: levelColours[text], isLevel: true }

@@ -46,7 +46,7 @@ const families: {
     read(
       kind: HazardKind,
       token: string,
-      of: Required<RecordSource>,
+      source: Required<RecordSource>,
     ): Promise<{ reply?: HazardResult; record?: SurveyRecord | null }>
     save(kind: HazardKind, token: string, key: string, record: Row): AsyncResult<SaveResult>
   }
@@ -98,13 +98,13 @@ export async function readSurveyFromServer(kind: HazardKind, source: RecordSourc
 
 /** Returns the position of a point as text, so that positions can be compared. `undefined`: the position is invalid. */
 export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
-const hasPositionOf = (serverVersion: Row, sent: Row) =>
+const hasSamePosition = (serverVersion: Row, sent: Row) =>
   !!comparablePositionOf(sent) && comparablePositionOf(serverVersion) === comparablePositionOf(sent)
 /**
  * Whether a record on the server is the record that this phone sent. The server may have given the record another key,
  * and colleagues may have edited the record.
  */
-function isSent(serverVersion: Row, sent: Row): boolean {
+function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (
     serverVersion.CREATORUSERID &&
@@ -112,7 +112,7 @@ function isSent(serverVersion: Row, sent: Row): boolean {
   )
     return false
   const { DISASTERUNITNAME: name } = sent
-  return (!!name && serverVersion.DISASTERUNITNAME === name) || hasPositionOf(serverVersion, sent)
+  return (!!name && serverVersion.DISASTERUNITNAME === name) || hasSamePosition(serverVersion, sent)
 }
 
 /**
@@ -132,7 +132,9 @@ export async function findUnconfirmedSurveyOnServer(
   const found = await readSurveyFromServer(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
   if (!found || found.refused) return undefined
   const { record: serverVersion, mediaKey: key } = found
-  return serverVersion && isSent(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
+  return serverVersion && isSameSurveyAsSent(serverVersion, record)
+    ? { key, record: serverVersion }
+    : { key: '', taken: true }
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */

@@ -31,19 +31,19 @@ export const keepAccount = (text: string): string =>
 
 /**
  * Removes invalid characters from an input after each change, and returns the remaining text. The caret stays where the
- * user types. `most`: the maximum length. The attribute `maxlength` can't replace `most`, because the browser would cut
- * pasted text before the blanks are removed.
+ * user types. The attribute `maxlength` can't replace `maxLength`, because the browser would cut pasted text before the
+ * blanks are removed.
  */
-export function filterInput(event: Event, keep: (text: string) => string, most = Infinity): string {
+export function filterInput(event: Event, filter: (text: string) => string, maxLength = Infinity): string {
   const input = event.target as HTMLInputElement
   const { isComposing, data } = event as InputEvent
   // Don't change the text while an input method is composing: this would break its input. Another event follows when
   // the input method has finished.
   if (isComposing) return input.value
-  let text = keep(input.value)
-  let beforeCaret = keep(input.value.slice(0, input.selectionStart ?? undefined))
+  let text = filter(input.value)
+  let beforeCaret = filter(input.value.slice(0, input.selectionStart ?? undefined))
   // If the text gets too long, cut only the characters that were just typed or pasted, never the earlier text.
-  const excess = Math.min(text.length - most, keep(data ?? '').length)
+  const excess = Math.min(text.length - maxLength, filter(data ?? '').length)
   if (excess > 0) {
     const afterCaret = text.slice(beforeCaret.length)
     beforeCaret = beforeCaret.slice(0, -excess)

@@ -9,12 +9,12 @@ const warnUnless = (value: unknown, isValid: (text: string) => boolean, message:
 }
 export const notDateWarning = (value: unknown) =>
   warnUnless(value, (text) => /^\d{4}/.test(text) && !!localDate(text), '不是2024-03-05这样的日期，将按原样保存')
-/** `then`: the end of the message. It tells the user what happens to a text that is not a number. */
-export const notNumberWarning = (then: string) => (value: unknown) =>
-  warnUnless(value, (text) => !Number.isNaN(Number(text)), `不是数字，${then}`)
+/** `consequence`: the end of the message. It tells the user what happens to a text that is not a number. */
+export const notNumberWarning = (consequence: string) => (value: unknown) =>
+  warnUnless(value, (text) => !Number.isNaN(Number(text)), `不是数字，${consequence}`)
 /**
- * `most`: 180 for a longitude, 90 for a latitude. A value of 0 gets the warning too, because maps read it as "no
+ * `limit`: 180 for a longitude, 90 for a latitude. A value of 0 gets the warning too, because maps read it as "no
  * coordinate".
  */
-export const notDegreesWarning = (most: 180 | 90) => (value: unknown) =>
-  warnUnless(value, (text) => !!readDegrees(text, most), `不是${most === 180 ? '经度' : '纬度'}，地图上不会显示此点`)
+export const notDegreesWarning = (limit: 180 | 90) => (value: unknown) =>
+  warnUnless(value, (text) => !!readDegrees(text, limit), `不是${limit === 180 ? '经度' : '纬度'}，地图上不会显示此点`)

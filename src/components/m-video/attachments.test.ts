@@ -191,7 +191,7 @@ test('if a video is too large, the phone keeps it until its record is saved and 
   const media = useAttachments(() => {}, messages)
   await media.load('')
   media.add('n', ['video', '1'].map(photo))
-  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/video' }, { fileKey: '1' }]))
+  await vi.waitFor(() => expect(media.pendingFiles()).toMatchObject([{ kept: '_doc/waiting/video' }, { fileKey: '1' }]))
   expect(toast).toHaveBeenCalledWith(expect.stringContaining('video'), expect.anything())
   expect(phone.files).toContain('_doc/waiting/video')
   // The save shows the text of the toast again, in a message that the user has to confirm.
@@ -230,6 +230,6 @@ test("a pending photo without a group is uploaded, even if the form loads the re
   media.resume([{ node: '', group: '照片', name: '1', ext: 'jpg', kept: '_doc/waiting/1' }])
   await wait(0)
   await media.load('k')
-  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ node: 'n', fileKey: '1' }]))
+  await vi.waitFor(() => expect(media.pendingFiles()).toMatchObject([{ node: 'n', fileKey: '1' }]))
   expect(media.groups.value[0]!.files).toMatchObject([{ name: '1', state: undefined }])
 })

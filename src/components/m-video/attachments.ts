@@ -14,14 +14,14 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './fileKinds'
 import { toMediaBindingDto, credentials, findGroup, uploadFile } from './mediaServer'
 import {
-  activeKeys,
-  deleteCopies,
-  deleteCopy,
+  activeListKeys,
+  deleteUnneededPhoneCopies,
+  deletePhoneCopy,
   isDeleted,
   listWriters,
   newStorageKey,
   removeFromLists,
-  updateActiveLists,
+  storeActiveLists,
   writeList,
 } from './pendingLists'
 
@@ -165,7 +165,7 @@ export function useAttachments(
       }
       file.fileKey = sent.key
       onChanged?.()
-      updateActiveLists()
+      storeActiveLists()
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
@@ -197,9 +197,9 @@ export function useAttachments(
     // Upload the file even if the phone is too full to keep a copy.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
-    if (!added.includes(file) || assigned.has(file)) return deleteCopy(file)
+    if (!added.includes(file) || assigned.has(file)) return deletePhoneCopy(file)
     onChanged!()
-    updateActiveLists()
+    storeActiveLists()
   }
 
   /** Adds a file from the phone to its group. */
@@ -233,7 +233,7 @@ export function useAttachments(
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
     onChanged?.()
     await removeFromLists(file)
-    deleteCopy(file)
+    deletePhoneCopy(file)
   }
 
   // ---- assigning the files to saved records
@@ -249,7 +249,7 @@ export function useAttachments(
   ): Promise<boolean> {
     const chosen = added.filter((file) => !takenBySave.has(file) && only(file))
     if (!chosen.length && !deletedGuids.length) return true
-    // Mark the files as taken only after the caller's next lines have run: a form still needs them in `waiting` to
+    // Mark the files as taken only after the caller's next lines have run: a form still needs them in `pendingFiles` to
     // clean up its draft, and a page may call `getAddBusinessInfoAll` for several records in a row.
     queueMicrotask(() => {
       const tooLarge = chosen.filter((file) => file.state === 'refused' && !takenBySave.has(file))
@@ -276,7 +276,7 @@ export function useAttachments(
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => writeList(storageKey, toPendingAttachments(remaining()))
     listWriters.add(storeList)
-    activeKeys.add(storageKey)
+    activeListKeys.add(storageKey)
     storeList()
     const send = () => sendToRecord(recordKey, uploadable, storageKey)
     const done = await (canAsk
@@ -288,7 +288,7 @@ export function useAttachments(
     await storeList()
     await Promise.all(openMessages)
     listWriters.delete(storeList)
-    activeKeys.delete(storageKey)
+    activeListKeys.delete(storageKey)
     if (done || canContinueLater()) return done
     await writeList(storageKey, [])
     // Release the files, so that the next save tries them again.
@@ -314,7 +314,7 @@ export function useAttachments(
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
     for (const file of uploaded) assigned.add(file)
-    await deleteCopies(uploaded, storageKey)
+    await deleteUnneededPhoneCopies(uploaded, storageKey)
     // This call repeats the user's deletions, and lists the files that the server was still converting after their
     // upload. Here the media server expects '' in place of `null` as `guid`.
     const update = await constructionentry.getUpdataSaveMedia(auth, {
@@ -326,7 +326,7 @@ export function useAttachments(
 
   // ---- pending files, as a draft or a list on the phone stores them
   /** Returns the pending files that no save has taken yet. */
-  const waiting = () => toPendingAttachments(added.filter((file) => !takenBySave.has(file)))
+  const pendingFiles = () => toPendingAttachments(added.filter((file) => !takenBySave.has(file)))
   const toPendingAttachments = (list: Attachment[]): PendingAttachment[] =>
     list.map(({ node, group, name, ext, fileKey, kept }) => {
       const groupName = groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group
@@ -343,5 +343,5 @@ export function useAttachments(
     }
   }
 
-  return { groups, failed, load, add, retry: enqueue, remove, assign, waiting, resume }
+  return { groups, failed, load, add, retry: enqueue, remove, assign, pendingFiles, resume }
 }

@@ -18,10 +18,10 @@ export const writeList = (key: string, list: PendingAttachment[]) =>
   list.length ? kept.setShort(key, list) : kept.remove(key)
 
 /** Storage keys of the running uploads. Only the upload itself changes its list. */
-export const activeKeys = new Set<string>()
+export const activeListKeys = new Set<string>()
 /** For each running upload, a function that stores its current list. */
 export const listWriters = new Set<() => void>()
-export const updateActiveLists = () => listWriters.forEach((write) => write())
+export const storeActiveLists = () => listWriters.forEach((write) => write())
 
 /** Files that the user has deleted since the app started. A running upload must not assign them to a record. */
 const deletedFiles: PendingAttachment[] = []
@@ -31,21 +31,21 @@ export const isDeleted = (file: PendingAttachment) =>
 /** Removes a file that the user has deleted from all lists. */
 export async function removeFromLists(file: PendingAttachment): Promise<void> {
   deletedFiles.push(file)
-  updateActiveLists()
+  storeActiveLists()
   for (const key of await kept.keys(KEY_PREFIX)) {
     const list = await readList(key)
     const remaining = list.filter((one) => !isDeleted(one))
-    if (remaining.length < list.length && !activeKeys.has(key)) await writeList(key, remaining)
+    if (remaining.length < list.length && !activeListKeys.has(key)) await writeList(key, remaining)
   }
 }
 
-export const deleteCopy = (file: PendingAttachment) => void (file.kept && files.remove(file.kept))
+export const deletePhoneCopy = (file: PendingAttachment) => void (file.kept && files.remove(file.kept))
 /**
  * Deletes the phone's copies of files that the server has. One save can create several records with the same files, so
  * a copy stays while the list of another record still needs it. `ownKey`: storage key of the list that is finished.
  */
-export async function deleteCopies(uploaded: PendingAttachment[], ownKey: string): Promise<void> {
+export async function deleteUnneededPhoneCopies(uploaded: PendingAttachment[], ownKey: string): Promise<void> {
   const otherKeys = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
   const notUploaded = (await Promise.all(otherKeys.map(readList))).flat().filter(({ fileKey }) => !fileKey)
-  for (const file of uploaded) if (!notUploaded.some((one) => one.kept === file.kept)) deleteCopy(file)
+  for (const file of uploaded) if (!notUploaded.some((one) => one.kept === file.kept)) deletePhoneCopy(file)
 }

@@ -3,7 +3,7 @@ import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingF
 import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
-import { activeKeys, readList, SAVE_SEPARATOR, storageKeyOf, writeList } from './pendingLists'
+import { activeListKeys, readList, SAVE_SEPARATOR, storageKeyOf, writeList } from './pendingLists'
 
 /** Merges several stored lists into the first one, and returns the files. */
 async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
@@ -39,17 +39,17 @@ export async function resumeUploads(messages: Messages): Promise<void> {
   const userPrefix = storageKeyOf('')
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
-  let canAsk = !activeKeys.size
+  let canAsk = !activeListKeys.size
   const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
-    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeKeys.has(key))
-    for (const key of storageKeys) activeKeys.add(key)
+    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeListKeys.has(key))
+    for (const key of storageKeys) activeListKeys.add(key)
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
     // Upload nothing if another user has signed in meanwhile.
     const pending = userPrefix === storageKeyOf('') ? await withoutLost(first, stored, messages) : []
     if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
-    for (const key of storageKeys) activeKeys.delete(key)
+    for (const key of storageKeys) activeListKeys.delete(key)
   }
 }
 

@@ -26,9 +26,9 @@ it('if the user chooses another province, the region picker chooses its first ci
   wheels.start()
   await respond['']()
   await respond.a()
-  expect(wheels.settled).toBe(false)
+  expect(wheels.isSettled).toBe(false)
   await respond.aa()
-  expect([chosen(wheels), wheels.settled]).toEqual([['a', 'aa', 'aaa'], true])
+  expect([chosen(wheels), wheels.isSettled]).toEqual([['a', 'aa', 'aaa'], true])
 
   wheels.choose(0, wheels.levels[0].options[1])
   expect(chosen(wheels)).toEqual(['b', undefined, undefined])
@@ -58,10 +58,10 @@ it('a retry in the region picker repeats the request of the level that could not
   await respond['']()
   cascade.choose(0, division('a'))
   await respond.a(false)
-  expect([cascade.levels[1].state, cascade.settled]).toEqual(['failed', false])
+  expect([cascade.levels[1].state, cascade.isSettled]).toEqual(['failed', false])
   cascade.retry()
   await respond.a()
-  expect([cascade.levels[1].options.length, cascade.settled]).toEqual([2, true])
+  expect([cascade.levels[1].options.length, cascade.isSettled]).toEqual([2, true])
 })
 
 it("the region picker starts at the user's own region", async () => {

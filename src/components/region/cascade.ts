@@ -16,7 +16,7 @@ export interface Cascade {
   /** Repeats the request of the level that failed. */
   retry(): Promise<void>
   /** `false` while a level is loading or after it has failed: the chosen divisions may then not belong together. */
-  readonly settled: boolean
+  readonly isSettled: boolean
 }
 
 /**
@@ -66,7 +66,7 @@ export function createCascade(source: () => Divisions, depth: number, autoChoose
       const level = levels.findIndex((l) => l.state === 'failed')
       if (level >= 0) await load(level, level ? levels[level - 1].chosen!.id : '')
     },
-    get settled() {
+    get isSettled() {
       return levels.every((l) => l.state === 'idle')
     },
   })

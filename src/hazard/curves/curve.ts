@@ -51,8 +51,8 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
  * Returns the first value that is not empty, as a number. 0 is not empty. `null`: all values are empty, or the first
  * value that is not empty isn't a number.
  */
-export function firstNonEmptyAsNumber(...found: unknown[]): number | null {
-  const value = found.find((v) => v !== undefined && v !== null && v !== '')
+export function firstNonEmptyAsNumber(...values: unknown[]): number | null {
+  const value = values.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
 }
@@ -77,10 +77,10 @@ export const rainCurve = (list: Row[]): Curve => ({
   ],
 })
 
-/** Returns the curves of a sensor. `other`: label for a type that is not in `SENSORS`. */
-export function sensorCurve(type: string, list: Row[], other = ''): Curve {
+/** Returns the curves of a sensor. `otherLabel`: label for a type that is not in `SENSORS`. */
+export function sensorCurve(type: string, list: Row[], otherLabel = ''): Curve {
   const points = list.filter(({ time }) => time)
-  const [label, unit] = SENSORS[type] ?? [other, '']
+  const [label, unit] = SENSORS[type] ?? [otherLabel, '']
   const line = (name: string, color: string, value: (p: Row) => number | null): Series => ({
     name,
     color,
@@ -150,7 +150,7 @@ export function chartOptions(
 ): EChartsCoreOption {
   const isScrollable = categories.length > (fixedCount ?? MAX_VISIBLE)
   const visibleCount = isScrollable ? (fixedCount ?? categories.length / 2) : categories.length
-  const window = fixedCount ? { startValue: 0, endValue: fixedCount - 1 } : { start: 0, end: 50, zoomLock: true }
+  const visibleRange = fixedCount ? { startValue: 0, endValue: fixedCount - 1 } : { start: 0, end: 50, zoomLock: true }
   const [min, max] = limits ?? []
   return {
     backgroundColor: '#fff',
@@ -196,8 +196,8 @@ export function chartOptions(
     },
     dataZoom: isScrollable
       ? [
-          { type: 'inside', ...window },
-          { type: 'slider', ...window, height: 18, bottom: 6, showDetail: false },
+          { type: 'inside', ...visibleRange },
+          { type: 'slider', ...visibleRange, height: 18, bottom: 6, showDetail: false },
         ]
       : [],
     series: series.map(({ name, color, data, column }) => ({

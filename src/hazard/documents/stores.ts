@@ -12,15 +12,15 @@ export const pointCodeFromQuery = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): 
 
 /**
  * Returns a store that also sends the record to the other tabs of the page, because the household cards show data from
- * it. `as`: name of the message that contains the record. Without a name, the record is not sent. `failed`: text for
- * the user if the record can't be read.
+ * it. `message`: name of the message that contains the record. Without a name, the record is not sent. `failureText`:
+ * text for the user if the record can't be read.
  */
-const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' }): RecordStore => ({
+const shareWithTabs = (page: Page, store: RecordStore, { message = '', failureText = '' }): RecordStore => ({
   async open() {
     const opened = await store.open()
     const read = opened && !opened.refused
-    if (read && as) page.localBus.emit(as, opened.record ?? {})
-    if (!read && failed) page.toast(failed, { at: 'bottom' })
+    if (read && message) page.localBus.emit(message, opened.record ?? {})
+    if (!read && failureText) page.toast(failureText, { at: 'bottom' })
     return opened
   },
 })
@@ -29,17 +29,17 @@ const basic = (code: string) => recordStoreByKey(hazardApi.getjbobj, code)
 
 export const preventionPlanStore = (page: Page, code: string): RecordStore =>
   combineRecordsOf({
-    basic: shareWithTabs(page, basic(code), { as: 'planobj' }),
-    plan: shareWithTabs(page, recordStoreByKey(hazardApi.getlplane, code), { as: 'formInfo' }),
+    basic: shareWithTabs(page, basic(code), { message: 'planobj' }),
+    plan: shareWithTabs(page, recordStoreByKey(hazardApi.getlplane, code), { message: 'formInfo' }),
   })
 
 export const workCardStore = (page: Page, code: string): RecordStore =>
   combineRecordsOf({
     work: shareWithTabs(page, recordStoreByKey(hazardApi.getwcdata, code), {
-      as: 'wkobj',
-      failed: '明白工作卡数据请求失败！',
+      message: 'wkobj',
+      failureText: '明白工作卡数据请求失败！',
     }),
-    basic: shareWithTabs(page, basic(code), { failed: '基本信息请求失败！' }),
+    basic: shareWithTabs(page, basic(code), { failureText: '基本信息请求失败！' }),
   })
 
 /**

@@ -46,6 +46,7 @@ const earlierEvents = repeatedGroup('灾害史', 5, (n) => [
 const scoreRows = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
 const yesNo = letterOptions('有 无')
 
+/** The survey form for debris flows (泥石流). */
 export const debrisflowForm: SurveyFormTable = {
   kind: kindByName('泥石流')!,
   blanksCount: true,

@@ -62,6 +62,7 @@ const mainFractures = repeatedGroup('主要构造断裂产状', 2, (n) => [
   integer(`倾角${n}`, `MAINSTRUFRACANGLE${n}`),
 ])
 
+/** The survey form for ground fissures (地裂缝). */
 export const landcrackForm: SurveyFormTable = {
   kind: kindByName('地裂缝')!,
   blanksCount: true,

@@ -13,6 +13,7 @@ import {
   threatChecks,
 } from './parts/rows'
 
+/** The survey form for land subsidence (地面沉降). */
 export const landsettlementForm: SurveyFormTable = {
   kind: kindByName('地面沉降')!,
   emptyReason: 'other',

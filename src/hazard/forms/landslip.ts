@@ -46,6 +46,7 @@ const signs = repeatedGroup(
   { slots: 8 },
 )
 
+/** The survey form for landslides (滑坡). */
 export const landslipForm: SurveyFormTable = {
   kind: kindByName('滑坡')!,
   browse: 'all',

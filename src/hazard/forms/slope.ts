@@ -42,6 +42,7 @@ const signs = repeatedGroup(
   { slots: 8 },
 )
 
+/** The survey form for slopes (斜坡). */
 export const slopeForm: SurveyFormTable = {
   kind: kindByName('斜坡')!,
   blanksCount: true,

@@ -13,6 +13,7 @@ const tile = (title: string, picture: string, url: Route): Tile => ({
   url,
 })
 
+/** All tiles. Online, the user's menu decides which of them the hub shows. */
 export const applicList: Tile[] = [
   tile('灾情上报', 'yy_zaiqing', 'pages/application/disasterreport/disasterreport'),
   tile('两卡一表', 'yy_qunfang', 'pages/application/qcqf/qcqfList'),
@@ -28,6 +29,7 @@ export const applicList: Tile[] = [
   tile('技术会商', 'yy_zhishi', 'pages/application/consultation/consultationList'),
   tile('下载', 'download', 'pages/application/downLoad/downLoad'),
 ]
+/** The tiles that the hub shows offline. */
 export const menuOff: Tile[] = [
   tile('地灾数据采集', 'zddc', 'pages/application/dataCollection/selectXM'),
   tile('巡排查', 'xpc', 'pages/application/Screen/Screen'),

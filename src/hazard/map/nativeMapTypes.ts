@@ -1,2 +1,2 @@
 /* Types of the objects that pages show on a `NativeMap`. */
-export type { MapCentre as Centre, Circle, Line, Marker, MapPosition as Place } from '@/map/native/nativeMap'
+export type { MapCentre, Circle, Line, Marker, MapPosition } from '@/map/native/nativeMap'

@@ -15,7 +15,7 @@ import { createDownloadedRowWriter } from './writeDownloadedRow'
  * phone database fails.
  */
 export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
-  const store = createDownloadedRowWriter(async (_, loses) => !loses)
+  const store = createDownloadedRowWriter(async (_, losesChanges) => !losesChanges)
   const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
       // A range that was drawn on this phone has another GUID here than on the server. Keep the local GUID, so that the

@@ -62,7 +62,7 @@ export function createDownloadQueue(
    */
   function stopQueue(item: DownloadItem) {
     stopCount++
-    for (const one of list) if (one.status === '2') one.status = '1'
+    for (const entry of list) if (entry.status === '2') entry.status = '1'
     item.failed = true
   }
 

@@ -16,20 +16,20 @@ import { createDownloadedRowWriter } from './writeDownloadedRow'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-async function storeNew(set: DataSet): Promise<void> {
+async function storeNewRows(set: DataSet): Promise<void> {
   for (const row of localRowsFromServerData(set)) await createDownloadedRowWriter(async () => false)(row)
 }
-async function updateRow(place: TableLinks, local: Row, record: Row): Promise<void> {
-  const now = { ...local, ...record, GUID: local.GUID }
+async function updateRow(links: TableLinks, local: Row, record: Row): Promise<void> {
+  const updated = { ...local, ...record, GUID: local.GUID }
   await database.batch([
-    ...overwriteStatements(place.table, now, local),
-    saveMetadataStatement(BASE_VERSION_TYPE, now.GUID, now),
-    markDownloadedStatement(place.table, now.GUID),
-    ...uploadStatusStatements(place, now, '2'),
+    ...overwriteStatements(links.table, updated, local),
+    saveMetadataStatement(BASE_VERSION_TYPE, updated.GUID, updated),
+    markDownloadedStatement(links.table, updated.GUID),
+    ...uploadStatusStatements(links, updated, '2'),
   ])
 }
 
-const surveyPlace = (kind: HazardKind): TableLinks => ({
+const surveyLinks = (kind: HazardKind): TableLinks => ({
   table: kind.localTable,
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
@@ -40,16 +40,16 @@ const surveyPlace = (kind: HazardKind): TableLinks => ({
  */
 export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
   inWriteQueue(async () => {
-    const place = surveyPlace(kind)
-    const local = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
+    const links = surveyLinks(kind)
+    const local = code && (await localRecords.find(links.table, 'UNIFIEDCODE', code))
     if (
       !local ||
       recordFamilyOf(local.SJLY) !== recordFamilyOf(record.SJLY) ||
       serverKeyOf(local) !== serverKeyOf(record)
     )
       return
-    if (!(await hasPendingChanges(place.table, local)))
-      await updateRow(place, local, localRowsFromServerData({ [kind.name]: [record] })[0]!.baseVersion)
+    if (!(await hasPendingChanges(links.table, local)))
+      await updateRow(links, local, localRowsFromServerData({ [kind.name]: [record] })[0]!.baseVersion)
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
@@ -62,15 +62,16 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
     if (!SUBCODE || !layer.ok) return
     let hasPending = false
     for (const local of layer.rows) {
-      const now = ranges.find(({ GUID }) => [local.GUID, local.SPATIALID].includes(GUID))
+      const newVersion = ranges.find(({ GUID }) => [local.GUID, local.SPATIALID].includes(GUID))
       if (await hasPendingChanges(RANGES.table, local)) hasPending = true
-      else if (now && local.BOUNDARY !== now.BOUNDARY) await updateRow(RANGES, local, { BOUNDARY: now.BOUNDARY })
+      else if (newVersion && local.BOUNDARY !== newVersion.BOUNDARY)
+        await updateRow(RANGES, local, { BOUNDARY: newVersion.BOUNDARY })
     }
     // Add nothing if a local range is pending. The server may already have that range from an upload that got no
     // response, and the phone would store the range twice.
     if (hasPending || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
     const isOnPhone = ({ GUID }: Row) => layer.rows.some((row) => [row.GUID, row.SPATIALID].includes(GUID))
-    await storeNew({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })
+    await storeNewRows({ 灾害点范围: ranges.filter((range) => !isOnPhone(range)) })
   })
 
 const CHECKS = { table: 'tbl_hc', groupColumn: 'GUID' }
@@ -95,6 +96,6 @@ export const updateLocalPatrol = (record: Row): Promise<void> =>
       (task && (await localRecords.find(PATROLS.table, 'TASKGUID', TASKGUID)))
     if (local ? local.GUID !== GUID || (await hasPendingChanges(PATROLS.table, local)) : !task) return
     if (local) await updateRow(PATROLS, local, record)
-    else await storeNew({ 巡查记录表: [record] })
+    else await storeNewRows({ 巡查记录表: [record] })
     if (task) await updateRow(TASKS, task, { STATUS: taskStatusAfterPatrol(record) })
   })

@@ -665,12 +665,12 @@ const Files = {
         noteFileChange([path], false)
       }
     } else {
-      const { groups, load, add, remove, assign, waiting, resume } = useAttachments(() => noteFileChange())
+      const { groups, load, add, remove, assign, pendingFiles, resume } = useAttachments(() => noteFileChange())
       watch(mediaKey, load, { immediate: true })
-      const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
+      const list = { resume, waiting: () => pendingFiles().length, waitingOnline: pendingFiles }
       registerFileList('', { ...list, assign: (keys, only) => void assign(keys, only) })
       photograph = (photo) => add('n', [photo])
-      waitingPhotos = () => waiting().map(({ name }) => name)
+      waitingPhotos = () => pendingFiles().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
     }
     return () => null

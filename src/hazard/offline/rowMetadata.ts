@@ -22,12 +22,12 @@ export async function runStatementsOrThrow(...statements: Statement[]): Promise<
 export const notUploadedCondition = "coalesce(t.ISUPLOAD, '') <> '2'"
 
 /**
- * Returns a statement that stores information about a row as JSON in `local_extra`. `what`: the type of information,
+ * Returns a statement that stores information about a row as JSON in `local_extra`. `type`: the type of information,
  * such as `BASE_VERSION_TYPE`.
  */
-export const saveMetadataStatement = (what: string, guid: string, about: unknown): Statement => ({
+export const saveMetadataStatement = (type: string, guid: string, value: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
-  values: [what, guid, JSON.stringify(about)],
+  values: [type, guid, JSON.stringify(value)],
 })
 /** Metadata type for the base version: the record as the phone last read it from the server, or last sent it. */
 export const BASE_VERSION_TYPE = 'came'
@@ -38,15 +38,15 @@ export const UNCONFIRMED_SAVES_TYPE = 'tried'
 export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
   (await readRowsOrThrow('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
-export async function readMetadata<T>(what: string, guid: string): Promise<T | undefined> {
-  const [kept] = await readRowsOrThrow('select json from local_extra where tbl = ? and guid = ?', [what, guid])
-  return kept && JSON.parse(kept.json)
+export async function readMetadata<T>(type: string, guid: string): Promise<T | undefined> {
+  const [metadata] = await readRowsOrThrow('select json from local_extra where tbl = ? and guid = ?', [type, guid])
+  return metadata && JSON.parse(metadata.json)
 }
 /**
- * Returns a statement that deletes information about a row. `what`: the types to delete; without it, all information is
- * deleted.
+ * Returns a statement that deletes information about a row. `types`: the types to delete; without them, all information
+ * is deleted.
  */
-export const deleteMetadataStatement = (guid: string, ...what: string[]): Statement => ({
-  sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
-  values: [guid, ...what],
+export const deleteMetadataStatement = (guid: string, ...types: string[]): Statement => ({
+  sql: `delete from local_extra where guid = ? ${types.length ? `and tbl in (${types.map(() => '?').join()})` : ''}`,
+  values: [guid, ...types],
 })

@@ -27,7 +27,7 @@ const TASKS = 'tbl_task_assignment'
  * Gives a new task the lowest id. Offline, tasks are listed in the order of their ids, and the new task has to come
  * first.
  */
-const toFront: Statement = {
+const moveToFrontStatement: Statement = {
   sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
 }
 
@@ -49,23 +49,27 @@ async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined
 
 /**
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, it calls
- * `mayOverwrite`, which may ask the user. `loses`: the local row has changes that were not uploaded.
+ * `mayOverwrite`, which may ask the user. `losesChanges`: the local row has changes that were not uploaded.
  */
 export const createDownloadedRowWriter =
-  (mayOverwrite: (planned: DownloadedRow, loses: boolean) => Promise<boolean>): DownloadedRowWriter =>
-  async (planned) => {
-    const local = await findLocal(planned)
+  (mayOverwrite: (row: DownloadedRow, losesChanges: boolean) => Promise<boolean>): DownloadedRowWriter =>
+  async (downloaded) => {
+    const local = await findLocal(downloaded)
     if (local === null) return 'failed'
-    if (!local) return write(planned)
-    const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
+    if (!local) return writeRow(downloaded)
+    const differs = Object.entries({ ...downloaded.extra, ...downloaded.row }).some(
       ([key, value]) => !STAMPS.test(key) && !isSameValue(value, local[key]),
     )
     if (!differs) return 'stored'
-    const loses = await hasPendingChanges(planned.table, local)
-    return { answer: mayOverwrite(planned, loses).then((isAllowed) => (isAllowed ? write(planned, local) : 'refused')) }
+    const losesChanges = await hasPendingChanges(downloaded.table, local)
+    return {
+      answer: mayOverwrite(downloaded, losesChanges).then((isAllowed) =>
+        isAllowed ? writeRow(downloaded, local) : 'refused',
+      ),
+    }
   }
 
-async function write({ table, row, extra, baseVersion }: DownloadedRow, local?: Row): Promise<StoreResult> {
+async function writeRow({ table, row, extra, baseVersion }: DownloadedRow, local?: Row): Promise<StoreResult> {
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
@@ -73,7 +77,7 @@ async function write({ table, row, extra, baseVersion }: DownloadedRow, local?: 
     local
       ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
-    ...(!local && table === TASKS ? [toFront] : []),
+    ...(!local && table === TASKS ? [moveToFrontStatement] : []),
     ...(local ? moveRangesToNewCodeStatements(local, row) : []),
     // Delete the metadata of the overwritten row. For a row of the list of points, keep the metadata of the survey,
     // which has the same GUID.

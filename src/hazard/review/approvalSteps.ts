@@ -42,11 +42,11 @@ export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, rep
 
 const NONE = '暂无审批流程'
 /**
- * Opens the page with the approval steps of an item. If the item has no approval, shows a message instead. `daily`:
+ * Opens the page with the approval steps of an item. If the item has no approval, shows a message instead. `isDaily`:
  * whether the item comes from the daily management (日常管理), which has no approval.
  */
-export async function openApprovalStepsPage(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
-  if (daily) return page.toast(NONE)
+export async function openApprovalStepsPage(page: Page, item: Row, isDaily = text(item.SJLY) === '4'): Promise<void> {
+  if (isDaily) return page.toast(NONE)
   const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)
   if (!reply) return showNetworkError(page)
   if (!reply.Success || text(reply.Result?.type) !== '1') return page.toast(NONE)

@@ -3,7 +3,7 @@ import { definitionOf } from '@/common/script/db/tableDefinitions'
 import type { Row } from '@/platform/types'
 import type { OpenedForm } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import type { SurveyRecords } from './surveyRecords'
+import type { SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 /** Returns a record with an empty value for the columns of the local table and the fields of the form. */
@@ -14,7 +14,7 @@ function emptyRecord(form: SurveyFormTable): Row {
   return empty
 }
 
-export function newSurvey(form: SurveyFormTable, { target, preset }: SurveyRecords, GUID: string): OpenedForm {
+export function newSurvey(form: SurveyFormTable, { target, preset }: SurveySourceAndTarget, GUID: string): OpenedForm {
   const { UNIFIEDCODE = '' } = target
   return { record: { ...emptyRecord(form), ...form.initialValues, ...preset, UNIFIEDCODE, GUID }, isNew: true }
 }

@@ -7,13 +7,13 @@ import { readSurveyFromPhone, recordFamilyOf } from '../records'
 import { newSurvey } from './newSurvey'
 import { PLACE_FIELD_GROUPS } from './placeFields'
 import { recordToSave } from './recordToSave'
-import { newSurveyDraftKeys, type SurveyRecords } from './surveyRecords'
+import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-export function phoneSurveyStore(form: SurveyFormTable, records: SurveyRecords): FormStore {
+export function phoneSurveyStore(form: SurveyFormTable, records: SurveySourceAndTarget): FormStore {
   const { source, target, preset, patrolDraftKey } = records
   const { localTable } = form.kind
   // Within a patrol, the draft of the local copy has another key than the draft for the patrol's declaration.

@@ -14,13 +14,17 @@ import {
 } from '../records'
 import { newSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
-import { newSurveyDraftKeys, type SurveyRecords } from './surveyRecords'
+import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 const text = (value: unknown) => String(value ?? '')
 
 /** `hostKeys`: called at each save, because the host page may know these keys only then. */
-export function serverSurveyStore(form: SurveyFormTable, records: SurveyRecords, hostKeys?: () => HostKeys): FormStore {
+export function serverSurveyStore(
+  form: SurveyFormTable,
+  records: SurveySourceAndTarget,
+  hostKeys?: () => HostKeys,
+): FormStore {
   const { kind } = form
   const { source, target, preset, patrolDraftKey } = records
   const family = recordFamilyOf(target.sjly)

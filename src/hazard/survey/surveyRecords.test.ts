@@ -4,13 +4,13 @@ import {
   sourceAndTargetForPage,
   surveyDraftKeys,
   type HostSettings,
-  type SurveyRecords,
+  type SurveySourceAndTarget,
 } from './surveyRecords'
 
 const P = '510181010001'
 const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
 
-test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
+test.each<[string, Record<string, string>, boolean, SurveySourceAndTarget]>([
   [
     'a record from the list is read from its project, and saved to the same project',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
@@ -64,7 +64,7 @@ test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
   expect(sourceAndTargetForPage(query, online)).toEqual(opening),
 )
 
-test.each<[string, HostSettings, boolean, SurveyRecords]>([
+test.each<[string, HostSettings, boolean, SurveySourceAndTarget]>([
   [
     'the survey of a declaration is opened, even if another source is given',
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },

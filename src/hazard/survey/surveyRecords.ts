@@ -16,7 +16,7 @@ export interface HostSettings {
   patrolDraftKey?: string
 }
 
-export interface SurveyRecords {
+export interface SurveySourceAndTarget {
   /** The record to read. `undefined`: a new record. */
   source?: RecordSource
   /** The record to save. This can be another record than `source`. */
@@ -34,7 +34,7 @@ const withoutUndefined = (row: Row): Row =>
  * Returns which record a survey form reads and which record it saves, if the form is a separate page. New points, and
  * records that are edited online, are saved in a survey project unless `projectType` is ''.
  */
-export function sourceAndTargetForPage(query: Query, online: boolean): SurveyRecords {
+export function sourceAndTargetForPage(query: Query, online: boolean): SurveySourceAndTarget {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = query
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const isInProject = query.projectType !== ''
@@ -50,7 +50,7 @@ export function sourceAndTargetForPage(query: Query, online: boolean): SurveyRec
  * Returns which record an embedded survey form reads, and which record it saves. If a patrol is edited online, the form
  * does not change the record of the point: it saves a separate record, which needs approval.
  */
-export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveyRecords {
+export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean): SurveySourceAndTarget {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   const others = { preset: {}, patrolDraftKey: host.patrolDraftKey }
   if (DECLAREID) {
@@ -67,7 +67,10 @@ export function sourceAndTargetForEmbedded(host: HostSettings, online: boolean):
  * Returns the draft keys of a survey that is new or belongs to a patrol: first the current key, then earlier keys.
  * Other surveys have these keys only until their record is loaded: see `surveyDraftKeys`.
  */
-export function newSurveyDraftKeys(family: RecordFamily, { target, preset, patrolDraftKey }: SurveyRecords): string[] {
+export function newSurveyDraftKeys(
+  family: RecordFamily,
+  { target, preset, patrolDraftKey }: SurveySourceAndTarget,
+): string[] {
   const name = patrolDraftKey || target.sjlyid || target.UNIFIEDCODE
   if (name) return [`${family}:${name}`]
   // The user may have begun the new point without a project. Then the key of its draft contains no project.

@@ -2,6 +2,7 @@ import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
 import { codeRow, type RiskViewTable } from '../view/riskView'
 
+/** For rockfalls (崩塌), which the server calls "avalanche". */
 export const avalancheRiskView: RiskViewTable = {
   read: fxdcApi.GetAvalancheFormRisk,
   sections: [

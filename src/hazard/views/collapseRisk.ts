@@ -3,6 +3,7 @@ import { day, plain } from '@/record/view/table'
 import { codeRow, type RiskViewTable } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
+/** For ground collapses (地面塌陷), which the server calls "collapse". */
 export const collapseRiskView: RiskViewTable = {
   read: fxdcApi.GetCollapseFromRisk,
   sections: [

@@ -19,6 +19,7 @@ const selectedOrAnswer = (label: string, field: string, from: Option[], answer: 
   named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
 ]
 
+/** Shows the survey of a debris flow (泥石流). */
 export const debrisflowView: SurveyViewTable = {
   kind: kindByName('泥石流')!,
   tabs: 'top',

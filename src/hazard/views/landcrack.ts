@@ -5,6 +5,7 @@ import { monitoring } from '../surveyOptions'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithLetterCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
 
+/** Shows the survey of a ground fissure (地裂缝). */
 export const landcrackView: SurveyViewTable = {
   kind: kindByName('地裂缝')!,
   tabs: 'side',

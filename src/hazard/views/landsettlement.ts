@@ -4,6 +4,7 @@ import { kindByName } from '../kinds'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { administrativeDivisionRows, positionRowsWithDigitCodes } from '../view/surveyRows'
 
+/** Shows the survey of land subsidence (地面沉降). */
 export const landsettlementView: SurveyViewTable = {
   kind: kindByName('地面沉降')!,
   tabs: 'side',

@@ -15,6 +15,7 @@ import {
   nameAndCodeRows,
 } from '../view/surveyRows'
 
+/** Shows the survey of a landslide (滑坡). */
 export const landslipView: SurveyViewTable = {
   kind: kindByName('滑坡')!,
   tabs: 'top',

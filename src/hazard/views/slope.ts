@@ -13,6 +13,7 @@ import {
   surroundingRows,
 } from '../view/surveyRows'
 
+/** Shows the survey of a slope (斜坡). */
 export const slopeView: SurveyViewTable = {
   kind: kindByName('斜坡')!,
   tabs: 'top',

@@ -10,18 +10,22 @@ import { hazardKinds } from '../../kinds'
 import { readRowsOrThrow } from '../rowMetadata'
 import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
-async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
+async function readSource({ SJLY, SJLYID, SUBCODE }: Row) {
   const [point] = await readRowsOrThrow('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges from these sources need approval, together with the record that they belong to.
-  const approval = ['1', '2', '3', '7'].includes(source.SJLY)
-  return { ...source, approval, keyName: approval ? ('GUID' as const) : ('SPATIALID' as const) }
+  const needsApproval = ['1', '2', '3', '7'].includes(source.SJLY)
+  return { ...source, needsApproval, keyName: needsApproval ? ('GUID' as const) : ('SPATIALID' as const) }
 }
 
 /** Returns the ranges that the server has on the same layer of the point. */
-async function layerOf(range: Row): Promise<RangeRecord[]> {
-  const { approval, SJLYID } = await sourceOf(range)
-  const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(hazardToken(), range.LAYERID, SJLYID)
+async function readServerLayer(range: Row): Promise<RangeRecord[]> {
+  const { needsApproval, SJLYID } = await readSource(range)
+  const list = await (needsApproval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(
+    hazardToken(),
+    range.LAYERID,
+    SJLYID,
+  )
   if (!list?.Success) throw noResponseError()
   return [...(list.Result?.resultdata ?? [])]
 }
@@ -67,18 +71,18 @@ export default {
     // The server may still have to move ranges to new point codes. Finish these moves first: a later move would
     // overwrite the range that is uploaded now.
     await movePendingRanges()
-    const { keyName } = await sourceOf(local)
+    const { keyName } = await readSource(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''
     // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
     // upload that got no response.
     const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
-    const onServer = await layerOf(local)
+    const onServer = await readServerLayer(local)
     // If the code of the point has changed, the server may still have the range under the old code.
     if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
-      onServer.push(...(await layerOf({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
+      onServer.push(...(await readServerLayer({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
     const record =
-      (key && onServer.find((one) => textOf(one[keyName]) === key)) ||
-      onServer.find((one) => knownBoundaries.includes(one.BOUNDARY))
+      (key && onServer.find((range) => textOf(range[keyName]) === key)) ||
+      onServer.find((range) => knownBoundaries.includes(range.BOUNDARY))
     // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
     // deleted on the server is created again.
     return record
@@ -87,18 +91,18 @@ export default {
   },
 
   async saveOnServer(key, record, { local }) {
-    const { SJLY, SJLYID, approval, keyName } = await sourceOf(local)
+    const { SJLY, SJLYID, needsApproval, keyName } = await readSource(local)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
     const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
-    const body = approval ? { ...content, SUBCODE: local.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
-    const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
+    const body = needsApproval ? { ...content, SUBCODE: local.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
+    const reply = await (needsApproval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
     if (!reply) throw noResponseError()
     if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '范围没有保存成功')
     const returnedKey = reply.Result?.resultdata
     const newKey =
       key ||
       (typeof returnedKey === 'string' && returnedKey) ||
-      textOf((await layerOf(local)).find((one) => one.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
+      textOf((await readServerLayer(local)).find((range) => range.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = local
     const keys = { GUID, SPATIALID, [keyName]: newKey || local[keyName] }
     return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }

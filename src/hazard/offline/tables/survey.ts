@@ -34,13 +34,13 @@ const LISTED = 'tbl_hazardbasicinfo_history'
  * Data source (`SJLY`) of survey projects. Every new point belongs to such a project, whether it is added online or
  * offline.
  */
-const NEW = '3'
+const PROJECT_SOURCE = '3'
 
 /**
  * Returns the next free code on the server. If a point on this phone already has that code, returns the code after the
  * highest code on the phone.
  */
-async function freeCode(kind: HazardKind, county: string): Promise<string> {
+async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
   if (!next?.Success || !next.Result) throw noResponseError()
   const ofKind = county + kind.typeCode
@@ -55,7 +55,7 @@ async function freeCode(kind: HazardKind, county: string): Promise<string> {
  */
 async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }: PendingRow): Promise<void> {
   const oldCode: string = record.UNIFIEDCODE
-  const newCode = await freeCode(kind, oldCode.slice(0, 6))
+  const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
   if (!(await askYesNo(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
   const changeCode = (table: string): Statement => ({
@@ -67,7 +67,7 @@ async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }
   addNotice(`统一编号改为 ${newCode}`)
 }
 
-const tableOf = (kind: HazardKind): UploadTable => ({
+const uploadTableOf = (kind: HazardKind): UploadTable => ({
   table: kind.localTable,
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
@@ -101,7 +101,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
       if (existing.taken) await renumber(kind, row)
       if (!existing.key) return { key: '' }
-      sjly = NEW
+      sjly = PROJECT_SOURCE
       key = existing.key
     }
     // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
@@ -125,7 +125,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   },
 
   async saveOnServer(key, record, { local, wasOnServer, author }, serverVersion) {
-    const sjly = wasOnServer ? textOf(local.SJLY) : NEW
+    const sjly = wasOnServer ? textOf(local.SJLY) : PROJECT_SOURCE
     const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
@@ -142,4 +142,4 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   },
 })
 
-export default hazardKinds.map(tableOf)
+export default hazardKinds.map(uploadTableOf)

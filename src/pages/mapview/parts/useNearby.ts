@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { mapview } from '@/common/script/mapview'
 import { createPagedList } from '@/components/list/pagedList'
-import type { Centre, Circle } from '@/hazard/map/nativeMapTypes'
+import type { Circle, MapCentre } from '@/hazard/map/nativeMapTypes'
 import { windowInfo } from '@/platform/pages'
 import type { Page, Row } from '@/platform/types'
 import { recordPosition } from './layers'
@@ -65,7 +65,7 @@ export function useNearby(host: Page) {
     /**
      * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
      */
-    viewOfCircle(): Centre {
+    viewOfCircle(): MapCentre {
       const [longitude, latitude] = recordPosition(report.value)!
       const { width, height } = windowInfo
       const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)

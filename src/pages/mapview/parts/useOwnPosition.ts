@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import type { Place } from '@/hazard/map/nativeMapTypes'
+import type { MapPosition } from '@/hazard/map/nativeMapTypes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
 
@@ -7,7 +7,7 @@ const INTERVAL_MS = 10_000
 
 /** The position of the phone, updated while the page is visible. */
 export function useOwnPosition(page: Page) {
-  const position = shallowRef<Place>()
+  const position = shallowRef<MapPosition>()
   let shown = false
   let asking = false
   async function find() {
