@@ -1,14 +1,14 @@
 import { reactive, shallowReactive } from 'vue'
 import type { Division, Divisions } from '@/common/types'
 
-export interface Level {
+export interface RegionLevel {
   options: Division[]
   chosen: Division | undefined
   state: 'idle' | 'loading' | 'failed'
 }
 
 export interface Cascade {
-  readonly levels: readonly Level[]
+  readonly levels: readonly RegionLevel[]
   /** Loads the top level and clears the choice. */
   start(): Promise<void>
   /** Sets or clears the choice of a level. Empties all levels below, then loads the next level for the new choice. */
@@ -28,7 +28,7 @@ export interface Cascade {
 export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))
   const levels = Array.from({ length: depth }, () =>
-    shallowReactive<Level>({ options: [], chosen: undefined, state: 'idle' }),
+    shallowReactive<RegionLevel>({ options: [], chosen: undefined, state: 'idle' }),
   )
   let lastRequest: AbortController | undefined
 

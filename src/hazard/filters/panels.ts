@@ -37,7 +37,7 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
 /** Filters by region, by time, and by the options that the page passes in `lists`. */
 export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [regionFilter(depth), ...times, ...work(lists)]
 
-/** Filters for declarations that are under approval or were decided. */
+/** Filters for declarations that are under approval or were decided. It is no dialog, despite its name. */
 export const AuditModal: FilterSection[] = [
   { title: '灾害点名称', kind: 'text', field: 'DISASTERUNITNAME', placeholder: '请输入...' },
   { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },

@@ -32,15 +32,15 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 }
 
 /**
- * Copies a survey to the phone. `record`: the record as the server sent it. `read`: the source from which the form has
- * read the record. `save`: the source to which the form would save it. Returns `false` if the form can't continue
+ * Copies a survey to the phone. `record`: the record as the server sent it. `source`: the source from which the form has
+ * read the record. `target`: the source to which the form would save it. Returns `false` if the form can't continue
  * offline.
  */
-export async function copySurveyToPhone(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
+export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {
   // Refuse a form that was read from one family of survey tables and would be saved to another. An upload can't do
   // that: it always changes the record that was read.
-  if (recordFamilyOf(read.sjly) !== recordFamilyOf(save.sjly)) return false
-  const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
+  if (recordFamilyOf(source.sjly) !== recordFamilyOf(target.sjly)) return false
+  const survey: Row = { ...record, SJLY: target.sjly || record.SJLY, SJLYID: target.sjlyid || record.SJLYID }
   const store = createDownloadedRowWriter(async () => false)
   for (const row of localRowsFromServerData({
     基本信息: [listRowOf(survey, kind.name, true)],

@@ -47,15 +47,18 @@ export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
  * Returns statements that move the local ranges of a point to the new code of the point. Ranges that were drawn on the
  * phone stay pending.
  */
-export const moveRangesToNewCodeStatements = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
-  !from || !to || from === to
+export const moveRangesToNewCodeStatements = (
+  { UNIFIEDCODE: oldCode }: Row,
+  { UNIFIEDCODE: newCode }: Row,
+): Statement[] =>
+  !oldCode || !newCode || oldCode === newCode
     ? []
     : [
         ...changeTrackingStatements(RANGES),
         // Mark the ranges without pending changes as uploaded: the server has already moved them to the new code.
         {
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
-          values: [from],
+          values: [oldCode],
         },
-        ...rangeMoveStatements(from, to),
+        ...rangeMoveStatements(oldCode, newCode),
       ]

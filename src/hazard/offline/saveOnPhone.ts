@@ -11,19 +11,21 @@ export const SAVED_ON_PHONE_MESSAGE = '已保存在手机上，有网络后请�
 
 /**
  * Saves a record in a local table. Returns the stored row, or `undefined` if the phone database fails. `loaded`: the
- * existing row that is changed. `tried`: the changed columns of each online save that got no response.
+ * existing row that is changed. `unconfirmedSaves`: the changed columns of each online save that got no response.
  */
 export async function saveOnPhone(
   table: string,
   record: Row,
   loaded: Row | null | undefined,
-  tried: Row[],
+  unconfirmedSaves: Row[],
 ): Promise<Row | undefined> {
   const { ok, guid } = await localRecords.save(table, record, loaded)
   if (!ok) return undefined
-  if (tried.length) {
+  if (unconfirmedSaves.length) {
     const earlier = await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid).catch(() => undefined)
-    await database.batch([saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...(earlier ?? []), ...tried])])
+    await database.batch([
+      saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...(earlier ?? []), ...unconfirmedSaves]),
+    ])
   }
   return (await localRecords.find(table, 'GUID', guid)) ?? { ...record, GUID: guid }
 }

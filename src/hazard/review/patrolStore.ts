@@ -87,7 +87,7 @@ export async function preparePatrolToSend(
   const isNew = await patrolDeclaresNewPoint(hazardToken(), DECLAREGUID)
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
-const missingDeclaration = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
+const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   needsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
@@ -177,7 +177,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     if (!outcome.ok) return outcome
     // Update the local copy in the background, so that the user doesn't wait for it.
     void updateLocalPatrol(outcome.record!)
-    return { ...outcome, todo: missingDeclaration(body) }
+    return { ...outcome, todo: missingDeclarationText(body) }
   }
   const find: FindSent<Row, Found> = async ({ data }) => {
     const reply = await (TASKGUID
@@ -216,7 +216,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmed)
     if (!stored) return refusedOutcome()
     await updateTaskStatus(body)
-    return { ok: true, keys: [], record: stored, todo: missingDeclaration(body) }
+    return { ok: true, keys: [], record: stored, todo: missingDeclarationText(body) }
   }
 
   async function open(id: string, key?: string): Promise<OpenedForm | undefined> {

@@ -41,10 +41,10 @@ export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promi
       const draftKey = storageKey.slice(patrolProgressKey('').length)
       const drafts = await findPageDrafts(draftKey)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
-      const isThis = XC_RECORDGUID
+      const isOfThisPatrol = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID
         : record?.GUID === patrol.GUID || drafts.some(({ draft }) => draft.achieved?.tries.some(isSent))
-      return isThis ? [{ draftKey, record, drafts }] : []
+      return isOfThisPatrol ? [{ draftKey, record, drafts }] : []
     }),
   )
   return found.flat()

@@ -29,8 +29,8 @@ export default {
       await throwIfUnsavedInput(row, checkForm.name!, local.GUID, '核查')
       return { key: local.GUID }
     }
-    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
-    const sentResults = [...tried, baseVersion].filter((one) => one?.HCYJ) as Row[]
+    const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, local.GUID)) ?? []
+    const sentResults = [...unconfirmedSaves, baseVersion].filter((result) => result?.HCYJ) as Row[]
     if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === local.HCYJ && HCZT === local.HCZT))
       return { key: local.GUID, isAlreadySaved: true }
     const firstResult = sentResults[0]

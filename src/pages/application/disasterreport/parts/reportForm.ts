@@ -8,7 +8,7 @@ import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { letterOptions } from '@/core/options'
 import AddressRow from '@/hazard/map/AddressRow.vue'
-import { pointRow } from '@/hazard/points/pointRow'
+import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -56,7 +56,7 @@ export const reportForm: FormTable = {
         customRow(AddressRow, '地理位置', 'HAPPENPLACE'),
         readOnlyText('经度', 'LONGITUDE'),
         readOnlyText('纬度', 'LATITUDE'),
-        pointRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint),
+        pointPickerRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint),
         readOnlyText('灾害类型', 'DISASTRETYPE'),
         readOnlyText('灾害点编号', 'DISASTERCODE'),
         region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true, at: ({ record }) => record.XZQH }),

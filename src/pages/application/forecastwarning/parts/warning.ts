@@ -2,7 +2,7 @@ import { forecastApi } from '@/common/hazard/forecastApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
 import { namedOptions } from '@/core/options'
-import { pointRow } from '@/hazard/points/pointRow'
+import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
@@ -13,7 +13,7 @@ export const warningForm: FormTable = {
     {
       title: '基本信息',
       rows: [
-        pointRow(
+        pointPickerRow(
           '隐患点名称',
           'DISASTERNAME',
           ({ DISASTERNAME = '', UNIFIEDCODE = '' }) => ({ DISASTERNAME, UNIFIEDCODE }),

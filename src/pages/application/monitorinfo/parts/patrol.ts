@@ -8,7 +8,7 @@ import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
 import { readDegrees } from '@/core/degrees'
 import type { Option } from '@/core/options'
-import { pointRow } from '@/hazard/points/pointRow'
+import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
@@ -21,7 +21,7 @@ const fromPoint = (point: Row | Query): Row => Object.fromEntries(POINT.map((fie
 export const basicSection = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
   title: '基本信息',
   rows: [
-    pointRow('隐患点名称', 'DISASTERNAME', fromPoint, { ...star, placeholder: '请选择' }),
+    pointPickerRow('隐患点名称', 'DISASTERNAME', fromPoint, { ...star, placeholder: '请选择' }),
     date('巡查时间', 'MONITORTIME', { ...star, stamp: 'now', placeholder: '请选择', ...time }),
     pick('天气', 'WEATHER', weather, { always: true }),
   ],

@@ -5,7 +5,7 @@ import { opensPage, type OpensRow } from '@/record/form/table'
  * Builds a form row for a hazard point, which the user chooses on a separate page. `take` returns the fields that the
  * record gets from the point.
  */
-export const pointRow = (
+export const pointPickerRow = (
   label: string,
   field: string,
   take: (point: Row) => Row,
