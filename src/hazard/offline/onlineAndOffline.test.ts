@@ -23,7 +23,13 @@ import {
 import { assignPendingAttachments } from '@/components/m-video/resumeUploads'
 import { patrolResultOptions } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
-import { toPhoneRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
+import {
+  toPhoneRows,
+  createPhoneStore,
+  createServerStore,
+  type RangeHandover,
+  type StoredRange,
+} from '@/map/pages/ranges'
 import { mapSettings } from '@/map/web/settings'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
@@ -254,7 +260,7 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   const { DISASTERNAME, DISASTERTYPE } = pointOf(landslip)
   const rowData = { UNIFIEDCODE, DISASTERNAME, DISASTERTYPE }
   const of: RangeHandover = { userInfo: user, Code: UNIFIEDCODE, Type: '3', rowData, isEdit: true, loginflag: online }
-  const store = online ? onlineStore(of, says) : localStore(of, database)
+  const store = online ? createServerStore(of, says) : createPhoneStore(of, database)
   const [layer] = rangeLayers
   const [existing] = (await store.load(layer!))!
   const saved = (await store.save(layer!, BOUNDARY, existing)) as StoredRange

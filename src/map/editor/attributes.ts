@@ -141,7 +141,7 @@ export function applyAttributes(feature: Feature, a: ShapeAttributes, dotFill = 
   updateDecorations(feature)
 }
 
-export interface Area {
+export interface ScreenArea {
   top: number
   left: number
   width: number
@@ -149,7 +149,7 @@ export interface Area {
 }
 
 /** Returns a position for the dialog: beside the pointer, but always inside the map, even on a narrow phone. */
-export function setLayerPosition(x: number, y: number, map: Area, dialog: { width: number; height: number }) {
+export function setLayerPosition(x: number, y: number, map: ScreenArea, dialog: { width: number; height: number }) {
   const beside = x + 400 > map.left + map.width ? x - 400 : x + 150
   const clamp = (at: number, from: number, space: number) => Math.max(from, Math.min(at, from + space))
   return {

@@ -14,14 +14,14 @@ import Style, { type StyleFunction, type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import WMTSTileGrid from 'ol/tilegrid/WMTS.js'
 import { Vorandel } from '../tiles/layers'
-import type { GeoJsonSpec, Stacking, TileSpec, WmsSpec, WmtsSpec } from './options'
+import type { GeoJsonSpec, ZIndexAndOpacity, TileSpec, WmsSpec, WmtsSpec } from './options'
 import { uuid, type EditorState } from './state'
 
 /** Adds a layer to the map. A `zIndex` or `opacity` of 0 has no effect: the default applies. */
 function addToMap<T extends BaseLayer>(
   e: EditorState,
   layer: T,
-  { zIndex, opacity }: Stacking,
+  { zIndex, opacity }: ZIndexAndOpacity,
   defaultZIndex: number,
 ): T {
   layer.setZIndex(zIndex || defaultZIndex)
@@ -85,7 +85,7 @@ const outlined = (fill?: string) =>
 
 // ---- layers from the editor's options
 
-export const addVorandelLayer = (e: EditorState, layers: (TileSpec & Stacking)[] = []) =>
+export const addVorandelLayer = (e: EditorState, layers: (TileSpec & ZIndexAndOpacity)[] = []) =>
   layers.forEach((s) => addToMap(e, tileServerLayer(s, s.dataserverkey), s, e.options.customZIndex + 10))
 export const addWMSCustomLayers = (e: EditorState, layers: WmsSpec[] = []) =>
   layers.forEach((s) => addToMap(e, wmsLayer(s), s, e.options.customZIndex + 10))
@@ -110,7 +110,7 @@ export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: 
 // ---- layers that a page loads later
 
 /** Description of a layer to load. If `layer` is given, the layer was loaded before and is only made visible again. */
-type Loaded<T> = T & Stacking & { layer?: BaseLayer }
+type Loaded<T> = T & ZIndexAndOpacity & { layer?: BaseLayer }
 
 export interface TileServerLayerToLoad {
   dataServerKey: string

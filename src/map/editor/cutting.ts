@@ -30,7 +30,7 @@ export async function mapCut(e: EditorState): Promise<void> {
   clearSelection()
   const { boundWKT = [] } = e.options
   if (!boundWKT.length || !e.featuresBak.length) return
-  const { cutPieces } = await import('./cutPieces')
+  const { cutToBound } = await import('./cutToBound')
   // The user may have drawn or selected shapes while the library was loading: clear the selection again.
   clearSelection()
 
@@ -38,7 +38,7 @@ export async function mapCut(e: EditorState): Promise<void> {
   for (const bound of boundWKT)
     for (const shape of e.featuresBak) {
       const outline = shape.getGeometry() instanceof Circle ? createCircle(shape) : shape
-      const pieces = cutPieces(bound, wkt.writeFeature(outline))
+      const pieces = cutToBound(bound, wkt.writeFeature(outline))
       if (pieces === 'whole') {
         remaining.add(shape)
         continue

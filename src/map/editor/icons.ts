@@ -26,7 +26,7 @@ const PATHS: Record<string, string> = {
 }
 const stroke = 'fill="none" stroke-width="1.9" stroke-linecap="round" stroke-linejoin="round"'
 
-export const icon = (name: string) =>
+export const iconSvg = (name: string) =>
   `<svg viewBox="0 0 24 24" width="22" height="22" aria-hidden="true"><path d="${PATHS[name]}" ${stroke} stroke="currentColor"/></svg>`
 
 /** Returns the image of a round handle as a data URL: a red icon on white, large enough for a thumb. */

@@ -17,10 +17,11 @@ import Style, { type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import { readPosition } from '@/core/degrees'
 import { readNonZeroPosition } from '@/core/mapSymbols'
+import type { Bounds } from '../tiles/layers'
 import type { LonLat } from '../web/common'
 import { webFileUrl } from '../web/settings'
 import type { ClusterMarker } from './shapes'
-import { EARTH_RADIUS, mapMoveDurationMs, intersects, type Rect } from './measure'
+import { EARTH_RADIUS, mapMoveDurationMs, intersects } from './measure'
 import { roundZoom, type Extent4 } from './levels'
 import {
   removeClusterMarker,
@@ -215,7 +216,7 @@ export function addLocation(
   if (isAmEnable) flashCss(e, location)
 }
 
-export const moveToAreaAtCenter = (e: EditorState, { west, south, east, north }: Rect) =>
+export const moveToAreaAtCenter = (e: EditorState, { west, south, east, north }: Bounds) =>
   e.map.getView().animate({ center: [(west + east) / 2, (north + south) / 2], duration: 1500 })
 
 /** Hides and shows the layer three times, so that it blinks; it ends visible. */
@@ -243,6 +244,6 @@ export function addLineforPoint(e: EditorState, points: LonLat[]) {
 
 export const IsBIntersectRect = intersects
 /** Whether the rectangle overlaps or touches a rectangle of the list. */
-export const IsBIntersectRects = (list: Rect[], rectangle: Rect) => list.some((one) => intersects(one, rectangle))
+export const IsBIntersectRects = (list: Bounds[], rectangle: Bounds) => list.some((one) => intersects(one, rectangle))
 
 export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

@@ -1,4 +1,5 @@
 /* Formats measured sizes, and computes smooth outlines. This module must not import the map library. */
+import type { Bounds } from '../tiles/layers'
 
 /** Radius of the earth in metres, for measuring distances. */
 export const EARTH_RADIUS = 6378137
@@ -17,14 +18,8 @@ export function mapMoveDurationMs(m: number): number {
   return km > 400 ? (1000 * km) / 400 + 2000 : 2000
 }
 
-export interface Rect {
-  west: number
-  south: number
-  east: number
-  north: number
-}
 /** Whether two rectangles overlap or touch. */
-export const intersects = (a: Rect, b: Rect) =>
+export const intersects = (a: Bounds, b: Bounds) =>
   a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
 
 type Position = number[]

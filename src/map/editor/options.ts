@@ -11,17 +11,17 @@ export interface TileSpec {
   tilesize: number
   zerolevelsize: number
 }
-export interface Stacking {
+export interface ZIndexAndOpacity {
   zIndex?: number
   opacity?: number
 }
-export interface WmsSpec extends Stacking {
+export interface WmsSpec extends ZIndexAndOpacity {
   url: string
   format?: string
   dataserverkey: string
   layerName: string
 }
-export interface WmtsSpec extends Stacking {
+export interface WmtsSpec extends ZIndexAndOpacity {
   url: string
   dataserverkey: string
   tileMatrixSet: string
@@ -58,7 +58,7 @@ export interface EditorOptions {
   dataset: { mapRanges?: MapRange[] }
   /** Base map and its labels. */
   baseLayerList?: TileSpec[]
-  VorandelLayerList?: (TileSpec & Stacking)[]
+  VorandelLayerList?: (TileSpec & ZIndexAndOpacity)[]
   vectorDataList?: DrawFeature[]
   vectorLayerList?: GeoJsonSpec[]
   wmsLayerList?: WmsSpec[]

@@ -1,5 +1,5 @@
 /* Builds the HTML elements around the editor's map and on top of it: toolbar, hints and boxes. */
-import { icon } from './icons'
+import { iconSvg } from './icons'
 
 export interface Shell {
   me: HTMLElement
@@ -34,15 +34,15 @@ export const TOOLBAR_ENTRIES = [
 
 const toolbar = () => `
   <div class="map_controller_btn" hidden><div class="btn_group"><ul class="btn_item_list">
-    ${TOOLBAR_ENTRIES.map(([name, label]) => `<li><button type="button" class="${name}">${icon(name)}<span>${label}</span></button></li>`).join('')}
+    ${TOOLBAR_ENTRIES.map(([name, label]) => `<li><button type="button" class="${name}">${iconSvg(name)}<span>${label}</span></button></li>`).join('')}
   </ul></div></div>`
 
 const treePanel = `
-  <button type="button" class="sidebar-showon" title="展开" hidden>${icon('open')}</button>
+  <button type="button" class="sidebar-showon" title="展开" hidden>${iconSvg('open')}</button>
   <div class="ui-layout-west">
     <div class="tree-head">
       <span>图层树信息</span><button type="button" class="add-layer">添加图层</button>
-      <button type="button" class="sidebar-shutup" title="收缩">${icon('close')}</button>
+      <button type="button" class="sidebar-shutup" title="收缩">${iconSvg('close')}</button>
     </div>
     <div id="itemTree"></div>
   </div>`
@@ -63,12 +63,12 @@ const layout = (withTree: boolean) => `
 const overlays = (canEdit: boolean) => `
   <div id="popup" hidden><div id="popup-content"></div></div>
   <div class="mouse-tip" role="status" hidden></div>
-  <button type="button" class="success-tip" id="success-tip" title="结束画图" hidden>${icon('map_end')}<span>结束画图</span></button>
+  <button type="button" class="success-tip" id="success-tip" title="结束画图" hidden>${iconSvg('map_end')}<span>结束画图</span></button>
   <button type="button" class="take-back" hidden><span></span><b>恢复</b></button>
   <label class="yh_wrap" hidden><input type="checkbox" id="set_YH" checked />拐角圆滑</label>
   <div class="edit-box" hidden>
-    <button type="button" class="map_delete" title="删除要素">${icon('map_delete')}<span>删除</span></button>
-    ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
+    <button type="button" class="map_delete" title="删除要素">${iconSvg('map_delete')}<span>删除</span></button>
+    ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${iconSvg('map_amend')}<span>修改</span></button>` : ''}
   </div>`
 
 /**

@@ -12,6 +12,7 @@ import {
   type MapOption,
 } from '@/core/mapSymbols'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
+import type { Extent4 } from '../editor/levels'
 import type { RowLook } from '../list/MapRow.vue'
 import type { ListFilter } from '../list/SelectRow.vue'
 
@@ -39,7 +40,6 @@ export interface RequestSpec {
   /** A string is sent as JSON, an object as form fields. */
   body: Row | string
 }
-export type Extent = [west: number, south: number, east: number, north: number]
 
 export interface MapLayer {
   label: string
@@ -56,7 +56,7 @@ export interface MapLayer {
   counts?: {
     cache: string
     call: (filterValues: FilterValues) => RequestSpec
-    view: (filterValues: FilterValues, extent: Extent) => RequestSpec
+    view: (filterValues: FilterValues, extent: Extent4) => RequestSpec
   }
   /** Sorts the records of the visible area and applies the filters that the server ignores in this request. */
   filterAndSort?: (rows: Row[], filterValues: FilterValues) => Row[]
@@ -277,7 +277,7 @@ export type LayerNumber = keyof typeof mapLayers
 
 // ---- surroundings of a disaster or danger
 
-export interface AroundCategory {
+export interface SurroundingsCategory {
   label: string
   path: string
   /** Whether the server returns the whole list in one response, not page by page. */
@@ -291,15 +291,15 @@ const byCircle = (
   path: string,
   name: string,
   icon: string,
-  lines: AroundCategory['lines'],
-): AroundCategory => ({
+  lines: SurroundingsCategory['lines'],
+): SurroundingsCategory => ({
   label,
   path: `/api/TBL_YJBZ_${path}ByCircle`,
   name,
   icon: `${ICONS}disaster/${icon}.png`,
   lines,
 })
-export const aroundCategories: Record<number, AroundCategory> = {
+export const surroundingsCategories: Record<number, SurroundingsCategory> = {
   1: {
     ...byCircle('隐患点', '', 'DISASTERNAME', 'fw_zh1', (r) => [
       ['灾害等级：', disasterLevelName(r.DISASTERLEVEL)],
@@ -329,7 +329,12 @@ export const RADII_KM = [100, 50, 10]
  * Builds the request for records near the position `at`. `radius` is in kilometres; the server converts it to degrees,
  * with 100 km for one degree.
  */
-export function aroundRequest(kind: AroundCategory, radius: number, at: [number, number], page: number): RequestSpec {
+export function surroundingsRequest(
+  kind: SurroundingsCategory,
+  radius: number,
+  at: [number, number],
+  page: number,
+): RequestSpec {
   const [x, y] = at
   if (kind.isComplete) {
     const condition = encodeURIComponent(JSON.stringify({ radius, x, y }))

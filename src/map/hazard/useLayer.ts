@@ -3,19 +3,20 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import { stateOf } from '../editor/editor'
+import type { Extent4 } from '../editor/levels'
 import { viewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
-import { createMapList, type RowsPage } from '../list/rows'
+import { createPagedRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
 import { regionCountLoader } from './clusters'
-import { PAGE_SIZE, mapLayers, type LayerNumber, type Extent, type MapLayer, type FilterValues } from './layers'
-import { rowLoader, type MapPage } from './mapPage'
+import { PAGE_SIZE, mapLayers, type LayerNumber, type MapLayer, type FilterValues } from './layers'
+import { rowLoader, type HazardMapContext } from './mapContext'
 import { weatherWarningLoader, type Forecast, type ForecastTab } from './weather'
 
 /** `firstLayer`: number of the layer that is shown at the start. */
 export function useLayer(
-  page: MapPage,
+  page: HazardMapContext,
   { firstLayer, filterValues, user }: { firstLayer: LayerNumber; filterValues: FilterValues; user: Row },
 ) {
   const { map, rowList, reveal, mode, selected, around, messages, requests } = page
@@ -31,14 +32,14 @@ export function useLayer(
   const levels = () => stateOf(editor()).levels!
 
   /** Area whose records the map shows or requests, if the layer has counts. `undefined`: the map is zoomed out. */
-  const requestedArea = shallowRef<Extent>()
+  const requestedArea = shallowRef<Extent4>()
   /**
    * What the map shows: the rows of the list, all records of `requestedArea`, or the number of records in each region.
    * Layers with `counts` change between the last two. The others always show the rows of the list.
    */
   const mapContent = computed(() => (!layer.value.counts ? 'rows' : requestedArea.value ? 'area' : 'counts'))
   /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
-  let loadedArea: Extent | undefined
+  let loadedArea: Extent4 | undefined
   const loadForecast = weatherWarningLoader(requests, user)
   const currentTab = ref<ForecastTab>('a')
   /** Summary of the weather warnings. */
@@ -66,7 +67,7 @@ export function useLayer(
     const found = await loadRows(counts!.view(filterValues, requestedArea.value), true)
     return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, filterValues) } : found
   }
-  const list = createMapList(PAGE_SIZE, loadPage, showRows)
+  const list = createPagedRows(PAGE_SIZE, loadPage, showRows)
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
@@ -176,7 +177,7 @@ export function useLayer(
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
     const oldContent = mapContent.value
     regionLevel = XZJB
-    requestedArea.value = XZJB === '数据' ? (view as Extent) : undefined
+    requestedArea.value = XZJB === '数据' ? (view as Extent4) : undefined
     if (mapContent.value === 'rows') return
     // If the map showed points before, keep the old markers until the new markers are loaded.
     const keepsOldMarkers = mapContent.value === 'area' && !!loadedArea
@@ -191,7 +192,7 @@ export function useLayer(
   /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
   function getListData(same = false) {
     isNewQuery = !same
-    rowList()?.toTop()
+    rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
     if (mapContent.value === 'counts') void drawCounts()

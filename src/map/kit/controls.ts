@@ -4,12 +4,12 @@ import { toStringXY } from 'ol/coordinate.js'
 import FullScreen from 'ol/control/FullScreen.js'
 import MousePosition from 'ol/control/MousePosition.js'
 import ScaleLine from 'ol/control/ScaleLine.js'
-import { icon } from '../editor/icons'
+import { iconSvg } from '../editor/icons'
 
 /** Returns an icon for a button. The library's own label is a character that phones can't display. */
 function iconLabel(name: string) {
   const label = document.createElement('span')
-  label.innerHTML = icon(name)
+  label.innerHTML = iconSvg(name)
   return label
 }
 

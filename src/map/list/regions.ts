@@ -62,4 +62,4 @@ export function createRegionLevels(filterValues: Record<string, string>, depth: 
     retry: () => Promise.all(levels.map(({ failed }, level) => failed && fill(level))),
   }
 }
-export type MapRegions = ReturnType<typeof createRegionLevels>
+export type RegionLevels = ReturnType<typeof createRegionLevels>

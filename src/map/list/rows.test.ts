@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { createMapList, type RowsPage } from './rows'
+import { createPagedRows, type RowsPage } from './rows'
 
 const page = (from: number, count: number, total = 25): RowsPage => ({
   rows: Array.from({ length: count }, (_, i) => ({ n: from + i })),
@@ -9,7 +9,7 @@ const page = (from: number, count: number, total = 25): RowsPage => ({
 it('if a list could not load a page, it requests the same page again', async () => {
   const loadPage = vi.fn()
   const onRows = vi.fn()
-  const list = createMapList(10, loadPage, onRows)
+  const list = createPagedRows(10, loadPage, onRows)
   loadPage.mockResolvedValueOnce(page(0, 10)).mockResolvedValueOnce(undefined).mockResolvedValueOnce(page(10, 10))
   await list.reload()
   await list.next()
@@ -24,7 +24,7 @@ it('if a list could not load a page, it requests the same page again', async () 
 
 it('if two requests are running, the list ignores the response to the earlier request', async () => {
   const responses: ((page: RowsPage) => void)[] = []
-  const list = createMapList<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
+  const list = createPagedRows<RowsPage>(10, () => new Promise((done) => responses.push(done)), vi.fn())
   const first = list.reload()
   const second = list.reload()
   responses[1]!(page(50, 3))
@@ -35,7 +35,7 @@ it('if two requests are running, the list ignores the response to the earlier re
 
 it('if a refresh with the same filters fails, the list keeps its rows', async () => {
   const loadPage = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
-  const list = createMapList(10, loadPage, vi.fn())
+  const list = createPagedRows(10, loadPage, vi.fn())
   await list.reload()
   await list.reload(true)
   expect(list.rows).toHaveLength(3)
@@ -48,7 +48,7 @@ it('if a refresh with the same filters fails, the list keeps its rows', async ()
 it('during a refresh the list keeps its old rows until the same number of new rows is loaded', async () => {
   const loadPage = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
   const onRows = vi.fn()
-  const list = createMapList(10, loadPage, onRows)
+  const list = createPagedRows(10, loadPage, onRows)
   await list.reload()
   await list.next()
   const refresh = list.reload(true)

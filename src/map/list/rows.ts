@@ -8,7 +8,7 @@ export interface RowsPage {
   /** Whether this is the last page. Without this field, a page with fewer rows than the page size is the last page. */
   isComplete?: boolean
 }
-export interface MapRows {
+export interface PagedRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
@@ -23,19 +23,19 @@ export interface MapRows {
  * Creates a list. `onRows` is called with the new rows, the index of the first new row in the list, and whether the
  * list has kept its old rows during the request.
  */
-export function createMapList<A extends RowsPage>(
+export function createPagedRows<A extends RowsPage>(
   size: number,
   /** Returns `undefined` if the server refused the request or did not respond. */
   loadPage: (page: number) => Promise<A | undefined>,
   onRows: (result: A, from: number, isRefresh: boolean) => void,
-): MapRows {
+): PagedRows {
   let requestCount = 0
   let loaded = 0
   const isLast = (result: A) => result.isComplete || result.rows.length < size
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,
-    state: 'idle' as MapRows['state'],
+    state: 'idle' as PagedRows['state'],
 
     async load(page: number, keepRows = false) {
       const ownRequest = ++requestCount

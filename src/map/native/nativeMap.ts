@@ -16,7 +16,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
 import { fallBackToStoredTiles, Vorandel } from '../tiles/layers'
-import { storedLayers } from '../tiles/storedTiles'
+import { createStoredTileLayers } from '../tiles/storedTiles'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
 import { listOfflineSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
 import 'ol/ol.css'
@@ -128,12 +128,12 @@ export async function createNativeMap(
    * Layers of the tiles that are stored on the phone. They are shown under all other layers when online tiles fail to
    * load.
    */
-  let storedTileLayers: ReturnType<typeof storedLayers> = []
+  let storedTileLayers: ReturnType<typeof createStoredTileLayers> = []
   async function showStored() {
     const sets = await listOfflineSets(files)
     if (!sets.length) return false
     storedTileLayers.forEach((old) => map.removeLayer(old))
-    storedTileLayers = storedLayers(
+    storedTileLayers = createStoredTileLayers(
       files,
       sets.map((set) => `${OFFLINE_MAPS_FOLDER}/${set}`),
     )

@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
 import { openMemoryDatabase } from '@/platform/db.memory'
 import {
-  localStore,
+  createPhoneStore,
   shapesOfColleagues,
   rangeRequestBody,
   recordsToWrite,
@@ -54,10 +54,10 @@ describe('if several records on the phone have ranges for one hazard point', () 
   const keys = (ranges?: StoredRange[]) => ranges?.map(({ key }) => key)
 
   it('the opened record shows its own range', async () =>
-    expect(keys(await localStore(handover('2'), await openDatabase()).load(layer!))).toEqual(['source-record']))
+    expect(keys(await createPhoneStore(handover('2'), await openDatabase()).load(layer!))).toEqual(['source-record']))
 
   it('a map that continues offline loads only the range of its record, and what it already shows', async () => {
-    const store = localStore(handover('2'), await openDatabase(), true)
+    const store = createPhoneStore(handover('2'), await openDatabase(), true)
     const shown: LoadedRange = { stored: { key: 'survey', BOUNDARY: '[]' }, kept: [], drawn: [] }
     expect(keys(await store.load(layer!))).toEqual(['source-record'])
     expect(keys(await store.reload(layer!, [shown]))).toEqual(['source-record', 'survey'])

@@ -105,7 +105,7 @@ interface LayerReply {
   resultdata?: RangeRecord[]
 }
 
-export function onlineStore(handover: RangeHandover, messages: Messages): RangeStore {
+export function createServerStore(handover: RangeHandover, messages: Messages): RangeStore {
   const { tryData, getData, getPostData } = webRequests(messages)
   const isForApproval = needsApproval(handover.Type)
   const address = ({ LAYERID }: RangeLayer) => {
@@ -157,7 +157,7 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
  * Reads and saves ranges in the phone database. `wasOnline`: the map was online and continues on the phone. The phone
  * then has copies of the server's records, possibly several for one layer.
  */
-export function localStore(handover: RangeHandover, database: Database, wasOnline = false): RangeStore {
+export function createPhoneStore(handover: RangeHandover, database: Database, wasOnline = false): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })

@@ -2,14 +2,14 @@
 import type { RangeHost, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './rangeDraft'
-import { localStore, onlineStore, toPhoneRows, type RangeHandover, type StoredRange } from './ranges'
+import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover, type StoredRange } from './ranges'
 
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
   const host = () => bridge.self.options.host as RangeHost | undefined
-  const serverStore = onlineStore(handover, bridge.messages)
-  const phoneStore = localStore(handover, bridge.db, true)
-  let store = handover.loginflag ? serverStore : localStore(handover, bridge.db)
+  const serverStore = createServerStore(handover, bridge.messages)
+  const phoneStore = createPhoneStore(handover, bridge.db, true)
+  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db)
   const usesServer = () => store === serverStore
   /**
    * For each layer that was read from the server, the ranges that are not copied to the phone yet. An empty list: all

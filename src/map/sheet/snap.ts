@@ -18,7 +18,7 @@ export const sheetStopsFor = (windowHeight: number, h1 = 80): SheetStops => ({
   h3: windowHeight - HANDLE_HEIGHT,
 })
 
-export interface SheetStop {
+export interface SheetPosition {
   top: number
   /** Whether the header of the sheet is visible. Missing: the header stays as it is. */
   expanded?: boolean
@@ -30,7 +30,7 @@ const SHORT_DRAG = 40
  * Returns where the sheet stops after a drag. `eventY` is its top edge before the drag, `cha` the distance that the
  * finger moved (negative: upwards).
  */
-export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: SheetStops): SheetStop {
+export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: SheetStops): SheetPosition {
   if (Math.abs(cha) <= SHORT_DRAG) return { top: eventY }
   if (cha < 0) {
     if (eventY === h3) return { top: -cha > h3 - h2 ? h1 : h2, expanded: true }

@@ -42,7 +42,7 @@ export const mergedTileStore = (files: Pick<Files, 'read'>, roots: string[]): Ti
 })
 
 /** Creates the layers for stored base tiles and their labels. Their z-index places them below all other layers. */
-export const storedLayers = (files: Pick<Files, 'read'>, sets: string[]) =>
+export const createStoredTileLayers = (files: Pick<Files, 'read'>, sets: string[]) =>
   (['vec', 'cva'] as const).map((kind, i) => {
     const store = mergedTileStore(
       files,

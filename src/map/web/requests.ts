@@ -94,10 +94,10 @@ export function webRequests(messages: Messages) {
    * Sends data to save. Returns whether the server accepted the data: the response must have a successful status, and a
    * result with `type: 1` or no result.
    */
-  async function accepted(url: string, body: string): Promise<boolean> {
+  async function saveData(url: string, body: string): Promise<boolean> {
     const reply = await getPostData<{ type?: unknown }>(url, body, EMPTY_SUCCESS)
     return !!reply && Number(reply.type) === 1
   }
 
-  return { getJSON, tryData, getData, getPostData, accepted }
+  return { getJSON, tryData, getData, getPostData, accepted: saveData }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { filterOptions, findItems, copyNamesAndValues } from './filterOptions'
+import { filterOptions, findItemsBySubcode, copyNamesAndValues } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
@@ -15,6 +15,6 @@ test('the dictionary item with the same code replaces a selected entry, even if 
     { F_ItemName: '崩塌', F_ItemValue: 0 },
   ]
   copyNamesAndValues(items)
-  expect(findItems([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
-  expect(findItems([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
+  expect(findItemsBySubcode([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
+  expect(findItemsBySubcode([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
 })

@@ -33,7 +33,7 @@ export function copyNamesAndValues(items: OptionRecord[]) {
  * Returns for each entry the item whose `value` equals the `subcode` of the entry, or the entry itself if there is no
  * such item. Returns `undefined` if any entry has no `subcode`.
  */
-export function findItems(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
+export function findItemsBySubcode(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
   if (entries.some(({ subcode }) => subcode === undefined || subcode === null || subcode === '')) return undefined
   return entries.map((entry) => items.find(({ value }) => String(value) === String(entry.subcode)) ?? entry)
 }

@@ -8,8 +8,8 @@ const service = (kind: 'DOM' | 'GIS') => {
   return mapSettings.tileServer + page
 }
 
-export type Labelled<T> = T & { zjlayer: T }
-export interface OnlineRecord extends PublicTilesRecord {
+export type WithLabelLayer<T> = T & { zjlayer: T }
+export interface OnlineBaseMapRecord extends PublicTilesRecord {
   zjSourcePackageKey: string
   zjLayerName: string
 }
@@ -28,7 +28,10 @@ const onDisk = (name: string, layerName: string, imageType: string): StoredTiles
   layerName,
   imageType,
 })
-const online = (sourcePackageKey: PublicTilesRecord['sourcePackageKey'], zjSourcePackageKey: string): OnlineRecord => ({
+const online = (
+  sourcePackageKey: PublicTilesRecord['sourcePackageKey'],
+  zjSourcePackageKey: string,
+): OnlineBaseMapRecord => ({
   // If `url` is empty, the map service from the settings of the deployment is used.
   sourcePackageKey,
   url: '',
@@ -91,7 +94,7 @@ const DAYS = [...'一二三四五六日']
  * Returns the sample data. Call this after the settings of the deployment were loaded, because the data contains the
  * URLs of servers.
  */
-export const makeData = () => ({
+export const createDemoData = () => ({
   baseMapIntranet: [
     { ...onServer('全国天地图地图', 'baseLayer'), zjlayer: onServer('全国天地图地图注记', 'zjLayer') },
     { ...onServer('全国天地图影像', 'baseLayer'), zjlayer: onServer('全国天地图影像注记', 'zjLayer') },
@@ -102,7 +105,7 @@ export const makeData = () => ({
   ],
   baseMapOnline: [online('vec_c', 'cva_c'), online('img_c', 'cia_c')],
   /** The base maps of the selected source: offline, intranet or online. */
-  baseMap: [] as (Labelled<TileServerRecord> | Labelled<StoredTilesRecord> | OnlineRecord)[],
+  baseMap: [] as (WithLabelLayer<TileServerRecord> | WithLabelLayer<StoredTilesRecord> | OnlineBaseMapRecord)[],
   GISData: overlays(),
   lonlatArr: [
     [113.4736, 42.2145],
@@ -120,4 +123,4 @@ export const makeData = () => ({
     pieData: ['滑坡', '崩塌', '泥石流', '地面塌陷', '地裂缝'].map((name, i) => ({ value: 335 - i * 60, name })),
   },
 })
-export type DemoData = ReturnType<typeof makeData>
+export type DemoData = ReturnType<typeof createDemoData>

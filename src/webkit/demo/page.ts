@@ -14,7 +14,7 @@ import { aboutLayer, type StoredTilesRecord, type PublicTilesRecord, type TileSe
 import { layerFunctionsOf } from '@/map/kit/mapTool'
 import { loadMapSettings } from '@/map/web/settings'
 import { aboutOverlay, pClick } from './aboutOverlay'
-import { makeData, type DemoData, type Labelled, type OnlineRecord } from './jsData'
+import { createDemoData, type DemoData, type WithLabelLayer, type OnlineBaseMapRecord } from './jsData'
 import { mapModule } from './mapModule'
 import './demo.css'
 
@@ -42,7 +42,7 @@ const LOADING = [
   {
     list: 'baseMapOffline',
     map: (r: StoredTilesRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, tileFolder),
-    layers: ({ zjlayer, ...base }: Labelled<StoredTilesRecord>) =>
+    layers: ({ zjlayer, ...base }: WithLabelLayer<StoredTilesRecord>) =>
       [base, zjlayer].map((r) =>
         aboutLayer.createLayerOffline(r.url, r.tilesize, r.zerolevelsize, r.layerName, r.imageType, tileFolder),
       ),
@@ -50,7 +50,7 @@ const LOADING = [
   {
     list: 'baseMapIntranet',
     map: (r: TileServerRecord, at: HTMLElement) => aboutLayer.initMap(r, at),
-    layers: ({ zjlayer, ...base }: Labelled<TileServerRecord>) =>
+    layers: ({ zjlayer, ...base }: WithLabelLayer<TileServerRecord>) =>
       [base, zjlayer].map((r) =>
         aboutLayer.createLayer(r.dataserverkey, r.url, r.tilesize, r.zerolevelsize, r.layerName),
       ),
@@ -58,7 +58,7 @@ const LOADING = [
   {
     list: 'baseMapOnline',
     map: (r: PublicTilesRecord, at: HTMLElement) => aboutLayer.initMapOnline(r, at),
-    layers: (r: OnlineRecord) => [
+    layers: (r: OnlineBaseMapRecord) => [
       aboutLayer.createLayerOnline(r.sourcePackageKey, r.url, r.layerName)!,
       aboutLayer.createLayerOnline(r.zjSourcePackageKey, r.url, r.zjLayerName)!,
     ],
@@ -78,7 +78,7 @@ const POPUPS: Record<ChartKind, [position: [number, number], overlay: string]> =
 
 export async function startDemo() {
   await loadMapSettings()
-  const jsData: DemoData = makeData()
+  const jsData: DemoData = createDemoData()
   let loadType = 1
   let map: Map
   let draw: ReturnType<typeof aboutDraw>

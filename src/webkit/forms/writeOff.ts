@@ -5,7 +5,7 @@ export interface FormLine {
   field: string
   kind: LineKind
 }
-export type Ground = 'ISZLGC' | 'ISBQBR' | 'ISZRZT'
+export type WriteOffReason = 'ISZLGC' | 'ISBQBR' | 'ISZRZT'
 
 const line = (kind: LineKind, label: string, field: string): FormLine => ({ kind, label, field })
 
@@ -22,7 +22,7 @@ export const BASIC_LINES: FormLine[] = [
  * The grounds (reasons) for a write-off. Each ground has a checkbox and form lines. While the checkbox is not selected,
  * the lines are empty and disabled.
  */
-export const GROUNDS: { box: Ground; label: string; lines: FormLine[] }[] = [
+export const WRITE_OFF_REASONS: { box: WriteOffReason; label: string; lines: FormLine[] }[] = [
   {
     box: 'ISZLGC',
     label: '完成治理工程',

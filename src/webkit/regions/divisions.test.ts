@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inDistrict, levelOf } from './divisions'
+import { isInDistrict, levelOf } from './divisions'
 
 test.each([
   ['000000', 0],
@@ -19,5 +19,5 @@ test.each([
   // A user of a province: no city is in the user's district.
   ['510100', '51', false],
 ])("division %s is in the user's district %s: %s", (code, district, within) =>
-  expect(inDistrict(code, district)).toBe(within),
+  expect(isInDistrict(code, district)).toBe(within),
 )

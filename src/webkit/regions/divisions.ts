@@ -90,7 +90,7 @@ export function userDivisions(code: string, user: string): Divisions {
  * Whether a division is in a district or contains it. Exception: a city is not in the district of a province, but its
  * counties are. `district` contains only the leading digits of a code, without the zeros at its end.
  */
-export function inDistrict(code: string, district: string): boolean {
+export function isInDistrict(code: string, district: string): boolean {
   const level = levelOf(code)
   if (level === 3) return code.slice(0, district.length) === district
   return code.slice(0, level * 2) === district.slice(0, level * 2)

@@ -8,13 +8,13 @@ import {
   changeKindName,
   openPageAction,
   listRequestBody,
-  sourceName,
+  dataSourceName,
   checkStateColour,
   withAllOption,
   type RowAction,
-  type WorkList,
-  type WorkRow,
-} from './worklist'
+  type TaskList,
+  type TaskRow,
+} from './taskList'
 
 const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: name }))
 
@@ -39,12 +39,12 @@ function detail(r: Row, category: string): RowAction {
   return openPageAction('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
 }
 
-const source = (r: Row): WorkRow['lines'] => [
-  ['数据来源：', sourceName(r.sjly)],
+const source = (r: Row): TaskRow['lines'] => [
+  ['数据来源：', dataSourceName(r.sjly)],
   ['操作类型：', changeKindName(r.updatetype)],
 ]
 
-export const todoList: WorkList = {
+export const todoList: TaskList = {
   title: '我的待办',
   initialFilters: {
     DISASTERUNITNAME: '',

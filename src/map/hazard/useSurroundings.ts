@@ -3,20 +3,23 @@ import { computed, ref } from 'vue'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
-import { createMapList, type RowsPage } from '../list/rows'
-import { PAGE_SIZE, aroundRequest, aroundCategories, mapLayers } from './layers'
-import { rowLoader, type MapPage } from './mapPage'
+import { createPagedRows, type RowsPage } from '../list/rows'
+import { PAGE_SIZE, surroundingsRequest, surroundingsCategories, mapLayers } from './layers'
+import { rowLoader, type HazardMapContext } from './mapContext'
 
-export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
+export function useSurroundings({ map, rowList, reveal, mode, selected, around, requests }: HazardMapContext) {
   const loadRows = rowLoader(requests)
-  /** Number of the shown category in `aroundCategories`. */
+  /** Number of the shown category in `surroundingsCategories`. */
   const isAround = ref(1)
   const radius = ref(10)
-  const aroundKind = computed(() => aroundCategories[isAround.value]!)
-  const aroundList = createMapList(
+  const aroundKind = computed(() => surroundingsCategories[isAround.value]!)
+  const aroundList = createPagedRows(
     PAGE_SIZE,
     (page) =>
-      loadRows(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.isComplete),
+      loadRows(
+        surroundingsRequest(aroundKind.value, radius.value, around.value!.at, page),
+        aroundKind.value.isComplete,
+      ),
     showResults,
   )
 
@@ -53,7 +56,7 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
   function searchSurroundings() {
     selected.value = undefined
     map().drawCircle(radius.value, ...around.value!.at)
-    rowList()?.toTop()
+    rowList()?.scrollToTop()
     void aroundList.reload()
   }
   /** Removes the results of the search from the map, so that the layer can show its markers again. */

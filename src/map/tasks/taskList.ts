@@ -19,13 +19,13 @@ export type RowAction =
   /** Submits the patrol record with this key, after the user has confirmed it. `ok`: text of the button to confirm. */
   | { submit: unknown; ok: string }
 
-export interface WorkRow extends RowLook {
+export interface TaskRow extends RowLook {
   buttons: [text: string, does: RowAction][]
   onBadge?: RowAction
 }
 
 /** Defines one list of tasks, such as the patrols: its filters, its requests and its rows. */
-export interface WorkList {
+export interface TaskList {
   /** Title of the web-view. Online, the app adds the number of tasks to this title. */
   title: string
   /** Initial values of the filters, by field. */
@@ -49,7 +49,7 @@ export interface WorkList {
     rows: (db: LocalDb, filterValues: FilterValues, page: number) => Promise<RowsPage | undefined>
     regions?: (db: LocalDb) => LoadRegions
   }
-  row: (row: Row, user: Row) => WorkRow
+  row: (row: Row, user: Row) => TaskRow
   /** Returns the kind of hazard, which selects the icon of the marker, and the position. */
   markerData: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
@@ -68,7 +68,7 @@ export const listRequestBody = (page: number, rows: number, sidx: string, filter
 })
 
 const names = (codes: Record<string, string>) => (code: unknown) => codes[String(code)] ?? String(code ?? '')
-export const sourceName = names({
+export const dataSourceName = names({
   1: '速报',
   2: '巡排查',
   3: '地灾调查项目',
@@ -103,7 +103,7 @@ export const openPageAction = (route: PlainRoute, query: Row): RowAction => ({
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
 
-export const visibleButtons = (...list: [condition: unknown, text: string, action: RowAction][]): WorkRow['buttons'] =>
+export const visibleButtons = (...list: [condition: unknown, text: string, action: RowAction][]): TaskRow['buttons'] =>
   list.filter(([condition]) => condition).map(([, text, action]) => [text, action])
 
 export const markerIcon = (type: unknown): string | undefined => {

@@ -12,7 +12,7 @@ const factory = new GeometryFactory()
  * Returns the parts of a shape that are inside `bound`, as WKT. Returns 'whole' if the whole shape is inside, or if the
  * shape can't be cut.
  */
-export function cutPieces(bound: string, shape: string): string[] | 'whole' {
+export function cutToBound(bound: string, shape: string): string[] | 'whole' {
   const reader = new WKTReader(factory)
   const outline = reader.read(bound)
   const geometry = reader.read(shape)

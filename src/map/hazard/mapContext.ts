@@ -8,7 +8,7 @@ import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
 import type { RequestSpec } from './layers'
 
-export interface MapPage {
+export interface HazardMapContext {
   map: () => InstanceType<typeof MapView>
   /** Returns the component of the open list; `null`: no list is open. */
   rowList: () => InstanceType<typeof MapList> | null
@@ -29,7 +29,7 @@ export interface MapPage {
  * request or did not respond.
  */
 export const rowLoader =
-  (requests: MapPage['requests']) =>
+  (requests: HazardMapContext['requests']) =>
   async ({ path, body }: RequestSpec, isComplete = false): Promise<RowsPage | undefined> => {
     const reply = await requests.getPostData<Row>(serverUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined

@@ -12,12 +12,12 @@ import {
   sqlConditions,
   openPageAction,
   listRequestBody,
-  sourceName,
+  dataSourceName,
   checkStateColour,
   withAllOption,
   type FilterValues,
-  type WorkList,
-} from './worklist'
+  type TaskList,
+} from './taskList'
 
 const PENDING = '待核查'
 
@@ -57,7 +57,7 @@ const localRegions =
 /** Whether the check is assigned to a colleague. The user can see such a check but can't enter a result. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
-export const checkList: WorkList = {
+export const checksList: TaskList = {
   title: '核查',
   initialFilters: {
     IDOrName: '',
@@ -126,7 +126,7 @@ export const checkList: WorkList = {
     title: r.RWMC || r.DISASTERUNITNAME,
     lines: [
       ['地理位置：', r.LOCATION],
-      ['数据来源：', sourceName(r.SJLY)],
+      ['数据来源：', dataSourceName(r.SJLY)],
       ['操作类型：', changeKindName(r.UPDATETYPE)],
       ['上报时间：', r.SBSJ],
     ],

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { cutPieces } from './cutPieces'
+import { cutToBound } from './cutToBound'
 
 const bound = 'POLYGON((0 0,10 0,10 10,0 10,0 0))'
 
@@ -13,10 +13,10 @@ it.each<[string, string, string[] | 'whole']>([
     ['LINESTRING (1 5, 10 5)', 'LINESTRING (10 7, 1 7)'],
   ],
   ['a point inside the bound stays whole', 'POINT(3 3)', 'whole'],
-])('cutting shapes at a bound: %s', (_, shape, wanted) => expect(cutPieces(bound, shape)).toEqual(wanted))
+])('cutting shapes at a bound: %s', (_, shape, wanted) => expect(cutToBound(bound, shape)).toEqual(wanted))
 
 it('if an area is partly outside the bound, only the part inside is left after the cut', () => {
-  const [piece, ...more] = cutPieces(bound, 'POLYGON((8 1,12 1,12 3,8 3,8 1))')
+  const [piece, ...more] = cutToBound(bound, 'POLYGON((8 1,12 1,12 3,8 3,8 1))')
   expect(more).toEqual([])
   expect(piece).toContain('10 3')
   expect(piece).not.toContain('12')

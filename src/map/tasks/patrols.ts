@@ -11,8 +11,8 @@ import {
   listRequestBody,
   withAllOption,
   type FilterValues,
-  type WorkList,
-} from './worklist'
+  type TaskList,
+} from './taskList'
 
 const [DONE, OPEN] = ['已巡查', '待巡查']
 const ALL_STATES = `${DONE},${OPEN}`
@@ -56,7 +56,7 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   return tasks.map((task) => ({ ...task, ...points.get(task.UNIFIEDCODE) }))
 }
 
-export const patrolTasks: WorkList = {
+export const patrolTasks: TaskList = {
   title: '巡排查',
   initialFilters: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
   search: 'IDOrName',
