@@ -20,6 +20,7 @@ const components: Record<string, () => Promise<{ default: Component }>> = {
   'header-zor': () => import('@/map/ui/HeaderZor.vue'),
 }
 
+/** Registers the components above. The name has nothing to do with the browser engine. */
 export const webKitPlugin: Plugin = (app) => {
   for (const [name, load] of Object.entries(components))
     app.component(

@@ -114,20 +114,20 @@ const widthOf = (width: ShapeAttributes['width'], oldWidth: number) =>
  * Applies the dialog's values to a shape. A line keeps its arrowheads and section labels. A point without an icon
  * becomes a dot with the fill `dotFill`, because the dialog for a single point has no field for the fill.
  */
-export function applyAttributes(feature: Feature, a: ShapeAttributes, dotFill = YELLOW) {
+export function applyAttributes(feature: Feature, values: ShapeAttributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)
-  const width = widthOf(a.width, Number(oldValues.width))
-  const color = withAlpha(a.side, a.sideAlpha)
-  const fill = fillColour({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : oldValues.opacity })
+  const width = widthOf(values.width, Number(oldValues.width))
+  const color = withAlpha(values.side, values.sideAlpha)
+  const fill = fillColour({ ...values, opacity: isNumber(values.opacity) ? Number(values.opacity) : oldValues.opacity })
   const geometry = feature.getGeometry()
 
   if (geometry instanceof Point) {
-    const image = a.icon ? pointIcon(a.icon) : dotImage(3, dotFill, color, width)
-    const stroke = a.icon ? 'rgba(0, 0, 0, 0.8)' : BLUE
+    const image = values.icon ? pointIcon(values.icon) : dotImage(3, dotFill, color, width)
+    const stroke = values.icon ? 'rgba(0, 0, 0, 0.8)' : BLUE
     feature.setStyle(
       new Style({ image, fill: new Fill({ color: YELLOW }), stroke: new Stroke({ color: stroke, width: 1 }) }),
     )
-    feature.set('pointIcon', a.icon)
+    feature.set('pointIcon', values.icon)
     return
   }
   const lineDash = feature.get('linetype') === 'dash' ? DASH_PATTERN : undefined

@@ -17,7 +17,7 @@ import { editShape, removeShape, removeInteraction, selectFeature } from './sele
 import { clearPointLayer, type EditorState } from './state'
 import { setShapeName } from './tips'
 
-const SIZE = { width: 250, height: 420 }
+const DIALOG_SIZE = { width: 250, height: 420 }
 
 interface Actions {
   save(a: ShapeAttributes): void
@@ -25,10 +25,10 @@ interface Actions {
   showPoint?(a: ShapeAttributes): void
 }
 
-function open(
+function openDialog(
   e: EditorState,
   rows: DialogRows,
-  start: ShapeAttributes,
+  initialValues: ShapeAttributes,
   at: { x: number; y: number },
   actions: Actions,
 ) {
@@ -41,8 +41,8 @@ function open(
   }
   const app = createApp(AttributeDialog, {
     rows,
-    start,
-    place: setLayerPosition(at.x, at.y, e.shell.mapDiv.getBoundingClientRect(), SIZE),
+    initialValues,
+    place: setLayerPosition(at.x, at.y, e.shell.mapDiv.getBoundingClientRect(), DIALOG_SIZE),
     onSave: closeAndRun((a) => {
       actions.save(a)
       clearPointLayer(e)
@@ -66,7 +66,7 @@ function open(
 export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
-  open(e, dialogRowsFor(shape), readAttributes(shape), at, {
+  openDialog(e, dialogRowsFor(shape), readAttributes(shape), at, {
     save(a) {
       if (!dialogRowsFor(shape).point) shape.set('linetype', a.lineType)
       applyAttributes(shape, a)
@@ -91,7 +91,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
 export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()
-  open(e, { outline: true, fill: true }, defaultSelectionAttributes(selection), at, {
+  openDialog(e, { outline: true, fill: true }, defaultSelectionAttributes(selection), at, {
     save: (a) =>
       selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillColour(a))),
     editShape: () => editShape(e),

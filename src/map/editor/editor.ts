@@ -1,4 +1,7 @@
-/* The vector editor: a map on which users draw and edit shapes, and on which pages show their data. */
+/*
+ * The vector editor: a map on which users draw and edit shapes, and on which pages show their data. This file builds
+ * the editor and lists its operations. `drawing.ts` and `selecting.ts` have the tools, `state.ts` what they share.
+ */
 import 'ol/ol.css'
 import './editor.css'
 import type Feature from 'ol/Feature.js'
@@ -112,7 +115,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
 }
 
 /** Highlights the toolbar entry of the running drawing tool. Other tools get no highlight. */
-function showRunning(e: EditorState) {
+function highlightRunningTool(e: EditorState) {
   const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar
     ?.querySelectorAll('button')
@@ -128,7 +131,7 @@ export function cancelTool(e: EditorState) {
   selecting.removeInteraction(e)
   selecting.hideTip(e)
   deselectShape(e)
-  showRunning(e)
+  highlightRunningTool(e)
 }
 
 function initControls(e: EditorState) {
@@ -142,7 +145,7 @@ function initControls(e: EditorState) {
     selecting.hideTip(e)
     shell.smoothBox.hidden = true
     accordingTypeToDraw(e, entry, () => lastPress)
-    showRunning(e)
+    highlightRunningTool(e)
   })
   shell.toolbar?.addEventListener('pointerover', (event) => {
     const entry = (event.target as Element).closest<HTMLElement>('.btn_item_list li')
@@ -150,15 +153,15 @@ function initControls(e: EditorState) {
     const smoothing = Boolean(entry.querySelector('.isYuanhua'))
     shell.smoothBox.hidden = !smoothing
     if (!smoothing) return
-    const [box, own] = [shell.mapContainer, entry].map((element) => element.getBoundingClientRect())
-    shell.smoothBox.style.top = `${own!.top - box!.top + 4.5}px`
-    shell.smoothBox.style.left = `${own!.left - box!.left - 100}px`
+    const [containerBox, entryBox] = [shell.mapContainer, entry].map((element) => element.getBoundingClientRect())
+    shell.smoothBox.style.top = `${entryBox!.top - containerBox!.top + 4.5}px`
+    shell.smoothBox.style.left = `${entryBox!.left - containerBox!.left - 100}px`
   })
   shell.smoothBox.addEventListener('change', (event) => (e.isSmooth = (event.target as HTMLInputElement).checked))
 
   shell.successTip.addEventListener('click', () => {
     selecting.finishEditing(e)
-    showRunning(e)
+    highlightRunningTool(e)
   })
   shell.restoreButton.addEventListener('click', () => selecting.restoreClearedShapes(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
@@ -178,7 +181,7 @@ function initControls(e: EditorState) {
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
-    showRunning(e)
+    highlightRunningTool(e)
   })
   const inputValue = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
   shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {

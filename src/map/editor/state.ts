@@ -28,6 +28,7 @@ export const temporaryShapeStyle = () =>
     image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
   })
 
+/** State of one editor. Functions of this folder get it as the parameter `e`. */
 export class EditorState {
   readonly map: OlMap
 
@@ -126,6 +127,7 @@ export function uuid(): string {
   return `${digits.join('')}-Quorvath`
 }
 
+/** Like `indexOf`, but compares shapes by their ids. `removeEx` also does. */
 export const indexOfEx = (features: Feature[], feature: Feature) =>
   features.findIndex((one) => one.getId() === feature.getId())
 export function removeEx(features: Feature[], feature: Feature) {

@@ -19,7 +19,7 @@ import type { EditorState } from './state'
 export const AREA_LABEL_PREFIX = 'drawCV-'
 export const NAME_LABEL_PREFIX = 'feat'
 
-const element = (tag: string, className: string, id = '') =>
+const createElement = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
 
 /** A shape smaller than this number of pixels shows no area, because hundreds of labels would slow down every frame. */
@@ -44,7 +44,7 @@ class ShapeTip extends Overlay {
 export function createMeasureTooltip(e: EditorState, id: string) {
   const overlay = new ShapeTip({
     id,
-    element: element('div', 'tooltip-map tooltip-measure', id),
+    element: createElement('div', 'tooltip-map tooltip-measure', id),
     positioning: 'bottom-center',
     offset: [0, 30],
     stopEvent: false,
@@ -119,7 +119,7 @@ const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME_
 export function addFeatureNameLayer(e: EditorState, feature: Feature) {
   if (nameLabel(e, feature)) return
   const id = NAME_LABEL_PREFIX + feature.getId()
-  const label = element('div', 'feat-name', id)
+  const label = createElement('div', 'feat-name', id)
   label.append(document.createElement('span'))
   const overlay = new Overlay({ id, element: label, positioning: 'bottom-center', offset: [0, -10], stopEvent: false })
   e.map.addOverlay(overlay)

@@ -28,18 +28,18 @@ export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webReq
     filterValues: FilterValues,
     level: string,
   ): Promise<ClusterMarker[] | undefined> {
-    const { cache, call } = kind.counts!
-    const { path, body } = call(filterValues)
+    const { storageKey, countsRequest } = kind.counts!
+    const { path, body } = countsRequest(filterValues)
     const request = JSON.stringify(body)
-    const isKnown = () => storedCounts.get(cache)?.request === request
-    if (!isKnown() || storedCounts.get(cache)!.level === level) {
+    const isKnown = () => storedCounts.get(storageKey)?.request === request
+    if (!isKnown() || storedCounts.get(storageKey)!.level === level) {
       const reply = await getPostData<Reply>(serverUrl(path), body)
       if (reply && Number(reply.type) === 1) {
         const { ProviceData, CityData, CountryData } = reply.resultdata ?? {}
-        setStorage(cache, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))
+        setStorage(storageKey, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))
       } else if (!isKnown()) return undefined
     }
-    storedCounts.set(cache, { request, level })
-    return (JSON.parse(getStorage(cache) ?? '{}') as Counts)[level] ?? []
+    storedCounts.set(storageKey, { request, level })
+    return (JSON.parse(getStorage(storageKey) ?? '{}') as Counts)[level] ?? []
   }
 }

@@ -50,13 +50,13 @@ export interface MapLayer {
   filters: ListFilter[]
   list: (filterValues: FilterValues, page: number) => RequestSpec
   /**
-   * Only for a layer that shows the number of records in each region while the map is zoomed out. `call` requests these
-   * numbers, `view` the records of the visible area. `cache` is the storage key for the numbers.
+   * Only for a layer that shows the number of records in each region while the map is zoomed out. `storageKey` is the
+   * key under which these numbers are stored. `areaRequest` requests the records of the visible area.
    */
   counts?: {
-    cache: string
-    call: (filterValues: FilterValues) => RequestSpec
-    view: (filterValues: FilterValues, extent: Extent4) => RequestSpec
+    storageKey: string
+    countsRequest: (filterValues: FilterValues) => RequestSpec
+    areaRequest: (filterValues: FilterValues, extent: Extent4) => RequestSpec
   }
   /** Sorts the records of the visible area and applies the filters that the server ignores in this request. */
   filterAndSort?: (rows: Row[], filterValues: FilterValues) => Row[]
@@ -140,12 +140,12 @@ const points: MapLayer = {
     }),
   }),
   counts: {
-    cache: '隐患点cluster',
-    call: (s) => ({
+    storageKey: '隐患点cluster',
+    countsRequest: (s) => ({
       path: `${POINTS}/GetAreaClusterDataInfoForQuery`,
       body: { queryJson: JSON.stringify(pointFilter(s)) },
     }),
-    view: (s, extent) => ({
+    areaRequest: (s, extent) => ({
       path: `${POINTS}/GetMapData`,
       body: { extent, queryJson: JSON.stringify(pointFilter(s)) },
     }),
@@ -237,8 +237,8 @@ const monitors: MapLayer = {
     body: JSON.stringify({ ...monitorQuery(s), PageIndex: page, PageSize: PAGE_SIZE }),
   }),
   counts: {
-    cache: '监测点cluster',
-    call: (s) => ({
+    storageKey: '监测点cluster',
+    countsRequest: (s) => ({
       path: '/api/Tbl_jc_monitorpointinfo/GetAreaClusterDataInfoForQuery',
       body: {
         queryJson: JSON.stringify({
@@ -250,7 +250,7 @@ const monitors: MapLayer = {
         }),
       },
     }),
-    view: (s, extent) => ({
+    areaRequest: (s, extent) => ({
       path: MONITORS,
       body: JSON.stringify({ ...monitorQuery(s), PageIndex: 1, PageSize: 10000, extent }),
     }),

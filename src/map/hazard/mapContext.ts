@@ -33,7 +33,7 @@ export const rowLoader =
   async ({ path, body }: RequestSpec, isComplete = false): Promise<RowsPage | undefined> => {
     const reply = await requests.getPostData<Row>(serverUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined
-    const found = 'resultdata' in reply ? (reply.resultdata ?? []) : reply
-    const rows = Array.isArray(found) ? found : found.rows
-    return Array.isArray(rows) ? { rows, total: Number(found.records) || rows.length, isComplete } : undefined
+    const result = 'resultdata' in reply ? (reply.resultdata ?? []) : reply
+    const rows = Array.isArray(result) ? result : result.rows
+    return Array.isArray(rows) ? { rows, total: Number(result.records) || rows.length, isComplete } : undefined
   }

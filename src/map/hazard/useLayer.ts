@@ -16,10 +16,10 @@ import { weatherWarningLoader, type Forecast, type ForecastTab } from './weather
 
 /** `firstLayer`: number of the layer that is shown at the start. */
 export function useLayer(
-  page: HazardMapContext,
+  context: HazardMapContext,
   { firstLayer, filterValues, user }: { firstLayer: LayerNumber; filterValues: FilterValues; user: Row },
 ) {
-  const { map, rowList, reveal, mode, selected, around, messages, requests } = page
+  const { map, rowList, reveal, mode, selected, around, messages, requests } = context
   const loadRows = rowLoader(requests)
 
   /**
@@ -64,15 +64,15 @@ export function useLayer(
     const { counts, filterAndSort } = mapLayers[isActive.value] as MapLayer
     // Determine the area again: after a failed request the user may have moved the map.
     requestedArea.value = levels().areaToLoad(viewExtent(stateOf(editor())))
-    const found = await loadRows(counts!.view(filterValues, requestedArea.value), true)
-    return found && filterAndSort ? { ...found, rows: filterAndSort(found.rows, filterValues) } : found
+    const page = await loadRows(counts!.areaRequest(filterValues, requestedArea.value), true)
+    return page && filterAndSort ? { ...page, rows: filterAndSort(page.rows, filterValues) } : page
   }
   const list = createPagedRows(PAGE_SIZE, loadPage, showRows)
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
-    (now) => {
-      if (now !== 'failed') return
+    (state) => {
+      if (state !== 'failed') return
       // The old points stay on the map. Load new points as soon as the view leaves their area.
       levels().setLoadedArea(loadedArea)
       if (mode.value === 'map') reportLoadFailure(layer.value.label)

@@ -16,7 +16,7 @@ export const FORECAST_TABS: [ForecastTab, string][] = [
   ['b', '灾害点预报结果'],
 ]
 
-interface Latest {
+interface LatestForecast {
   jsonPath?: string
   dto?: Row
 }
@@ -82,7 +82,7 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 }
 
 export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
-  let lastForecast: Latest | undefined
+  let lastForecast: LatestForecast | undefined
   /**
    * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, each
    * request for the first page asks for the latest forecast again.
@@ -101,8 +101,8 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
     const shownDay = filterValues.timeStartSelected ?? ''
     const requestedDay = page === 1 && shownDay === autoFilledDay ? '' : shownDay
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
-    const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
-    if (found.ok) lastForecast = found.result ?? {}
+    const response = await getData<LatestForecast>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
+    if (response.ok) lastForecast = response.result ?? {}
     if (!lastForecast) return undefined
     const { jsonPath, dto } = lastForecast
     const result: Row = (jsonPath && dto) || {}
@@ -114,7 +114,7 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
 
     const filter = { resultId: result.GUID, level: filterValues.level }
     const { counts, list } = RESULTS[tab]
-    const counted = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
+    const countsResponse = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
     const reply = await getPostData<{ rows?: Row[]; records?: number }>(serverUrl(list), {
       page,
       queryJson: JSON.stringify(filter),
@@ -130,7 +130,7 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
       total: Number(reply.records) || 0,
       autoFilledDay,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
-      ...(counted.ok && counted.result && { summary: warningCountsText(tab, counted.result) }),
+      ...(countsResponse.ok && countsResponse.result && { summary: warningCountsText(tab, countsResponse.result) }),
     }
   }
 }

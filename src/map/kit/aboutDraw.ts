@@ -94,18 +94,18 @@ export function aboutDraw(map: Map) {
   const source = orderedSource()
   const vector = new VectorLayer({ source, style: drawnStyle(), zIndex: 9 })
   map.addLayer(vector)
-  const source1 = new VectorSource()
-  const extentLayer = new VectorLayer({ source: source1, style: drawnStyle(), zIndex: 9 })
+  const extentSource = new VectorSource()
+  const extentLayer = new VectorLayer({ source: extentSource, style: drawnStyle(), zIndex: 9 })
 
   let tool: Tool = {}
-  let readout: 'circle' | 'box' | '' = ''
+  let toolKind: 'circle' | 'box' | '' = ''
   let draw: Draw | undefined
   let sketch: Feature | undefined
   let listeners: EventsKey[] = []
 
   // ---- tips
   const helpTip = Object.assign(document.createElement('div'), { className: 'tooltip hidden' })
-  const help = new Overlay({ element: helpTip, offset: [15, 0], positioning: 'center-left', stopEvent: false })
+  const helpOverlay = new Overlay({ element: helpTip, offset: [15, 0], positioning: 'center-left', stopEvent: false })
   const labels: Overlay[] = []
 
   function addLabel(): Overlay {
@@ -121,7 +121,7 @@ export function aboutDraw(map: Map) {
   let currentLabel: Overlay | undefined
   const writeLabel = (text: string) => void (currentLabel!.getElement()!.textContent = text)
   /** Fixes the current label on the map and creates a new label for the next measured value. */
-  function leaveLabel(at?: Coordinate) {
+  function fixLabel(at?: Coordinate) {
     const element = currentLabel!.getElement()!
     if (at) currentLabel!.setPosition(at)
     element.removeAttribute('id')
@@ -133,14 +133,14 @@ export function aboutDraw(map: Map) {
     helpTip.classList.add('hidden')
   }
 
-  const hint = (geometry: unknown) => {
+  const helpText = (geometry: unknown) => {
     if (geometry instanceof Polygon) return continuePolygonMsg
     return geometry instanceof LineString ? continueLineMsg : '点击地图开始绘制'
   }
   function pointerMoveHandler(event: MapBrowserEvent) {
     if (event.dragging || !tool.type) return
-    helpTip.textContent = hint(sketch?.getGeometry())
-    help.setPosition(event.coordinate)
+    helpTip.textContent = helpText(sketch?.getGeometry())
+    helpOverlay.setPosition(event.coordinate)
     helpTip.classList.remove('hidden')
   }
   map.on('pointermove', pointerMoveHandler)
@@ -170,7 +170,7 @@ export function aboutDraw(map: Map) {
     }
   }
 
-  function start({ feature }: { feature: Feature }) {
+  function onDrawStart({ feature }: { feature: Feature }) {
     sketch = feature
     const measuring = Boolean(tool.isArea)
     const first = (feature.getGeometry() as SimpleGeometry).getFirstCoordinate()!
@@ -181,7 +181,7 @@ export function aboutDraw(map: Map) {
       currentLabel = addLabel()
     } else if (tool.type === 'LineString') {
       writeLabel('起点')
-      leaveLabel(first)
+      fixLabel(first)
     }
     addMark(first)
 
@@ -190,7 +190,7 @@ export function aboutDraw(map: Map) {
       map.on('singleclick', ({ coordinate }) => {
         if (isFirst(coordinate)) return
         addMark(coordinate)
-        if (measuring) leaveLabel(coordinate)
+        if (measuring) fixLabel(coordinate)
       }),
       map.on('dblclick', ({ coordinate }) => addMark(coordinate)),
     ]
@@ -199,7 +199,7 @@ export function aboutDraw(map: Map) {
     })
   }
 
-  function end() {
+  function onDrawEnd() {
     // If the user ended the line with a single tap, two labels are at its last corner: remove the older label.
     const previousLabel = labels.at(-2)
     if (previousLabel && String(previousLabel.getPosition()) === String(currentLabel!.getPosition())) {
@@ -207,7 +207,7 @@ export function aboutDraw(map: Map) {
       labels.splice(-2, 1)
     }
     currentLabel!.setOffset([0, -7])
-    leaveLabel()
+    fixLabel()
     sketch = undefined
     stopListening()
     const { done } = tool
@@ -215,7 +215,7 @@ export function aboutDraw(map: Map) {
     if (done) setTimeout(done, 200)
   }
 
-  function stop() {
+  function stopDrawing() {
     if (draw) map.removeInteraction(draw)
     draw = undefined
     sketch = undefined
@@ -225,10 +225,10 @@ export function aboutDraw(map: Map) {
   }
 
   function drawToolClickFn(next: Tool) {
-    stop()
-    readout = next.isCircle ? 'circle' : next.isArea ? '' : 'box'
+    stopDrawing()
+    toolKind = next.isCircle ? 'circle' : next.isArea ? '' : 'box'
     source.clear()
-    source1.clear()
+    extentSource.clear()
     removeLabels()
     if (!next.type) return
     tool = next
@@ -240,9 +240,9 @@ export function aboutDraw(map: Map) {
     })
     currentLabel = addLabel()
     // Add the hint again, because the page may have removed all overlays from the map.
-    if (!help.getMap()) map.addOverlay(help)
-    draw.on('drawstart', start)
-    draw.on('drawend', end)
+    if (!helpOverlay.getMap()) map.addOverlay(helpOverlay)
+    draw.on('drawstart', onDrawStart)
+    draw.on('drawend', onDrawEnd)
     map.addInteraction(draw)
   }
 
@@ -253,7 +253,7 @@ export function aboutDraw(map: Map) {
      * has no tool.
      */
     get isCircle() {
-      return readout
+      return toolKind
     },
     surveyDistance: () => drawToolClickFn({ type: 'LineString', isArea: true }),
     surveyArea: () => drawToolClickFn({ type: 'Polygon', isArea: true }),
@@ -266,23 +266,23 @@ export function aboutDraw(map: Map) {
 
     /** Removes the drawn shape and shows the outline of an extent instead. */
     addzx(extent: Extent, centre: Coordinate) {
-      stop()
+      stopDrawing()
       source.clear()
-      source1.clear()
-      source1.addFeature(new Feature(fromExtent(extent)))
+      extentSource.clear()
+      extentSource.addFeature(new Feature(fromExtent(extent)))
       map.getView().setCenter(centre)
       map.getView().setZoom(5)
       if (!map.getLayers().getArray().includes(extentLayer)) map.addLayer(extentLayer)
     },
     clearDrawSource() {
-      stop()
+      stopDrawing()
       source.clear()
-      readout = ''
+      toolKind = ''
     },
     /** Ends drawing; the drawn shapes stay. */
     endDrawSource() {
-      stop()
-      readout = ''
+      stopDrawing()
+      toolKind = ''
     },
 
     /**
@@ -291,7 +291,7 @@ export function aboutDraw(map: Map) {
      */
     getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()
-      if (geometry instanceof Circle && readout === 'circle')
+      if (geometry instanceof Circle && toolKind === 'circle')
         return { point: geometry.getCenter(), radius: Number(geometry.getRadius().toFixed(12)) }
       if (!(geometry instanceof Polygon)) return undefined
       const ring = geometry.getCoordinates()[0]!

@@ -62,7 +62,7 @@ export function aboutFeature(map: Map) {
    * The source of the markers that were added or removed last. `removeMarkerById`, and `removeAllMarkers` without a
    * `source`, remove markers from this source.
    */
-  let current: VectorSource | undefined
+  let lastSource: VectorSource | undefined
   let popup: Overlay | undefined
 
   return {
@@ -73,23 +73,23 @@ export function aboutFeature(map: Map) {
         feature.setStyle(styleOf(marker))
         return feature
       })
-      const filled = source ?? new VectorSource()
-      filled.addFeatures(features)
+      const targetSource = source ?? new VectorSource()
+      targetSource.addFeatures(features)
       // Draw all markers as one image that moves with the map: drawing thousands of icons in each frame would be too
       // slow.
-      if (!source) map.addLayer(new VectorImageLayer({ source: filled, zIndex: 28, imageRatio: 1.5 }))
-      return (current = filled)
+      if (!source) map.addLayer(new VectorImageLayer({ source: targetSource, zIndex: 28, imageRatio: 1.5 }))
+      return (lastSource = targetSource)
     },
 
     removeAllMarkers(source?: VectorSource) {
-      current = source ?? current
-      current?.clear()
+      lastSource = source ?? lastSource
+      lastSource?.clear()
       popup?.setPosition(undefined)
     },
 
     removeMarkerById(id: unknown) {
-      for (const feature of current?.getFeatures() ?? [])
-        if (String(feature.get('id')) === String(id)) current!.removeFeature(feature)
+      for (const feature of lastSource?.getFeatures() ?? [])
+        if (String(feature.get('id')) === String(id)) lastSource!.removeFeature(feature)
     },
 
     addPopupForMarker({ container, closer }: PopupElements) {

@@ -14,9 +14,9 @@ export const regionLoader =
   ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): LoadRegions =>
   async (parent) => {
     const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
-    const found = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]), [])
-    if (!Array.isArray(found)) return undefined
-    return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
+    const areas = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]), [])
+    if (!Array.isArray(areas)) return undefined
+    return areas.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }
 
 export function createRegionLevels(filterValues: Record<string, string>, depth: number, loadRegions: LoadRegions) {

@@ -24,14 +24,14 @@ export interface PagedRows {
  * list has kept its old rows during the request.
  */
 export function createPagedRows<A extends RowsPage>(
-  size: number,
+  pageSize: number,
   /** Returns `undefined` if the server refused the request or did not respond. */
   loadPage: (page: number) => Promise<A | undefined>,
   onRows: (result: A, from: number, isRefresh: boolean) => void,
 ): PagedRows {
   let requestCount = 0
-  let loaded = 0
-  const isLast = (result: A) => result.isComplete || result.rows.length < size
+  let loadedPages = 0
+  const isLast = (result: A) => result.isComplete || result.rows.length < pageSize
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,
@@ -55,21 +55,21 @@ export function createPagedRows<A extends RowsPage>(
         rows.push(...result.rows)
         page++
       } while (rows.length < minRows && !isLast(result))
-      loaded = page - 1
+      loadedPages = page - 1
       list.total = result.total
       list.rows = [...list.rows.slice(0, from), ...rows]
       list.state = isLast(result) ? 'end' : 'more'
       onRows({ ...result, rows }, from, minRows > 0)
     },
     reload(keepRows?: boolean) {
-      loaded = 0
+      loadedPages = 0
       return list.load(1, keepRows)
     },
-    next: () => list.load(loaded + 1, loaded === 0),
+    next: () => list.load(loadedPages + 1, loadedPages === 0),
     /** Empties the list. Ignores the response to a request that is still running. */
     clear() {
       requestCount++
-      loaded = 0
+      loadedPages = 0
       Object.assign(list, { rows: [], total: 0, state: 'idle' })
     },
   })

@@ -77,6 +77,7 @@ function layer(zIndex: number) {
   return { source, layer: new VectorImageLayer({ source, zIndex, imageRatio: 1.6 }) }
 }
 
+/** Despite its name, drawn by the same map library as the other maps, not by the phone. */
 export interface NativeMap {
   show<K extends keyof MapContent>(what: K, value: MapContent[K]): void
   moveTo(centre: MapCentre): void

@@ -229,14 +229,14 @@ export function useRanges(
     if (!isStorageFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
     isStorageFullReported = true
   }
-  const draft = createDraftAutosave(
+  const draftAutosave = createDraftAutosave(
     draftKey,
     () => (hasUnsavedShapes() ? createDraft(shapesOnMap()) : undefined),
     () => (newShapes().length ? createDraft(newShapes()) : undefined),
     warnStorageFull,
   )
-  const storeDraftSoon = () => handover.isEdit && draft.storeSoon()
-  const storeDraftNow = async () => void (handover.isEdit && (await draft.storeNow()))
+  const storeDraftSoon = () => handover.isEdit && draftAutosave.storeSoon()
+  const storeDraftNow = async () => void (handover.isEdit && (await draftAutosave.storeNow()))
   document.addEventListener('visibilitychange', storeDraftNow)
   onUnmounted(() => document.removeEventListener('visibilitychange', storeDraftNow))
 
@@ -273,14 +273,14 @@ export function useRanges(
     if (isRestoreWanted === undefined) return
     isDraftUndecided = false
     if (isRestoreWanted) await restoreDraft(storedDraft)
-    await draft.markDecided()
+    await draftAutosave.markDecided()
     // If the draft was not restored, show the first layer again instead of the draft's layer.
     if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
       await switchLayer(rangeLayers[0]!)
   }
 
   async function start() {
-    const readDraft = () => (handover.isEdit ? draft.read() : undefined)
+    const readDraft = () => (handover.isEdit ? draftAutosave.read() : undefined)
     // Select the layer of the draft before anything else: new shapes are added to the selected layer.
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
@@ -289,7 +289,7 @@ export function useRanges(
     await navigator.locks.request(draftKey, () => undefined)
     const storedDraft = draftBeforeSave && (await readDraft())
     isDraftUndecided = !!storedDraft
-    if (!storedDraft && handover.isEdit) void draft.markDecided()
+    if (!storedDraft && handover.isEdit) void draftAutosave.markDecided()
     await loadLayer()
     if (storedDraft) await offerToRestore(storedDraft)
   }
@@ -310,9 +310,9 @@ export function useRanges(
     const shapesAtCall = shapesOnMap()
     return async () => {
       if (isSaving || state.value === 'saving' || !haveSameShapes(shapesAtCall, shapesOnMap())) return
-      const dropped = draft.discard()
-      bridge.finish(dropped)
-      await dropped
+      const discarding = draftAutosave.discard()
+      bridge.finish(discarding)
+      await discarding
     }
   }
   bridge.self.options.drawing = { confirmLeave } satisfies RangeDrawing
@@ -328,6 +328,6 @@ export function useRanges(
     hasUnsavedShapes,
     storeDraftSoon,
     confirmLosingShapes,
-    discardDraft: draft.discard,
+    discardDraft: draftAutosave.discard,
   }
 }

@@ -67,8 +67,8 @@ export const listRequestBody = (page: number, rows: number, sidx: string, filter
   total: 0,
 })
 
-const names = (codes: Record<string, string>) => (code: unknown) => codes[String(code)] ?? String(code ?? '')
-export const dataSourceName = names({
+const nameLookup = (codes: Record<string, string>) => (code: unknown) => codes[String(code)] ?? String(code ?? '')
+export const dataSourceName = nameLookup({
   1: '速报',
   2: '巡排查',
   3: '地灾调查项目',
@@ -80,8 +80,8 @@ export const dataSourceName = names({
   9: '核销管理',
   11: '早期识别',
 })
-export const changeKindName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
-export const checkStateName = names(Object.fromEntries(checkStateOptions.map(({ key, value }) => [key, value])))
+export const changeKindName = nameLookup({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
+export const checkStateName = nameLookup(Object.fromEntries(checkStateOptions.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
 /** Returns the colour for the state of a check, such as red for a failed check. */
 export const checkStateColour = (HCZT: unknown): string | undefined => TINTS[checkStateName(HCZT)]

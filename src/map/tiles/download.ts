@@ -52,39 +52,39 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
  * Downloads a map set. Rejects when the phone can't store a tile. If the service does not deliver a tile, counts it as
  * missing and continues.
  */
-export async function downloadMapSet(run: DownloadJob): Promise<DownloadProgress> {
-  const { files, bounds, firstLevel, lastLevel } = run
+export async function downloadMapSet(job: DownloadJob): Promise<DownloadProgress> {
+  const { files, bounds, firstLevel, lastLevel } = job
   const progress: DownloadProgress = {
     percent: 0,
     done: 0,
     all: 2 * countTiles(bounds, firstLevel, lastLevel),
     missing: 0,
   }
-  const reportProgress = () => run.onProgress({ ...progress })
+  const reportProgress = () => job.onProgress({ ...progress })
   reportProgress()
   for (const [phase, kind] of (['vec', 'cva'] as const).entries()) {
     let folder = ''
     let storedNames = new Set<string>()
     let level = firstLevel
-    const reachedLevel = (z: number) => {
+    const updatePercent = (z: number) => {
       progress.percent = phase * 50 + Math.floor((z > lastLevel ? 100 : Math.floor((z / (lastLevel + 1)) * 100)) / 2)
     }
     for (const tile of tilesIn(bounds, firstLevel, lastLevel)) {
-      if (run.isStopped()) return progress
-      if (tile.z !== level) reachedLevel((level = tile.z))
-      const rowFolder = `${run.root}/${kind}/${storedRowFolder(tile)}`
+      if (job.isStopped()) return progress
+      if (tile.z !== level) updatePercent((level = tile.z))
+      const rowFolder = `${job.root}/${kind}/${storedRowFolder(tile)}`
       if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
       const path = `${rowFolder}/${storedFileName(tile)}`
       // Download empty files again: such a file remains when the app is closed while it stores a tile.
       if (!storedNames.has(storedFileName(tile)) || !(await files.read(path))?.size) {
-        const image = await fetchTile(tileDownloadUrl(run.server, run.kinds[kind], tile, run.key))
+        const image = await fetchTile(tileDownloadUrl(job.server, job.kinds[kind], tile, job.key))
         if (image) await files.write(path, image)
         else progress.missing++
       }
       progress.done++
       reportProgress()
     }
-    reachedLevel(lastLevel + 1)
+    updatePercent(lastLevel + 1)
     reportProgress()
   }
   return progress

@@ -112,8 +112,8 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
     tileUrlFunction: ([z, x, y]) => fillTileTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })
-  const steps = resolutionsOf(grid)
-  const limits = fromSouth && { maxResolution: steps[0]! * 2, minResolution: steps.at(-1)! / 2 }
+  const resolutions = resolutionsOf(grid)
+  const limits = fromSouth && { maxResolution: resolutions[0]! * 2, minResolution: resolutions.at(-1)! / 2 }
   return new TileLayer({ source, properties: { name }, ...limits })
 }
 

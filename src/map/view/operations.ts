@@ -60,13 +60,13 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const markers = aboutFeature(map)
 
   let iconSource: VectorSource | undefined
-  let tags: VectorSource | undefined
+  let tagSource: VectorSource | undefined
   let tagLayers: BaseLayer[] = []
   let highlightLayers: BaseLayer[] = []
   let vectorCircle: BaseLayer | undefined
 
   const removeLayers = (layers: BaseLayer[]) => layers.forEach((layer) => map.removeLayer(layer))
-  const addVector = (source: VectorSource, zIndex?: number) => {
+  const addVectorLayer = (source: VectorSource, zIndex?: number) => {
     const layer = new VectorLayer({ source, zIndex })
     map.addLayer(layer)
     return layer
@@ -82,7 +82,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     const image = new Icon({ src: webFileUrl('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
     feature.setStyle(new Style({ image }))
     const sourceVector = new VectorSource({ features: [feature] })
-    return { feature, sourceVector, layer: addVector(sourceVector, 33) }
+    return { feature, sourceVector, layer: addVectorLayer(sourceVector, 33) }
   }
   const locationIcon = addDingWeiIcon()
   const setIconLocation = (at: Position) => locationIcon.feature.setGeometry(new Point(toNumbers(at)))
@@ -125,7 +125,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       markers.removeAllMarkers(iconSource)
       hideLocation()
       removeMarkWave()
-      tags = undefined
+      tagSource = undefined
       removeLayers([...tagLayers, ...highlightLayers])
       tagLayers = []
       highlightLayers = []
@@ -199,7 +199,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       clearCircle()
       const circle = new Feature(new Circle(toNumbers([longitude, latitude]), Number(radius) / 100))
       circle.setStyle(areaStyle('rgba(211, 255, 254, 0.7)', '#0079fe'))
-      vectorCircle = addVector(new VectorSource({ features: [circle] }))
+      vectorCircle = addVectorLayer(new VectorSource({ features: [circle] }))
     },
     clearCircle,
 
@@ -216,17 +216,17 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     addTagging(type: string, coordinates: Coordinate | Coordinate[], values?: MapMarker['values']) {
       const geometry = geometryOf(type, coordinates)
       if (!geometry) return
-      if (!tags) tagLayers.push(addVector((tags = new VectorSource())))
+      if (!tagSource) tagLayers.push(addVectorLayer((tagSource = new VectorSource())))
       const tag = new Feature({ geometry, name: '拐点坐标标注', values })
       tag.setStyle(areaStyle('rgba(252, 216, 107, 0.35)', '#ffcc33'))
-      tags.addFeature(tag)
+      tagSource.addFeature(tag)
     },
     addTaggingHeightLight(rings: Coordinate[][]) {
       removeLayers(highlightLayers)
       highlightLayers = rings.map((ring) => {
         const feature = new Feature({ geometry: geometryOf('MultiPolygon', ring), name: '拐点坐标标注2' })
         feature.setStyle(areaStyle('rgba(252, 216, 107, 0.35)', 'red'))
-        return addVector(new VectorSource({ features: [feature] }))
+        return addVectorLayer(new VectorSource({ features: [feature] }))
       })
     },
 

@@ -7,7 +7,7 @@ import { getStorage, isObj } from './common'
 /** Returns the field `Result` of a successful response, and any other response unchanged. */
 export const cfGetApiData = (reply: unknown): unknown => (isObj(reply) && reply.Success === true ? reply.Result : reply)
 
-function decoded(value: unknown): unknown {
+function parseIfJson(value: unknown): unknown {
   if (typeof value !== 'string') return value
   try {
     return JSON.parse(value)
@@ -17,7 +17,7 @@ function decoded(value: unknown): unknown {
 }
 
 /** Encodes fields as a form body; a list becomes repeated `key[]` fields. */
-function formText(body: Record<string, unknown>): string {
+function encodeForm(body: Record<string, unknown>): string {
   const form = new URLSearchParams()
   for (const [key, value] of Object.entries(body)) {
     if (Array.isArray(value)) value.forEach((one) => form.append(`${key}[]`, String(one)))
@@ -26,7 +26,7 @@ function formText(body: Record<string, unknown>): string {
   return form.toString()
 }
 
-const succeeded = (reply: Reply | undefined): reply is Reply =>
+const isSuccessful = (reply: Reply | undefined): reply is Reply =>
   reply !== undefined && reply.statusCode >= 200 && reply.statusCode < 300
 
 /** Reads the token again for each request, because another page may have stored a new token. */
@@ -46,8 +46,8 @@ export function webRequests(messages: Messages) {
   /** Tries once to read data. Shows no message; after a failure, returns the text of the error. */
   async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
     const reply = await getJSON(address)
-    if (!succeeded(reply)) return `无法访问 ${field}_url`
-    const result = convertTimes(decoded(cfGetApiData(reply.data)))
+    if (!isSuccessful(reply)) return `无法访问 ${field}_url`
+    const result = convertTimes(parseIfJson(cfGetApiData(reply.data)))
     if (isObj(result) && 'errorcode' in result) return `数据${field}获取失败`
     return { ok: true, result: (result || undefined) as T | undefined }
   }
@@ -75,19 +75,19 @@ export function webRequests(messages: Messages) {
     body: Record<string, unknown> | string,
     emptyResult: unknown = { rows: [] },
   ): Promise<T | false> {
-    const text = typeof body === 'string'
+    const isJson = typeof body === 'string'
     const reply = await http.request({
       url,
       method: 'POST',
-      data: text ? body : formText(body),
-      form: !text,
+      data: isJson ? body : encodeForm(body),
+      form: !isJson,
       header: { Authorization: token(), Accept: 'application/json, text/plain, */*' },
     })
     // A string instead of an object is an error page or an incomplete response.
-    if (!succeeded(reply) || typeof reply.data === 'string') return false
-    const found = cfGetApiData(reply.data) ?? (reply.data && emptyResult)
-    if (isObj(found) && found.rows === null) found.rows = []
-    return convertTimes(found) as T
+    if (!isSuccessful(reply) || typeof reply.data === 'string') return false
+    const result = cfGetApiData(reply.data) ?? (reply.data && emptyResult)
+    if (isObj(result) && result.rows === null) result.rows = []
+    return convertTimes(result) as T
   }
 
   /**

@@ -12,6 +12,7 @@ function link(id: string, text: string, tap?: (link: HTMLElement) => void) {
   return anchor
 }
 
+/** Functions that add the map's container and its toolbars to the demo page. */
 export const mapModule = {
   initMapBox(boxId: string, id: string) {
     byId(boxId).append(Object.assign(document.createElement('div'), { id, className: id }))

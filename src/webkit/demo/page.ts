@@ -38,7 +38,7 @@ const tileFolder = {
  * The three sources of base maps, in this order: offline, intranet, online. Each has a list of base maps, and functions
  * that create the map and its layers.
  */
-const LOADING = [
+const MAP_SOURCES = [
   {
     list: 'baseMapOffline',
     map: (r: StoredTilesRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, tileFolder),
@@ -64,7 +64,7 @@ const LOADING = [
     ],
   },
 ] as const
-interface Loading {
+interface MapSource {
   list: 'baseMapOffline' | 'baseMapIntranet' | 'baseMapOnline'
   map(entry: unknown, at: HTMLElement): Map
   layers(entry: unknown): BaseLayer[]
@@ -84,7 +84,7 @@ export async function startDemo() {
   let draw: ReturnType<typeof aboutDraw>
   let features: ReturnType<typeof aboutFeature>
   const overlays = aboutOverlay(() => map)
-  const loading = () => LOADING[loadType] as unknown as Loading
+  const mapSource = () => MAP_SOURCES[loadType] as unknown as MapSource
 
   const addLayer = (layer: BaseLayer, zIndex: number) => {
     layer.setZIndex(zIndex)
@@ -96,13 +96,13 @@ export async function startDemo() {
 
   function loadMap() {
     document.getElementById('Map-Layer-Content')?.remove()
-    jsData.baseMap = jsData[loading().list]
+    jsData.baseMap = jsData[mapSource().list]
     map?.setTarget(undefined)
-    map = loading().map(jsData.baseMap[0], byId('map'))
+    map = mapSource().map(jsData.baseMap[0], byId('map'))
     map.on('singleclick', showMarkerText)
     draw = aboutDraw(map)
     features = aboutFeature(map)
-    const [, labels] = loading().layers(jsData.baseMap[0])
+    const [, labels] = mapSource().layers(jsData.baseMap[0])
     addLayer(labels!, 8)
     const tool = { ...mapTool, aboutLayer: layerFunctionsOf(map), aboutDraw: draw, aboutFeature: features }
     tool.aboutLayer.addGisTree('map', jsData.GISData)
@@ -114,7 +114,7 @@ export async function startDemo() {
     if (link.classList.contains('cRed')) return
     markLink(link, 'cRed')
     for (const name of ['baseLayer', 'zjLayer']) aboutLayer.removeLayerByName(map, name)
-    const [base, labels] = loading().layers(jsData.baseMap[link.id === 'IndexLeft-Map' ? 0 : 1])
+    const [base, labels] = mapSource().layers(jsData.baseMap[link.id === 'IndexLeft-Map' ? 0 : 1])
     addLayer(base!, 0)
     addLayer(labels!, 8)
   }
@@ -128,7 +128,7 @@ export async function startDemo() {
   }
 
   // ---- markers
-  const texts: Record<string, string> = {}
+  const popupHtmls: Record<string, string> = {}
   let markerPopup: Overlay | undefined
   function popup(): PopupElements {
     if (!document.getElementById('popup')) {
@@ -140,13 +140,13 @@ export async function startDemo() {
     return { container: byId('popup'), content: byId('popup-content'), closer: byId('popup-closer') }
   }
   function addMarkers(records: Marker[]) {
-    for (const { id, popupHtml } of records) texts[String(id)] = popupHtml
+    for (const { id, popupHtml } of records) popupHtmls[String(id)] = popupHtml
     features.addMarkers(records)
     markerPopup = features.addPopupForMarker(popup())
   }
   /** Shows the text of a sample marker that was tapped. */
   function showMarkerText({ pixel, coordinate }: MapBrowserEvent) {
-    const text = map.forEachFeatureAtPixel(pixel, (feature) => texts[String(feature.get('id'))])
+    const text = map.forEachFeatureAtPixel(pixel, (feature) => popupHtmls[String(feature.get('id'))])
     if (!text || !markerPopup?.getMap()) return
     const { container, content } = popup()
     content.innerHTML = text

@@ -19,7 +19,7 @@ export const BASIC_LINES: FormLine[] = [
   line('date', '批准销号时间', 'XHSJ'),
 ]
 /**
- * The grounds (reasons) for a write-off. Each ground has a checkbox and form lines. While the checkbox is not selected,
+ * The reasons for a write-off. Each reason has a checkbox and form lines. While the checkbox is not selected,
  * the lines are empty and disabled.
  */
 export const WRITE_OFF_REASONS: { box: WriteOffReason; label: string; lines: FormLine[] }[] = [
