@@ -110,7 +110,7 @@ export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: 
 // ---- layers that a page loads later
 
 /** Description of a layer to load. If `layer` is given, the layer was loaded before and is only made visible again. */
-type Loaded<T> = T & ZIndexAndOpacity & { layer?: BaseLayer }
+type Loadable<T> = T & ZIndexAndOpacity & { layer?: BaseLayer }
 
 export interface TileServerLayerToLoad {
   dataServerKey: string
@@ -138,7 +138,7 @@ export interface WmsLayerToLoad {
   layerName: string
 }
 
-function load<T>(e: EditorState, spec: Loaded<T>, make: () => BaseLayer, defaultZIndex: number, fromLevel0: boolean) {
+function load<T>(e: EditorState, spec: Loadable<T>, make: () => BaseLayer, defaultZIndex: number, fromLevel0: boolean) {
   if (spec.layer) {
     spec.layer.setVisible(true)
     return spec.layer
@@ -156,17 +156,17 @@ const fromWms = (s: WmsLayerToLoad) => () => wmsLayer({ ...s, dataserverkey: s.d
 /** Default z-index of loaded layers. For a single layer, the option `customZIndex` is added; for a list it is not. */
 const LOADED_Z_INDEX = 22
 /** The functions with the ending `Ex` load a list of layers, the others one layer. */
-export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLayerToLoad>) =>
+export const loadCustomLayerByVorandel = (e: EditorState, s: Loadable<TileServerLayerToLoad>) =>
   load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loaded<TileServerLayerToLoad>[]) =>
+export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loadable<TileServerLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromServer(s), LOADED_Z_INDEX, true))
-export const loadCustomLayerByWMTS = (e: EditorState, s: Loaded<WmtsLayerToLoad>) =>
+export const loadCustomLayerByWMTS = (e: EditorState, s: Loadable<WmtsLayerToLoad>) =>
   load(e, s, fromWmts(s), e.options.customZIndex + LOADED_Z_INDEX, false)
-export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loaded<WmtsLayerToLoad>[]) =>
+export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loadable<WmtsLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromWmts(s), LOADED_Z_INDEX, false))
-export const loadCustomLayerByWMS = (e: EditorState, s: Loaded<WmsLayerToLoad>) =>
+export const loadCustomLayerByWMS = (e: EditorState, s: Loadable<WmsLayerToLoad>) =>
   load(e, s, fromWms(s), e.options.customZIndex + LOADED_Z_INDEX, true)
-export const loadCustomLayerByWMSEx = (e: EditorState, list: Loaded<WmsLayerToLoad>[]) =>
+export const loadCustomLayerByWMSEx = (e: EditorState, list: Loadable<WmsLayerToLoad>[]) =>
   list.map((s) => load(e, s, fromWms(s), LOADED_Z_INDEX, true))
 
 // ---- GeoJSON files

@@ -43,7 +43,7 @@ function startNodes({ options: o }: EditorState): LayerNode[] {
   ]
 }
 
-/** Shows the panel, if the layout has a place for it. */
+/** Shows the layer panel, despite its name, if the layout has a place for this panel. */
 export function GetTree(e: EditorState) {
   const treeElement = e.shell.me.querySelector<HTMLElement>('#itemTree')
   if (!treeElement) return

@@ -1,5 +1,5 @@
 /* Decides which administrative level a view shows, and when the page has to load data. Uses no map library. */
-import type { MapRange } from './shapes'
+import type { ZoomRange } from './shapes'
 
 export type Extent4 = [west: number, south: number, east: number, north: number]
 
@@ -33,7 +33,7 @@ export class LevelTracker {
    */
   largeExtent?: Extent4
 
-  constructor(private ranges: MapRange[]) {}
+  constructor(private ranges: ZoomRange[]) {}
 
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 

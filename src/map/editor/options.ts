@@ -3,7 +3,7 @@ import type { Extent } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { StyleLike } from 'ol/style/Style.js'
 import type { LonLat } from '../web/common'
-import type { ClusterMarker, DrawFeature, MapRange } from './shapes'
+import type { ClusterMarker, DrawFeature, ZoomRange } from './shapes'
 
 export interface TileSpec {
   dataserverkey: string
@@ -55,7 +55,7 @@ export type ZoomEvent = (
 
 export interface EditorOptions {
   /** Zoom ranges. The last range shows single points, the others show the number of points in each region. */
-  dataset: { mapRanges?: MapRange[] }
+  dataset: { mapRanges?: ZoomRange[] }
   /** Base map and its labels. */
   baseLayerList?: TileSpec[]
   VorandelLayerList?: (TileSpec & ZIndexAndOpacity)[]

@@ -21,7 +21,7 @@ export interface ClusterMarker {
   url?: string
 }
 /** Range of zooms that show the same administrative level, from `RangeLow` to just below `RangeHigh`. */
-export interface MapRange {
+export interface ZoomRange {
   RangeLow: number
   RangeHigh: number
   RangeName: string
