@@ -36,8 +36,8 @@ async function resumePendingWork(): Promise<void> {
   if (!ready) return
   const { retryPendingSubmissions } = await import('./common/hazard/submitPatrol')
   void retryPendingSubmissions()
-  const { movePendingRanges } = await import('./common/hazard/moveRanges')
-  void movePendingRanges()
+  const { updatePendingRangeCodes } = await import('./common/hazard/updateRangeCodes')
+  void updatePendingRangeCodes()
   const { offerToResumeDownloads } = await import('./hazard/offline/resumeDownloads')
   void offerToResumeDownloads(messages, (route) => pages.push(route))
   const { resumeUploads } = await import('./components/m-video/resumeUploads')

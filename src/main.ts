@@ -3,7 +3,7 @@ import App from './App.vue'
 import { appInit } from './appInit'
 import { isPublicRoute } from './common/script/publicRoutes'
 import { session } from './common/script/session'
-import { afterPaint } from './core/afterPaint'
+import { waitForPaint } from './core/waitForPaint'
 import NotOffered from './NotOffered.vue'
 import { pageOptionsOf, pageTable } from './pages'
 import SignIn from './pages/login/login.vue'
@@ -12,7 +12,7 @@ import { startPages } from './platform/pages'
 import { isStorageDenied } from './platform/storage'
 import { registerServiceWorker } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
-import { TAB_OF_INJECTION_KEY } from './common/tabs'
+import { FIND_TAB_INJECTION_KEY } from './common/tabs'
 import { tabOf } from './tabs'
 import './app.css'
 
@@ -22,7 +22,7 @@ void settingsReady()
 // Leave out the folders named `parts`: they contain modules that several pages share, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
-const app = createApp(App).provide(TAB_OF_INJECTION_KEY, tabOf)
+const app = createApp(App).provide(FIND_TAB_INJECTION_KEY, tabOf)
 /**
  * Delay before a file that failed to load is requested again. The browser does not always report that the network is
  * back.
@@ -54,7 +54,7 @@ function start() {
     load(route) {
       // The sign-in page is in the first bundle, because the app mostly starts with it.
       const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-      void Promise.resolve(page).then(afterPaint, afterPaint).then(startAfterFirstPage)
+      void Promise.resolve(page).then(waitForPaint, waitForPaint).then(startAfterFirstPage)
       return page ?? NotOffered
     },
     isAllowed: (route) => isPublicRoute(route) || session.isOpen(),

@@ -2,7 +2,7 @@
 import type { TabNumber } from './common/tabs'
 import type { KindPages } from './core/kinds'
 import type { PageOptions } from './platform/pages'
-import type { QueryIn } from './platform/types'
+import type { QueryInput } from './platform/types'
 
 interface Options extends PageOptions {
   /**
@@ -268,7 +268,7 @@ interface RecordQuery {
   loginStatus?: 'off'
 }
 
-type TableRoutes = { [R in (typeof rows)[number][0]]: R extends keyof Queries ? Queries[R] : QueryIn }
+type TableRoutes = { [R in (typeof rows)[number][0]]: R extends keyof Queries ? Queries[R] : QueryInput }
 declare module '@/platform/types' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type
   interface Routes extends TableRoutes {}

@@ -1,11 +1,11 @@
 /* Tests of the phone database and of the files on the phone. */
 import type { Page } from '@playwright/test'
-import type { Database, Files, Row, Secret } from '../src/platform/types'
+import type { Database, Files, Row, SecretStore } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 declare const database: Database
 declare const files: Files
-declare const secret: Secret
+declare const secret: SecretStore
 declare const localCommon: (typeof import('../src/common/script/db/localCommon'))['localCommon']
 
 const address = '/tests/harness/data.html'

@@ -5,7 +5,7 @@ import { colourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/ti
 import { settings } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
 import { PUBLIC_GRID, fillTileTemplate, publicTileUrl, storedTilePathTemplate, tileAt } from '../src/map/tiles/address'
-import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
+import type { FrameWithBridge, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
 import { expectColour } from './colours'
 import { expect, hears, test } from './fixture'
@@ -131,7 +131,7 @@ test('offline, the user can select a downloaded map as the base map, and delete 
   const store = (path: string, url: string) =>
     frame.evaluate(
       async ([to, from]) => {
-        const { files } = (window.frameElement as BridgeFrame).bridge!
+        const { files } = (window.frameElement as FrameWithBridge).bridge!
         await files.write(to, await (await fetch(from)).blob())
       },
       [path, url] as const,

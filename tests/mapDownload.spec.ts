@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
-import type { BridgeFrame } from '../src/platform/types'
+import type { FrameWithBridge } from '../src/platform/types'
 import { colourAt } from '../backend/families/tiles'
 import { expectColour } from './colours'
 import { expect, hears, test } from './fixture'
@@ -50,7 +50,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   await expect(download(page).getByText('共 20 张瓦片')).toBeVisible()
   // If the phone has no space for a tile, the download stops with a message.
   await page.evaluate(() => {
-    const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
+    const { files } = document.querySelector<FrameWithBridge>('.webview iframe')!.bridge!
     const { write } = files
     files.write = async () => {
       files.write = write
@@ -242,7 +242,7 @@ test('offline, the map shows downloaded tiles even if the same tiles had failed 
     const pen = canvas.getContext('2d')!
     pen.fillStyle = '#f00'
     pen.fillRect(0, 0, 256, 256)
-    const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
+    const { files } = document.querySelector<FrameWithBridge>('.webview iframe')!.bridge!
     const tile = await canvas.convertToBlob()
     for (const name of names) await files.write(`_doc/offLineMap/${name}/vec/1/0000/0000_0001.png`, tile)
   }, names)

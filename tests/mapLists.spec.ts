@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
-import type { BridgeFrame, Statement } from '../src/platform/types'
+import type { FrameWithBridge, Statement } from '../src/platform/types'
 import { drag, expect, hears, slowDown, test, way } from './fixture'
 
 type MapWindow = Window & { map: OlMap }
@@ -15,7 +15,7 @@ const button = (page: Page, name: string) => frame(page).getByRole('button', { n
 const select = (page: Page, name: string) => frame(page).getByRole('combobox', { name })
 
 const runLocalSql = (page: Page, statements: Statement[]) =>
-  page.evaluate((all) => document.querySelector<BridgeFrame>('.webview iframe')!.bridge!.db.batch(all), statements)
+  page.evaluate((all) => document.querySelector<FrameWithBridge>('.webview iframe')!.bridge!.db.batch(all), statements)
 const insert = (table: string, row: Record<string, string>): Statement => ({
   sql: `INSERT INTO ${table} (${Object.keys(row).join()}) VALUES (${Object.keys(row)
     .map(() => '?')

@@ -1,4 +1,4 @@
-import type { BridgeFrame, FrameBridge } from '../src/platform/types'
+import type { FrameWithBridge, FrameBridge } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 test.use({ serviceWorkers: 'allow' })
@@ -12,7 +12,7 @@ test('the page for drawing on the map can be opened offline', async ({ page, app
   await page.evaluate(() => {
     const doNothing = () => () => {}
     const preload = { userInfo: {}, rowData: {}, isEdit: true, loginflag: false }
-    const frame = document.createElement('iframe') as BridgeFrame
+    const frame = document.createElement('iframe') as FrameWithBridge
     frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:9999'
     frame.bridge = {
       self: { extras: { preload }, options: {} },

@@ -7,7 +7,7 @@ import type { Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
-import type { BridgeFrame, Row } from '../src/platform/types'
+import type { FrameWithBridge, Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
 import {
   continueOfflineAfter,
@@ -968,7 +968,7 @@ test('the user can save patrols and on-site checks offline, and upload them late
   await tab(page, '灾害点范围').click()
   const map = page.locator('.webview iframe')
   await expect(map).toBeVisible()
-  const { rowData } = await map.evaluate((frame: BridgeFrame) => frame.bridge!.self.extras.preload)
+  const { rowData } = await map.evaluate((frame: FrameWithBridge) => frame.bridge!.self.extras.preload)
   expect(rowData).toMatchObject({ UNIFIEDCODE: task.UNIFIEDCODE, LONGITUDE: expect.stringMatching(/^\d/) })
   await tab(page, '巡排查记录').click()
   await form.pick('ISYHDCHANGE', '无变化')

@@ -5,8 +5,8 @@
 import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
-import type { RangeHost } from '../src/core/ranges'
-import type { BridgeFrame } from '../src/platform/types'
+import type { RangeHostFunctions } from '../src/core/ranges'
+import type { FrameWithBridge } from '../src/platform/types'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { settings } from '../backend/settings'
@@ -79,7 +79,7 @@ for (const [width, height] of [
     /** Position of the hazard point on the map, in pixels. */
     const point = () =>
       frame.evaluate(() => {
-        const { LONGITUDE, LATITUDE } = (window.frameElement as BridgeFrame).bridge!.self.extras.preload.rowData
+        const { LONGITUDE, LATITUDE } = (window.frameElement as FrameWithBridge).bridge!.self.extras.preload.rowData
         return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
     /**
@@ -399,11 +399,11 @@ test('offline, the map shows the ranges that the user opened online before, and 
   // After the upload of a range, the phone stores two keys for it: the key that the phone chose, and the key of the
   // server record. The next download must recognise the range by the server's key, and not store it twice.
   const rows = await frame.evaluate(async () => {
-    const { db, self } = (window.frameElement as BridgeFrame).bridge!
+    const { db, self } = (window.frameElement as FrameWithBridge).bridge!
     const table = 'tbl_spatialinfo_history'
     await db.run({ sql: `update ${table} set SPATIALID = 'there', ISUPLOAD = '2' where SPATIALNAME = '威胁范围'` })
     const range = { GUID: 'there', SPATIALID: 'there', SPATIALNAME: '威胁范围', BOUNDARY: '[]' }
-    await (self.options.host as RangeHost).saveOnPhone([range])
+    await (self.options.host as RangeHostFunctions).saveOnPhone([range])
     const result = await db.run({ sql: `select BOUNDARY from ${table} where SPATIALID = 'there'` })
     return result.ok && result.rows
   })
@@ -510,7 +510,7 @@ test('a range that is saved online is also stored on the phone if its hazard poi
 }) => {
   const frame = await openRanges(page, app)
   const code = await frame.evaluate(async () => {
-    const { db, self } = (window.frameElement as BridgeFrame).bridge!
+    const { db, self } = (window.frameElement as FrameWithBridge).bridge!
     const { UNIFIEDCODE } = self.extras.preload.rowData
     await db.run({ sql: 'insert into tbl_hazardbasicinfo_history (UNIFIEDCODE) values (?)', values: [UNIFIEDCODE] })
     return UNIFIEDCODE

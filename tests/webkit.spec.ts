@@ -1,6 +1,6 @@
 /* Tests of the components that the local web pages of the app can use. The app shows these pages in a frame. */
 import type { Frame, Page } from '@playwright/test'
-import type { BridgeFrame, SqlResult } from '../src/platform/types'
+import type { FrameWithBridge, SqlResult } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 /** Opens a section of the test page in a web view of the app. */
@@ -533,7 +533,10 @@ test.describe('attachments', () => {
   }) => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
-      frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<SqlResult>
+      frame.evaluate(
+        (sql) => (window.frameElement as FrameWithBridge).bridge!.db.run({ sql }),
+        sql,
+      ) as Promise<SqlResult>
     await run(
       'create table if not exists mediaTable (id INTEGER PRIMARY KEY, unifiedcode, typeCode, fileName, ext, path)',
     )

@@ -48,7 +48,7 @@ test('a local web page keeps its input while another page covers it, and closes 
 
   // The local web page opens a page of the app. When that page closes, the local web page still has its input.
   await page.frames()[1]!.evaluate(() => {
-    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    const { bridge } = window.frameElement as import('../src/platform/types').FrameWithBridge
     bridge!.pages.push('t/c' as Route, { secret: 'a' } as never)
   })
   await expect(page.getByLabel('c 输入')).toBeVisible()
@@ -71,7 +71,7 @@ test('opening a web page twice creates only one frame, and changing the URL of t
   await open(page)
   await expect(page.locator('iframe')).toHaveCount(1)
   await page.frames()[1]!.evaluate(() => {
-    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    const { bridge } = window.frameElement as import('../src/platform/types').FrameWithBridge
     bridge!.load('./frame.html?next')
   })
   await expect.poll(() => page.frames()[1]!.url()).toContain('next')
@@ -85,7 +85,7 @@ test('the back key first closes a panel that is open in a framed web page, and t
 }) => {
   await open(page)
   await page.frames()[1]!.evaluate(() => {
-    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    const { bridge } = window.frameElement as import('../src/platform/types').FrameWithBridge
     const closed = bridge!.overlay(() => {
       document.title = 'closed'
       closed()

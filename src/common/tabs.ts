@@ -16,6 +16,6 @@ export type TabNumber = 0 | 1 | 2 | 3 | 4 | 5
  * Injection key of the function that returns the page for a tab. The tab host can't import these pages, because they
  * belong to other page families.
  */
-export const TAB_OF_INJECTION_KEY: InjectionKey<(tab: TabNumber, examiner: boolean) => Tab> = Symbol('tabs')
+export const FIND_TAB_INJECTION_KEY: InjectionKey<(tab: TabNumber, examiner: boolean) => Tab> = Symbol('tabs')
 
 export const isExaminer = (role: unknown): boolean => role === 'pky' || role === '考评员'

@@ -33,7 +33,7 @@ export interface Endpoint<A extends unknown[], R> {
 }
 
 /** Response body of the training back-end. */
-export interface ApiResult<T = unknown> {
+export interface TrainingResult<T = unknown> {
   code: number
   success: boolean
   data: T
@@ -171,7 +171,7 @@ export interface Dictionary {
 
 // ---- lists
 /** Rows of a list, or the server's reason for a refusal. */
-export type Listed<T> = { rows: T[]; total: number; refused?: undefined } | Refusal
+export type ListResult<T> = { rows: T[]; total: number; refused?: undefined } | Refusal
 export interface Refusal {
   refused: string
   rows?: undefined
@@ -179,7 +179,7 @@ export interface Refusal {
 }
 export interface ListSource<Q, T> {
   /** `undefined`: no response. As after a refusal, the list keeps its rows and the user can retry. */
-  load(q: { page: number; size: number; filter: Q }): Promise<Listed<T> | undefined>
+  load(q: { page: number; size: number; filter: Q }): Promise<ListResult<T> | undefined>
   /** Rows per page, 10 by default. 'whole': one call returns the whole list. */
   size?: number | 'whole'
   totalCounts?: 'rows' | 'pages'
@@ -210,7 +210,7 @@ export interface Division {
   /** The division as the source sent it. */
   raw: Row
 }
-export interface Divisions {
+export interface DivisionSource {
   /** Children of the division with the id `of`; '' gives the top level. */
   children(of: string, signal: AbortSignal): Promise<Division[] | undefined>
 }

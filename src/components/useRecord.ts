@@ -1,6 +1,6 @@
 import { ref, shallowRef, type Ref } from 'vue'
-import { LOAD_FAILED_MESSAGE, refusalText } from '@/common/script/request'
-import type { ApiResult, HazardResult, Listed } from '@/common/types'
+import { LOAD_FAILED_MESSAGE, refusalReasonOrDefault } from '@/common/script/request'
+import type { TrainingResult, HazardResult, ListResult } from '@/common/types'
 
 /** A response without a record: the server refused, or the record does not exist. */
 export class NoRecordResult {
@@ -10,7 +10,7 @@ export class NoRecordResult {
 type Found<T> = NonNullable<T> | NoRecordResult | undefined
 
 /** Reads the record from a training-side response. `undefined`: no response. */
-export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Found<T> {
+export function recordFromTrainingReply<T>(reply: TrainingResult<T> | undefined): Found<T> {
   return (
     reply &&
     ((reply.success && reply.data) || new NoRecordResult(reply.success ? '' : reply.msg || LOAD_FAILED_MESSAGE))
@@ -19,13 +19,15 @@ export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Fou
 /** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
 export function recordFromHazardReply<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   return (
-    reply && (((reply.Success ?? true) && reply.Result) || new NoRecordResult(reply.Success ? '' : refusalText(reply)))
+    reply &&
+    (((reply.Success ?? true) && reply.Result) ||
+      new NoRecordResult(reply.Success ? '' : refusalReasonOrDefault(reply)))
   )
 }
 /**
  * Lets `useRecord` load one page of a list like a record: if the server refused the list, returns a `NoRecordResult`.
  */
-export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
+export async function listAsRecord<T>(page: Promise<ListResult<T> | undefined>) {
   const result = await page
   return result?.refused === undefined ? result : new NoRecordResult(result.refused || LOAD_FAILED_MESSAGE)
 }

@@ -4,7 +4,7 @@ import dayjs from 'dayjs'
  * Reads a date in local time, as Chinese users write it: "2024-02-25" or "2024/02/25 09:00:00". JavaScript's own parser
  * reads some of these as UTC. `undefined`: the text is no date, or the calendar doesn't have this day.
  */
-export function localDate(value: unknown): Date | undefined {
+export function parseLocalDate(value: unknown): Date | undefined {
   if (value instanceof Date || typeof value === 'number') {
     const date = new Date(value)
     return Number.isNaN(date.getTime()) ? undefined : date
@@ -52,6 +52,6 @@ export const dayText = (value: unknown = new Date()): string => format(value, 'Y
 export const timeText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD HH:mm:ss')
 
 function format(value: unknown, pattern: string): string {
-  const date = localDate(value)
+  const date = parseLocalDate(value)
   return date ? dayjs(date).format(pattern) : ''
 }

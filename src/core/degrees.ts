@@ -13,10 +13,10 @@ const SIGN_VARIANTS: [written: RegExp, sign: string][] = [
   [/ ?([-+:°'"]) ?/g, '$1'],
 ]
 /** Converts full-width characters, which a Chinese keyboard can type, to ASCII characters: １２．５ becomes 12.5. */
-export const halfWidth = (text: string): string =>
+export const toHalfWidth = (text: string): string =>
   text.replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 const normalize = (text: string) =>
-  SIGN_VARIANTS.reduce((signs, [written, sign]) => signs.replace(written, sign), halfWidth(text)).trim()
+  SIGN_VARIANTS.reduce((signs, [written, sign]) => signs.replace(written, sign), toHalfWidth(text)).trim()
 
 const DIRECTION = '[ENSW东西南北][经纬]?'
 const NUMBER = String.raw`(\d+(?:\.\d*)?)`

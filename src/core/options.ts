@@ -13,7 +13,8 @@ export const optionsFromZero = options(String)
 /** Converts names to options with the codes 1, 2, 3 and so on. */
 export const optionsFromOne = options((n) => String(n + 1))
 /** Converts names to options without codes: the name itself is stored. */
-export const namedOptions = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
+export const optionsWithoutCodes = (names: string): Option[] =>
+  names.split(' ').map((name) => ({ key: name, value: name }))
 /** Converts options with codes to options without codes: the name itself is stored. */
-export const storedByName = (options: Pick<Option, 'value'>[]): Option[] =>
+export const removeOptionCodes = (options: Pick<Option, 'value'>[]): Option[] =>
   options.map(({ value }) => ({ key: value, value }))

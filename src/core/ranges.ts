@@ -17,7 +17,7 @@ export const rangeLayers: RangeLayer[] = [
 /**
  * Functions that the host page offers to the range map. The map finds them as `host` in the options of its web-view.
  */
-export interface RangeHost {
+export interface RangeHostFunctions {
   isOffline(): boolean
   /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
@@ -35,7 +35,7 @@ export interface RangeHost {
  * Functions that the range map offers to its host page. The host page finds them as `drawing` in the options of the
  * web-view.
  */
-export interface RangeDrawing {
+export interface RangeMapFunctions {
   /**
    * If there are unsaved drawings, asks the user whether to lose them. `false`: the user wants to stay on the map.
    * Otherwise returns a function that discards the drawings.

@@ -33,7 +33,7 @@ const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2
 export const approvalLevelName = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
 
 /** Functions that the host page offers to the list of patrols. The list finds them in the options of its web-view. */
-export interface PatrolHost {
+export interface PatrolHostFunctions {
   /** Submits a patrol. `recordKey`: of the patrol. `text` is the message for the user. */
   submitPatrol(recordKey: string): Promise<{ ok: boolean; text: string }>
 }

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { PositionFix } from '@/platform/types'
-import { streetText, elapsedTimeText, gapDurationText, offerPendingTracks, createTrackRecorder } from './track'
+import { streetText, elapsedTimeText, gapDurationText, offerTrackUpload, createTrackRecorder } from './track'
 
 const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -90,14 +90,16 @@ it('if the app is closed while it records a track, the track stays on the phone 
   await vi.advanceTimersByTimeAsync(5000)
   // After a restart of the app, the phone has only what the first recorder has stored.
   const restarted = recorder()
-  expect(await recorder('b').kept()).toEqual([])
-  expect(await restarted.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
+  expect(await recorder('b').readPendingTracks()).toEqual([])
+  expect(await restarted.readPendingTracks()).toMatchObject([
+    { subject: 'P1', points: [{ latitude: 30, longitude: 103 }] },
+  ])
 
   const messages = { dialog: async () => 'ok', loading: () => () => {}, toast: vi.fn() } as never
-  await offerPendingTracks(restarted, messages, async () => false)
-  expect(await restarted.kept()).toHaveLength(1)
-  await offerPendingTracks(restarted, messages, async () => true)
-  expect(await restarted.kept()).toEqual([])
+  await offerTrackUpload(restarted, messages, async () => false)
+  expect(await restarted.readPendingTracks()).toHaveLength(1)
+  await offerTrackUpload(restarted, messages, async () => true)
+  expect(await restarted.readPendingTracks()).toEqual([])
 })
 
 it('an inaccurate position is recorded, and the user gets a warning', async () => {
@@ -121,6 +123,6 @@ it('a discarded track is removed from the phone', async () => {
   r.start()
   await vi.advanceTimersByTimeAsync(0)
   r.discard()
-  expect(await r.kept()).toEqual([])
+  expect(await r.readPendingTracks()).toEqual([])
   expect(r.state).toEqual({ recording: false, elapsed: '00:00:00', waiting: false })
 })

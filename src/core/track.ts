@@ -193,9 +193,9 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       Object.assign(state, { elapsed: elapsedTimeText(0), waiting: false })
     },
 
-    sent: removeStored,
+    removeTrack: removeStored,
     /** Recorded tracks that have ended and are not uploaded yet. */
-    async kept(): Promise<Track[]> {
+    async readPendingTracks(): Promise<Track[]> {
       const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
       return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)
     },
@@ -207,12 +207,12 @@ export type TrackRecorder = ReturnType<typeof createTrackRecorder>
  * Asks the user whether to upload the tracks that are still on the phone. `send` uploads one track and returns whether
  * the server now has it.
  */
-export async function offerPendingTracks(
-  recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
+export async function offerTrackUpload(
+  recorder: Pick<TrackRecorder, 'readPendingTracks' | 'removeTrack'>,
   messages: Messages,
   send: (track: Track) => Promise<boolean>,
 ): Promise<void> {
-  const pendingTracks = await recorder.kept()
+  const pendingTracks = await recorder.readPendingTracks()
   if (!pendingTracks.length) return
   const text = `有 ${pendingTracks.length} 条轨迹还没有上传，现在上传吗？`
   if ((await messages.dialog({ title: '提示', text, ok: '上传', cancel: '以后再说' })) !== 'ok') return
@@ -220,7 +220,7 @@ export async function offerPendingTracks(
   let failed = 0
   try {
     for (const track of pendingTracks) {
-      if (await send(track)) recorder.sent(track)
+      if (await send(track)) recorder.removeTrack(track)
       else failed++
     }
   } finally {
@@ -230,7 +230,7 @@ export async function offerPendingTracks(
 }
 
 /** Converts a track to the record that is sent to the server. */
-export const trackRecord = (track: Track, USERID: string, USERNAME: string) => ({
+export const toTrackRecord = (track: Track, USERID: string, USERNAME: string) => ({
   GUID: '',
   STARTLOCATION: track.startAddress,
   ENDLOCATION: track.endAddress,
@@ -244,5 +244,5 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
  * Whether the server already has this track. If an earlier upload got no response, the app doesn't know whether the
  * server has saved the track, and must not send it twice.
  */
-export const isTrackUploaded = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
+export const isTrackUploaded = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof toTrackRecord>): boolean =>
   rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

@@ -1,7 +1,7 @@
 /* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
 import { isEditable } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR_TYPE } from '@/common/script/db/localRecords'
+import { AUTHOR_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
@@ -59,7 +59,7 @@ export async function findPendingSurvey({
     sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
         (select json from local_extra where tbl = ? and guid = t.GUID) as author
       from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notUploadedCondition}`,
-    values: [table, AUTHOR_TYPE, textOf(UNIFIEDCODE || GUID)],
+    values: [table, AUTHOR_ROW_TYPE, textOf(UNIFIEDCODE || GUID)],
   })
   const [survey] = selected.ok ? selected.rows : []
   const { id, name } = JSON.parse(survey?.author ?? '{}')

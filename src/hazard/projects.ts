@@ -3,7 +3,7 @@ import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { toRefusedList } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import type { Listed } from '@/common/types'
+import type { ListResult } from '@/common/types'
 import { kept } from '@/platform/kept'
 
 export interface ProjectQuery {
@@ -17,7 +17,7 @@ const asList = (rows: ProjectNode[]) => ({ rows, total: rows.length })
 /** Removes the roots of the project tree, which are only headings. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
 
-export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectNode> | undefined> {
+export async function findProjects(query: ProjectQuery): Promise<ListResult<ProjectNode> | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
     const known = (await kept.get<ProjectNode[]>(storageKeyOf(PROJECTTYPE))) ?? []

@@ -1,5 +1,5 @@
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalText } from '@/common/script/request'
+import { refusalReasonOrDefault } from '@/common/script/request'
 import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
@@ -19,6 +19,6 @@ export const recordStoreByKey = (
     const reply = await read(hazardToken(), id)
     if (!reply) return undefined
     const record = (reply.Success || !onlySuccess) && reply.Result ? reply.Result : undefined
-    return { record, key: filesOf, ...(!reply.Success && !record && { refused: refusalText(reply) }) }
+    return { record, key: filesOf, ...(!reply.Success && !record && { refused: refusalReasonOrDefault(reply) }) }
   },
 })

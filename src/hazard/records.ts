@@ -4,10 +4,10 @@
  */
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { saveAndMoveRanges } from '@/common/hazard/moveRanges'
+import { saveAndUpdateRangeCodes } from '@/common/hazard/updateRangeCodes'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalText } from '@/common/script/request'
+import { refusalReasonOrDefault } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { readNonZeroPosition } from '@/core/mapSymbols'
@@ -92,7 +92,7 @@ export async function readSurveyFromServer(kind: HazardKind, source: RecordSourc
   const { key, read } = families[recordFamilyOf(source.sjly)]
   const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...source })
   if (!reply) return undefined
-  if (!reply.Success) return { mediaKey: '', refused: refusalText(reply) }
+  if (!reply.Success) return { mediaKey: '', refused: refusalReasonOrDefault(reply) }
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
@@ -156,7 +156,7 @@ export const saveSurveyOnServer = (
   record: Row,
   code: string,
 ): Promise<Outcome> =>
-  saveAndMoveRanges(code, text(record.UNIFIEDCODE), async () => {
+  saveAndUpdateRangeCodes(code, text(record.UNIFIEDCODE), async () => {
     const reply = await families[family].save(kind, hazardToken(), key, record)
     const outcome = outcomeOf(reply, ({ Result }) => ({
       keys: text(Result.resultdata || key)

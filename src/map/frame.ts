@@ -1,7 +1,7 @@
 /* Starts a local web page, which the app shows in a frame. */
 import { createApp, type Component, type Plugin } from 'vue'
 import { emulateTouchWithMouse } from '@/platform/mouse'
-import type { BridgeFrame } from '@/platform/types'
+import type { FrameWithBridge } from '@/platform/types'
 import { webKitPlugin } from '@/webkit'
 import StartFailed from './StartFailed.vue'
 import { loadCatalogue } from './view/catalogue'
@@ -10,7 +10,7 @@ import { loadCatalogue } from './view/catalogue'
  * Mounts a web page. `scripts` are Vue plugins with further components, in addition to those that every web page has.
  */
 export function startWebPage(page: Component, scripts: Plugin[] = []) {
-  const bridge = (window.frameElement as BridgeFrame | null)?.bridge
+  const bridge = (window.frameElement as FrameWithBridge | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
   const app = createApp(page, { bridge }).use(webKitPlugin)
   for (const script of scripts) app.use(script)

@@ -1,5 +1,5 @@
 /* Opens a web page on top of the current web page, which stays open. */
-import type { BridgeFrame, FrameBridge } from '@/platform/types'
+import type { FrameWithBridge, FrameBridge } from '@/platform/types'
 import { isPageLoaded, LOAD_FAILED_TEXT } from '@/platform/webview/isPageLoaded'
 
 export type OverlayBridge = FrameBridge & {
@@ -11,7 +11,7 @@ export function openOverlayPage(bridge: FrameBridge, address: string, title: str
   const container = document.createElement('div')
   container.textContent = '加载中...'
   container.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
-  const frame = document.createElement('iframe') as BridgeFrame
+  const frame = document.createElement('iframe') as FrameWithBridge
   frame.style.cssText = 'position:absolute;inset:0;width:100%;height:100%;border:0'
   const close = () => {
     release()

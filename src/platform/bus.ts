@@ -56,7 +56,11 @@ export function createEventHub(): EventHub {
  * Returns a bus for a page, or for services if `party` is missing. `registerCleanup` gets the function that removes a
  * listener, and must call this function when the component is unmounted.
  */
-export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: () => void) => void = () => {}): Bus {
+export function createBus(
+  hub: EventHub,
+  party?: BusClient,
+  registerCleanup: (off: () => void) => void = () => {},
+): Bus {
   const listen = (event: string, l: Listener) => {
     const off = hub.listen(event, { ...l, party })
     registerCleanup(off)
@@ -74,4 +78,4 @@ export const appEventHub = createEventHub()
  * The bus for services. Pages and their components use `usePage().bus`, whose listeners are removed together with the
  * component.
  */
-export const bus: Bus = busFor(appEventHub)
+export const bus: Bus = createBus(appEventHub)

@@ -2,7 +2,7 @@
    object of the main window. */
 import type { EngineResult } from './db.engine'
 import { toBindable } from './db.values'
-import type { Answer, Opened, Question } from './db.worker'
+import type { WorkerResponse, OpenResult, WorkerRequest } from './db.worker'
 import { createWindowLock } from './windowLock'
 import type { Database, SqlResult, Statement } from './types'
 
@@ -36,13 +36,13 @@ let failedAt = 0
 /** Whether the next opening must check every page of the file, because a statement has found damage. */
 let needsDeepCheck = false
 let counter = 0
-const pendingReplies = new Map<number, (a: EngineResult | Opened) => void>()
+const pendingReplies = new Map<number, (a: EngineResult | OpenResult) => void>()
 
 let windowLock: ReturnType<typeof createWindowLock> | undefined
 const getWindowLock = () => (windowLock ??= createWindowLock('database', handOver))
 
 // ---- the worker
-function sendToWorker(question: Question): Promise<EngineResult | Opened> {
+function sendToWorker(question: WorkerRequest): Promise<EngineResult | OpenResult> {
   return new Promise((answer) => {
     if (!worker) return answer({ ok: false, error: failure })
     pendingReplies.set(++counter, answer)
@@ -79,7 +79,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   if (!navigator.storage?.getDirectory) return reportOpenFailure(s, TOO_OLD)
   if (!(await navigator.storage.getDirectory().catch(() => undefined))) return reportOpenFailure(s, REFUSED)
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
-  worker.onmessage = ({ data }: MessageEvent<Answer>) => {
+  worker.onmessage = ({ data }: MessageEvent<WorkerResponse>) => {
     pendingReplies.get(data.id)?.(data.answer)
     pendingReplies.delete(data.id)
   }
@@ -88,7 +88,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   const answer = (await sendToWorker({
     do: 'open',
     order: { name: s.name, complete: s.completenessQuery, shipped, deep: needsDeepCheck },
-  })) as Opened
+  })) as OpenResult
   // SQLite names the "OPFS API" in its error if the browser has no private file system, or only an early version of it.
   if (!answer.ok)
     return /OPFS API/.test(answer.error)
@@ -138,7 +138,7 @@ async function batch(list: Statement[]): Promise<SqlResult> {
   return handleFailure(await sendToWorker({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
 }
 
-function handleFailure(answer: EngineResult | Opened): SqlResult {
+function handleFailure(answer: EngineResult | OpenResult): SqlResult {
   const { failure, ...ran } = answer as EngineResult
   if (failure === 'full') setup?.report((ran as { error: string }).error)
   if (failure === 'broken' && !needsDeepCheck) {

@@ -13,7 +13,7 @@ import {
 import type { EngineResult } from './db.engine'
 import type { Statement } from './types'
 
-export interface OpenOrder {
+export interface OpenRequest {
   name: string
   /** Absolute address of the shipped file. */
   shipped: string
@@ -21,8 +21,8 @@ export interface OpenOrder {
   /** Whether to check every page of the file. */
   deep: boolean
 }
-export type Question =
-  | { do: 'open'; order: OpenOrder }
+export type WorkerRequest =
+  | { do: 'open'; order: OpenRequest }
   | { do: 'run'; statement: Statement }
   /**
    * Each SQL text is sent only once, and `list` refers to it by index: a download repeats a long insert thousands of
@@ -30,8 +30,8 @@ export type Question =
    */
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
-export type Opened = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
-export type Answer = { id: number; answer: EngineResult | Opened }
+export type OpenResult = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
+export type WorkerResponse = { id: number; answer: EngineResult | OpenResult }
 
 /** The last error that the SQLite library logged. SQLite itself only reports "disk I/O error". */
 let lastError: unknown
@@ -78,7 +78,7 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
 /**
  * Loads the shipped database file. A valid copy stays in the cache, so that a broken database can be replaced offline.
  */
-async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOrder): Promise<Uint8Array> {
+async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenRequest): Promise<Uint8Array> {
   const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
     const bytes = new Uint8Array(await reply.arrayBuffer())
@@ -122,7 +122,7 @@ async function saveBrokenFile(name: string, bytes: Uint8Array): Promise<string> 
   return `_doc/${file}`
 }
 
-async function open(order: OpenOrder): Promise<Opened> {
+async function open(order: OpenRequest): Promise<OpenResult> {
   let sqlite3: Sqlite3Static | undefined
   try {
     sqlite3 = await sqlite3InitModule()
@@ -182,7 +182,7 @@ async function open(order: OpenOrder): Promise<Opened> {
   }
 }
 
-async function handleRequest(q: Question): Promise<EngineResult | Opened> {
+async function handleRequest(q: WorkerRequest): Promise<EngineResult | OpenResult> {
   if (q.do === 'open') return open(q.order)
   if (q.do === 'close') {
     engine?.close()
@@ -197,14 +197,14 @@ async function handleRequest(q: Question): Promise<EngineResult | Opened> {
 }
 
 let last: Promise<unknown> = Promise.resolve()
-onmessage = ({ data }: MessageEvent<{ id: number; question: Question }>) => {
+onmessage = ({ data }: MessageEvent<{ id: number; question: WorkerRequest }>) => {
   last = last.then(async () => {
-    let reply: EngineResult | Opened
+    let reply: EngineResult | OpenResult
     try {
       reply = await handleRequest(data.question)
     } catch (e) {
       reply = { ok: false, error: e instanceof Error ? e.message : String(e) }
     }
-    postMessage({ id: data.id, answer: reply } satisfies Answer)
+    postMessage({ id: data.id, answer: reply } satisfies WorkerResponse)
   })
 }

@@ -1,9 +1,17 @@
-import { requirePath, openFolder, extensionOfType, extensionOf, parsePath, viewableType, typeOf } from './files/paths'
+import {
+  requirePath,
+  openFolder,
+  extensionOfType,
+  extensionOf,
+  parsePath,
+  viewableType,
+  typeOfExtension,
+} from './files/paths'
 import { showPicturePreview } from './files/preview'
 import { compressPhoto } from './files/compressPhoto'
 import { thumbnailOfServerPhoto } from './files/serverThumbnails'
 import { releaseThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
-import type { WriteOrder } from './files/store.worker'
+import type { WriteRequest } from './files/store.worker'
 import { effectiveStatus } from './http'
 import { messages } from './messages'
 import { makeQueue } from './queue'
@@ -41,7 +49,7 @@ function revokeUrls(path: string): void {
 function describeFile(path: string, data: Blob, givenName = ''): LocalFile {
   const name = givenName || path.slice(path.lastIndexOf('/') + 1)
   const ext = extensionOf(name) || extensionOfType(data.type)
-  return { path, name, ext, type: data.type || typeOf(ext), size: data.size }
+  return { path, name, ext, type: data.type || typeOfExtension(ext), size: data.size }
 }
 
 /** Stores a chosen file under a unique path, because two photos may have the same name. */
@@ -81,7 +89,7 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
 let writer: Worker | undefined
 const enqueue = makeQueue()
 /** Writes a file in a worker. Before iOS 26, Safari can write files only in a worker. */
-const storeByWorker = (order: WriteOrder) =>
+const storeByWorker = (order: WriteRequest) =>
   enqueue(
     () =>
       new Promise<void>((done, failed) => {
@@ -125,7 +133,7 @@ async function read(path: string): Promise<File | undefined> {
   if (location.folder[0] === 'tmp') return temporaryFiles.get(path)
   try {
     const file = await (await (await openFolder(location.folder)).getFileHandle(location.name)).getFile()
-    const type = file.type || typeOf(extensionOf(path))
+    const type = file.type || typeOfExtension(extensionOf(path))
     return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
     return undefined
@@ -332,7 +340,7 @@ export const files: Files = {
     void Promise.all(list.map(local)).then((shown) => showPicturePreview(shown, Math.max(0, start)))
   },
   open(f) {
-    const type = f.type || typeOf(f.ext)
+    const type = f.type || typeOfExtension(f.ext)
     const shown = viewableType(type)
     // If the browser can't show the file, save it as a download. The phone can then open it with a suitable app.
     const canShow = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)

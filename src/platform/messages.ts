@@ -20,14 +20,14 @@ export interface Question {
   answer: (given: 'ok' | 'other' | 'cancel' | 'dismissed' | number) => void
 }
 
-export const toast = shallowRef<Toast>()
-export const questions = shallowReactive<Question[]>([])
+export const visibleToast = shallowRef<Toast>()
+export const unansweredQuestions = shallowReactive<Question[]>([])
 const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: PageEntry }[]>([])
 /** Whether a message can be shown now. Messages of a covered page wait until the page is on top again. */
 const isOnTop = ({ page }: { page?: PageEntry }) => !page || page === stack.at(-1)
-export const question = computed(() => questions.find(isOnTop))
-export const loading = computed(() => loadings.findLast(isOnTop))
-export const isBlocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
+export const openQuestion = computed(() => unansweredQuestions.find(isOnTop))
+export const visibleLoading = computed(() => loadings.findLast(isOnTop))
+export const isScreenBlocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
 
 let toastTimer: ReturnType<typeof setTimeout>
 
@@ -37,19 +37,19 @@ function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'canc
     const newQuestion: Question = {
       ...question,
       answer(choice) {
-        const at = questions.indexOf(newQuestion)
-        if (at >= 0) questions.splice(at, 1)
+        const at = unansweredQuestions.indexOf(newQuestion)
+        if (at >= 0) unansweredQuestions.splice(at, 1)
         resolve(choice)
       },
     }
-    questions.push(newQuestion)
+    unansweredQuestions.push(newQuestion)
   })
 }
 
 // Register the question, so that the back key closes the question and not the page.
 let removeOverlay: (() => void) | undefined
 watch(
-  question,
+  openQuestion,
   (question) => {
     removeOverlay?.()
     removeOverlay =
@@ -57,13 +57,15 @@ watch(
   },
   { flush: 'sync' },
 )
-onPageClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
+onPageClosed((page) =>
+  unansweredQuestions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')),
+)
 
 /**
  * Returns the functions for dialogs and bottom sheets of a page. Without `page`, the dialogs belong to the app and
  * appear above every page.
  */
-export const dialogsOf = (page?: PageEntry): Pick<Messages, 'dialog' | 'sheet'> => ({
+export const dialogFunctionsOf = (page?: PageEntry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
     const choice = await ask({ ...o, page })
     return typeof choice === 'number' ? 'dismissed' : choice
@@ -88,10 +90,13 @@ export const messages: Messages = {
   toast(text, o = {}) {
     if (!text) return
     clearTimeout(toastTimer)
-    toast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
+    visibleToast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
     // Give users enough time to read a long text.
-    toastTimer = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
+    toastTimer = setTimeout(
+      () => (visibleToast.value = undefined),
+      o.ms ?? Math.max(2000, visibleToast.value.text.length * 120),
+    )
   },
-  ...dialogsOf(),
+  ...dialogFunctionsOf(),
   loading: showLoading,
 }

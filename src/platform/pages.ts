@@ -1,7 +1,7 @@
 /* The page stack. All open pages stay mounted; the covered ones are hidden and keep their state. */
 export {
-  contentChanges,
-  openPages,
+  contentChangeCount,
+  getOpenPages,
   registerOverlay,
   pages,
   addressAsRoute,

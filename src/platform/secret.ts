@@ -1,5 +1,5 @@
 import { createStore, delMany, get, getMany, setMany } from 'idb-keyval'
-import type { Secret } from './types'
+import type { SecretStore } from './types'
 
 const store = createStore('secret', 'kept')
 
@@ -12,7 +12,7 @@ interface Encrypted {
  * Stores one text encrypted. The key can't be exported from the browser, but a foreign script in our own pages could
  * still decrypt the text.
  */
-export const secret: Secret = {
+export const secret: SecretStore = {
   async keep(text, of) {
     const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
     const iv = crypto.getRandomValues(new Uint8Array(12))

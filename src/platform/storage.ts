@@ -1,4 +1,4 @@
-import type { KeyValue } from './types'
+import type { KeyValueStore } from './types'
 
 const PREFIX = 'app:'
 
@@ -6,7 +6,7 @@ const PREFIX = 'app:'
  * The app's small key-value store: JSON in localStorage. The prefix keeps its keys apart from those of framed web
  * pages.
  */
-export const storage: KeyValue = {
+export const storage: KeyValueStore = {
   get(key) {
     try {
       return JSON.parse(localStorage.getItem(PREFIX + key) ?? '""')

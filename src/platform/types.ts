@@ -5,7 +5,7 @@
 /** The query of a page, already decoded. A missing key is undefined, an empty value is ''. */
 export type Query = Readonly<Record<string, string>>
 /** A query as callers write it, not encoded. null and undefined are left out; objects and lists become JSON text. */
-export type QueryIn = Record<string, unknown>
+export type QueryInput = Record<string, unknown>
 
 export interface PageRef {
   readonly id: number
@@ -23,7 +23,7 @@ export interface PageRef {
 export interface Routes {}
 export type Route = keyof Routes & string
 /** Routes of pages that accept any query. */
-export type PlainRoute = { [R in Route]: QueryIn extends Routes[R] ? R : never }[Route]
+export type RouteWithAnyQuery = { [R in Route]: QueryInput extends Routes[R] ? R : never }[Route]
 /** Arguments of a navigation. The query is optional if it has no required key. */
 type To<R extends Route> =
   Partial<Routes[R]> extends Routes[R] ? [route: R, query?: Routes[R]] : [route: R, query: Routes[R]]
@@ -87,7 +87,7 @@ export interface Page extends PageActions {
   setButtons(texts: string[]): void
   scrollTo(top: number): void
   /** Changes keys of the query with which the page is restored after the phone has closed the app. */
-  remember(changed: QueryIn): void
+  remember(changed: QueryInput): void
   /** Events of the whole app. A listener is removed together with the component that has added it. */
   readonly bus: Bus
   /** Events between the components of this page only. */
@@ -144,13 +144,13 @@ export interface Messages {
 }
 
 // ---- device
-export interface KeyValue {
+export interface KeyValueStore {
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   get<T = any>(key: string): T | ''
   set(key: string, v: unknown): void
   remove(key: string): void
 }
-export interface Secret {
+export interface SecretStore {
   /** Stores the text encrypted. `of`: the owner of the text. */
   keep(text: string, of?: string): Promise<void>
   read(): Promise<string>
@@ -309,7 +309,7 @@ export interface FrameBridge {
   window: WindowInfo
 }
 /** The frame element. The bridge stays when the frame loads another web page. */
-export type BridgeFrame = HTMLIFrameElement & { bridge?: FrameBridge }
+export type FrameWithBridge = HTMLIFrameElement & { bridge?: FrameBridge }
 
 // ---- database
 // eslint-disable-next-line @typescript-eslint/no-explicit-any

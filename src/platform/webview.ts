@@ -5,7 +5,7 @@ import { device } from './device'
 import { files } from './files'
 import { pageFunctionsOf } from './stack/pageActions'
 import { addLayer, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
-import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
+import type { FrameWithBridge, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
 import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/isPageLoaded'
 import WebviewLayer from './webview/WebviewLayer.vue'
@@ -16,7 +16,7 @@ export interface WebviewEntry {
   readonly address: string
   readonly bridge: FrameBridge
   readonly state: { shown: boolean; style: WebviewStyle }
-  frame?: BridgeFrame
+  frame?: FrameWithBridge
   /** Callbacks that wait until the web page has loaded; `undefined` after the first load. */
   waiting?: ((isLoaded: boolean) => void)[]
   /** Unfinished work of the web page. A closed frame stays in the document until this work has ended. */
@@ -24,7 +24,7 @@ export interface WebviewEntry {
   closed?: true
 }
 
-export const openWebviews = shallowReactive<WebviewEntry[]>([])
+export const webviewEntries = shallowReactive<WebviewEntry[]>([])
 let lastKey = 0
 
 const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${path}.html`, document.baseURI).href
@@ -66,8 +66,8 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     },
   }
   const remove = () => {
-    const at = openWebviews.indexOf(view)
-    if (at >= 0) openWebviews.splice(at, 1)
+    const at = webviewEntries.indexOf(view)
+    if (at >= 0) webviewEntries.splice(at, 1)
   }
   const owner = (of as PageEntry | undefined) ?? stack.at(-1)
   const ownerActions = pageFunctionsOf(owner)
@@ -84,7 +84,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       open(next, title, value) {
         // `create` first closes a web page with the same id, so a double tap opens only one page.
         const openedPage = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
-        openWebviews.at(-1)!.bridge.overlay(() => openedPage.close())
+        webviewEntries.at(-1)!.bridge.overlay(() => openedPage.close())
         openedPage.show()
         openedPage.onLoaded((isLoaded) => {
           if (isLoaded) return
@@ -116,17 +116,17 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       window: windowInfo,
     },
   })
-  openWebviews.push(view)
+  webviewEntries.push(view)
   return self
 }
 
 export const webviews: Webviews = {
   create,
-  byId: (id) => openWebviews.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
+  byId: (id) => webviewEntries.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
 }
 
 /** Attaches the bridge right after the frame is added to the document, before the web page's scripts run. */
-export function attachBridge(view: WebviewEntry, frame: BridgeFrame) {
+export function attachBridge(view: WebviewEntry, frame: FrameWithBridge) {
   view.frame = frame
   frame.bridge = view.bridge
 }
@@ -139,4 +139,4 @@ export function onFrameLoaded(view: WebviewEntry) {
 }
 
 addLayer(WebviewLayer)
-onPageClosed((page) => openWebviews.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))
+onPageClosed((page) => webviewEntries.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))

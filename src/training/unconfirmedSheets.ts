@@ -13,7 +13,7 @@ import { assignPendingAttachments } from '@/components/m-video/resumeUploads'
 import { NoRecordResult, recordFromTrainingReply } from '@/components/useRecord'
 import { withTimeout } from '@/core/withTimeout'
 import { kept } from '@/platform/kept'
-import { openPages } from '@/platform/pages'
+import { getOpenPages } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { Messages } from '@/platform/types'
 import { scoreAfterDeductions } from './parts/marking'
@@ -88,7 +88,7 @@ export const settleUnconfirmedSheets = (messages: Messages) =>
       if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
       // Skip a sheet whose page is open, because that page also asks the server. The user may open the page during the
       // request, so look again after it.
-      const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
+      const isOpen = () => getOpenPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
       const saved = recordFromTrainingReply(await examiner.getSheet(session.trainingCredentials(), { id: query.id }))
       // Stop at the first request without a response: the requests for the other sheets would get none, either.
@@ -145,13 +145,13 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
   if (isSignInOpen()) await waitUntilSignInCloses()
-  for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
+  for (const { route, api } of getOpenPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await settleUnconfirmedSheets(messages)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
   // Don't ask on the examiner's own pages: their lists already show the unconfirmed sheets, and the user may be marking
   // another examinee.
-  if (!first || isAsking || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
+  if (!first || isAsking || getOpenPages().at(-1)?.route.startsWith('pages/appraisal/')) return
   isAsking = true
   offered.add(first.id)
   const text = `${first.examinee}的评分表还没有确认提交成功，是否现在提交？`

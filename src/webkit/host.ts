@@ -1,11 +1,11 @@
 /* Functions with which the components of the web pages call the app around their page, and the servers. */
 import { storage } from '@/platform/storage'
-import type { BridgeFrame, FrameBridge, HttpRequest } from '@/platform/types'
+import type { FrameWithBridge, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
 import { getStorage } from '@/map/web/common'
 import { mapSettings, webFileUrl } from '@/map/web/settings'
 
-export const appBridge = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
+export const appBridge = (): FrameBridge => (window.frameElement as FrameWithBridge).bridge!
 export const showToast = (text: string) => appBridge().messages.toast(text)
 
 /** Returns the six-digit code of the user's administrative division. */

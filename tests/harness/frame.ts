@@ -1,9 +1,9 @@
 /* The local web page that the tests of web views open. `window.received` lists the calls and events that it got. */
-import type { BridgeFrame } from '@/platform/types'
+import type { FrameWithBridge } from '@/platform/types'
 
 const received: unknown[] = []
 const refreshList = (list: unknown[]) => received.push(['refresh', list.length])
 Object.assign(window, { received, refreshList })
 addEventListener('resize', () => received.push(['resize', innerWidth]))
-const { bridge } = window.frameElement as BridgeFrame
+const { bridge } = window.frameElement as FrameWithBridge
 bridge!.self.options.lonlat = ['104.060000', '30.670000']

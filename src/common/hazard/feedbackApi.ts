@@ -10,7 +10,7 @@ interface Author {
   DISTRCITNAME: string
   TELEPHONE: string
 }
-export interface Question extends Author {
+export interface BoardQuestion extends Author {
   GUID: string
   PROBLEMNAME: string
   PEOBLEMTYPE: string
@@ -30,14 +30,16 @@ export interface BoardAnswer extends Author {
 const TABLE = '/api/TBL_QZ_FEEDBACK'
 
 export class feedbackApi {
-  static getmessageBoard = hazardPageCall<[keyword: string], HazardPage<Question>>(
+  static getmessageBoard = hazardPageCall<[keyword: string], HazardPage<BoardQuestion>>(
     'GET',
     `${TABLE}/GetPageListJson`,
     (txt_Key) => ({ sidx: '', queryJson: JSON.stringify({ txt_Key }) }),
   )
   static getAnswer = hazardGetCall<[question: string], BoardAnswer[]>(`${TABLE}/GetQzAnswerByPID`, (pid) => ({ pid }))
-  static getdetail = hazardGetCall<[question: string], Question>(`${TABLE}/GetFormJson`, (keyValue) => ({ keyValue }))
-  static saveboard = hazardAddCall<Question>(`${TABLE}/SaveForm`)
+  static getdetail = hazardGetCall<[question: string], BoardQuestion>(`${TABLE}/GetFormJson`, (keyValue) => ({
+    keyValue,
+  }))
+  static saveboard = hazardAddCall<BoardQuestion>(`${TABLE}/SaveForm`)
   static saveanswer = hazardAddCall<BoardAnswer>(`${TABLE}/SaveAnswerForm`)
 }
 

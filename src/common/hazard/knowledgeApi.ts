@@ -2,7 +2,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import { hazardApi } from './hazardApi'
 import { hazardGetCall, hazardPageCall, hazardPostCall } from './hazardCall'
-import { toReplyWithData } from '@/common/script/request'
+import { toSuccessReply } from '@/common/script/request'
 
 export interface Article {
   GUID: string
@@ -32,12 +32,12 @@ export class knowledgeApi {
       SPARE2: '',
       SPARE3: '',
     }),
-    toReplyWithData<HazardResult<SaveResult>>((reply) => reply),
+    toSuccessReply<HazardResult<SaveResult>>((reply) => reply),
   )
   static getdetail = hazardGetCall(
     `${TABLE}/GetFormJson`,
     (keyValue: string) => ({ keyValue }),
-    toReplyWithData<HazardResult<Article>>((reply) => reply),
+    toSuccessReply<HazardResult<Article>>((reply) => reply),
   )
   static getMedia = hazardApi.getMedia
 }

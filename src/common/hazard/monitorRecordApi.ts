@@ -1,25 +1,25 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGetCall, hazardPageCall, hazardPostCall, successAndData } from './hazardCall'
+import { hazardGetCall, hazardPageCall, hazardPostCall, toCallOutcome } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
 const NEW = { keyValue: '' }
 
 const read = <A extends unknown[], T>(operation: string, keys: (...a: A) => Row) =>
-  hazardGetCall(`${TABLE}/${operation}`, keys, successAndData<HazardResult<T>>)
+  hazardGetCall(`${TABLE}/${operation}`, keys, toCallOutcome<HazardResult<T>>)
 const send = <T>(operation: string, keys: Row, body: (record: Row) => unknown) =>
   hazardPostCall(
     `${TABLE}/${operation}`,
     (_record: Row) => keys,
     body,
-    successAndData<HazardResult<SaveResult & { resultdata: T }>>,
+    toCallOutcome<HazardResult<SaveResult & { resultdata: T }>>,
   )
 const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: string, filter: (...a: A) => Row) =>
   hazardPageCall(
     method,
     method === 'POST' ? `${path}?queryJson=` : path,
     (...a: A) => ({ sord: 'desc', sidx, queryJson: JSON.stringify(filter(...a)) }),
-    successAndData<HazardResult<HazardPage<Row>>>,
+    toCallOutcome<HazardResult<HazardPage<Row>>>,
   )
 
 const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))

@@ -7,10 +7,10 @@ import {
   hazardSortedPageCall,
   hazardPageCall,
   hazardPostCall,
-  successAndData,
+  toCallOutcome,
   type CallOutcome,
 } from './hazardCall'
-import { responseBody, callResult } from '@/common/script/request'
+import { responseBody, toCallResult } from '@/common/script/request'
 
 const BASIC = '/api/TBL_HAZARDBASICINFOApi'
 const CARD = '/api/TBL_QCQF_ESCUNDERSTANDCARDApi'
@@ -34,13 +34,13 @@ const pointList = (path: string) =>
     path,
     (UNIFIEDCODE: string, DISASTERNAME: string) => ({ queryJson: { UNIFIEDCODE, DISASTERNAME } }),
     (r): CallOutcome<HazardPage<Row>> => {
-      const { success, message, data } = callResult()(r)
+      const { success, message, data } = toCallResult()(r)
       const page = data.Success ? { records: 0, ...data.Result, rows: data.Result?.rows ?? [] } : data
       return { success, data: success ? page : message }
     },
   )
 /** Builds a call that reads one record. `Result`: the record as JSON text. */
-const textRecord = (path: string) => hazardGetCall(path, keyValue, successAndData<HazardResult<string>>)
+const textRecord = (path: string) => hazardGetCall(path, keyValue, toCallOutcome<HazardResult<string>>)
 
 /** Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 export class qcqfApi extends qcqfCalls {

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { inWriteQueue } from '@/common/script/db/localRecords'
+import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
@@ -255,14 +255,14 @@ test.each([
   failure = fails as typeof failure
   // The save of the patrol updates the local copy, and takes longer than the submission.
   let endSave = () => {}
-  void inWriteQueue(async () => {
+  void runInWriteQueue(async () => {
     await new Promise<void>((resolve) => (endSave = resolve))
     await database.run({ sql: `update tbl_task_assignment set STATUS = '待巡查'` })
   })
   await submitPatrol('r', 'd')
   await restartOnline()
   endSave()
-  await inWriteQueue(() => undefined)
+  await runInWriteQueue(() => undefined)
   expect(await database.run({ sql: 'select STATUS from tbl_task_assignment' })).toMatchObject({
     rows: [{ STATUS: '已巡查' }],
   })

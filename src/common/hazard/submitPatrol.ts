@@ -4,7 +4,7 @@
  * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
  * the server has responded.
  */
-import { inWriteQueue } from '@/common/script/db/localRecords'
+import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { needsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
@@ -175,7 +175,7 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
  * The queue makes this wait until the save of the patrol has updated the local copy, which resets the task's status.
  */
 const markTaskDone = (record: string) =>
-  inWriteQueue(() =>
+  runInWriteQueue(() =>
     database.run({
       sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
         where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,

@@ -2,7 +2,7 @@
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
 import { hazardGetCall } from './hazardCall'
-import { responseBody200, endpoint, toReplyWithData } from '@/common/script/request'
+import { responseBody200, endpoint, toSuccessReply } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string
@@ -38,6 +38,6 @@ export class warningResultApi extends warningResultCalls {
   static getdetail = hazardGetCall(
     '/api/TBL_QXYB_RESULT/GetFormJson',
     (keyValue: string) => ({ keyValue }),
-    toReplyWithData<HazardResult<string>>((reply) => reply),
+    toSuccessReply<HazardResult<string>>((reply) => reply),
   )
 }

@@ -7,7 +7,7 @@ const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，�
  * Asks the user whether to leave the page without saving. Resolves with `true` if the user wants to leave. `photos`:
  * whether photos would be lost, too.
  */
-export async function askToLeave(page: Page, photos: boolean): Promise<boolean> {
+export async function askWhetherToLeave(page: Page, photos: boolean): Promise<boolean> {
   const text = `填写的内容${photos ? '和照片' : ''}还没有保存，确定要离开吗？`
   return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) === 'ok'
 }
@@ -25,7 +25,7 @@ export function askBeforeLeaving(
 ): (pages?: number) => void {
   const page = usePage()
   async function ask(pages: number) {
-    if (!(await askToLeave(page, photos()))) return
+    if (!(await askWhetherToLeave(page, photos()))) return
     await deleteDraft?.()
     page.back(pages)
   }

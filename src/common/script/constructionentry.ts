@@ -1,6 +1,6 @@
 import type { Credentials } from '@/common/types'
 import { deviceCalls } from '@/common/uncalled/deviceCalls'
-import { responseBody200, callResult, endpoint, type CallResult } from './request'
+import { responseBody200, toCallResult, endpoint, type CallResult } from './request'
 
 /**
  * Assigns one uploaded file to one record. The code says "assign" for this; only the server and stored data say
@@ -55,7 +55,7 @@ export class constructionentry extends deviceCalls {
     path: '/api/Businessinfo/UpdateMediaInfo',
     data: (_, { deleteData, addData }) => ({ deleteData, addData }),
     credentials: (credentials) => credentials,
-    reply: callResult(),
+    reply: toCallResult(),
   })
   static getAddBusinessInfoAll = endpoint<[credentials: Credentials, assignments: MediaBindingDto[]], CallResult>({
     method: 'POST',
@@ -63,7 +63,7 @@ export class constructionentry extends deviceCalls {
     path: '/api/Businessinfo/BusinessFileinfoRelate',
     data: (_, assignments) => assignments,
     credentials: (credentials) => credentials,
-    reply: callResult(),
+    reply: toCallResult(),
   })
   static GetMediaInfo = endpoint<[credentials: Credentials, fileKey: string], CallResult<FileRecord>>({
     method: 'GET',
@@ -71,7 +71,7 @@ export class constructionentry extends deviceCalls {
     path: '/api/Fileimageinfo/GetByKey',
     data: (_, key) => ({ fileGuid: key, key }),
     credentials: (credentials) => credentials,
-    reply: callResult(),
+    reply: toCallResult(),
   })
   static getremovemedia = endpoint<[credentials: Credentials, assignmentKey: string], CallResult>({
     method: 'DELETE',
@@ -79,6 +79,6 @@ export class constructionentry extends deviceCalls {
     path: '/api/Fileimageinfo/removeFileimginfo',
     query: (_, fileID) => [['fileID', fileID]],
     credentials: (credentials) => credentials,
-    reply: callResult(),
+    reply: toCallResult(),
   })
 }

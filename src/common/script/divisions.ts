@@ -1,12 +1,12 @@
 import { hazardToken } from './hazardToken'
-import type { Division, Divisions } from '@/common/types'
+import type { Division, DivisionSource } from '@/common/types'
 import { database } from '@/platform/db'
 import { offerToWorkOfflineIfUseful } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
 /** Administrative divisions as the training back-end lists them. */
-export const trainingDivisions: Divisions = {
+export const trainingDivisions: DivisionSource = {
   async children(of) {
     const reply = await regionCodeApi.GetAllByParentCodes(session.trainingCredentials(), { parentCode: of || '00' })
     return reply?.success
@@ -22,7 +22,7 @@ const hazardDivision = (raw: HazardArea): Division => ({
   raw,
 })
 
-const serverDivisions: Divisions = {
+const serverDivisions: DivisionSource = {
   async children(of) {
     const reply = await regionCodeApi.GetAllByParentCodes(hazardToken(), [of || '0'])
     return reply?.Success ? (reply.Result ?? []).map(hazardDivision) : undefined
@@ -33,7 +33,7 @@ const serverDivisions: Divisions = {
  * Administrative divisions from the phone database. The id of a division is used as its code, because the phone database
  * finds the children of a division by this id.
  */
-export const localDivisions: Divisions = {
+export const localDivisions: DivisionSource = {
   async children(of) {
     const condition = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"
     const read = await database.run({
@@ -51,7 +51,7 @@ export const localDivisions: Divisions = {
  * Administrative divisions for the hazard side: from the server, or from the phone database when the user works
  * offline. If the server does not respond while a page is open that works offline, the app offers to work offline.
  */
-export const hazardDivisions: Divisions = {
+export const hazardDivisions: DivisionSource = {
   async children(of, signal) {
     const found = session.mode === 'online' && (await serverDivisions.children(of, signal))
     if (found || signal.aborted) return found || undefined

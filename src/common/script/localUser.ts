@@ -4,7 +4,7 @@ import type { UserInfo } from '@/common/types'
 import type { Row, Statement } from '@/platform/types'
 import { insertStatement } from './db/db'
 import { tableDefinitions } from './db/tableDefinitions'
-import { HAZARD_FIELDS, recentSignIns, pickFields, type RecentSignIn } from './recentSignIns'
+import { HAZARD_USER_FIELDS, recentSignIns, pickUserFields, type RecentSignIn } from './recentSignIns'
 import { passwordMatches } from './passwordHash'
 import { parseRecord } from './request'
 import { util } from './util'
@@ -51,7 +51,11 @@ async function usersInTable(): Promise<StoredUser[] | undefined> {
  */
 function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser[] = []): StoredUser {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
-  const more = { ...pickFields(before[0]?.more ?? {}, HAZARD_FIELDS), ...user, names: [...names] } as StoredUser['more']
+  const more = {
+    ...pickUserFields(before[0]?.more ?? {}, HAZARD_USER_FIELDS),
+    ...user,
+    names: [...names],
+  } as StoredUser['more']
   const { userId = more.user_id, account = typed, RealName, user_name } = more
   return { row: { userID: userId, useraccount: account, userpwd, username: RealName || user_name || typed }, more }
 }
@@ -70,7 +74,7 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
  * Returns the hazard fields that the phone has stored for a user. A new sign-in uses them if the hazard side is down.
  */
 export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
-  return pickFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_FIELDS)
+  return pickUserFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_USER_FIELDS)
 }
 
 /**

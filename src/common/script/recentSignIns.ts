@@ -9,7 +9,7 @@ import type { Row } from '@/platform/types'
  * Fields of a user that only the hazard side knows. They are stored, because the hazard side may be down at a later
  * sign-in.
  */
-export const HAZARD_FIELDS = [
+export const HAZARD_USER_FIELDS = [
   'userId',
   'RealName',
   'role',
@@ -21,9 +21,9 @@ export const HAZARD_FIELDS = [
   'areaExtend',
 ]
 /** All fields that offline work needs. The hazard token is not stored, because it expires. */
-const KEPT = [...HAZARD_FIELDS, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
+const KEPT = [...HAZARD_USER_FIELDS, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
 
-export const pickFields = (from: Row, keys = KEPT): Row =>
+export const pickUserFields = (from: Row, keys = KEPT): Row =>
   Object.fromEntries(keys.flatMap((key) => (from[key] ? [[key, from[key]]] : [])))
 
 /** A sign-in as `kept` stores it. So the names of the fields can't change. */
@@ -45,12 +45,12 @@ export const recentSignIns = {
       (signIn) => !!signIn,
     ),
   save: (user: UserInfo, userpwd: string, typed: string) =>
-    queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
+    queue(() => kept.set(keyOf(user), { user: pickUserFields(user), userpwd, typed } satisfies RecentSignIn)),
   /** Adds fields that arrived after the sign-in to the user's entry. */
   addFields: (user: UserInfo) =>
     queue(async () => {
       const signIn = await kept.get<RecentSignIn>(keyOf(user))
-      if (signIn) await kept.set(keyOf(user), { ...signIn, user: { ...signIn.user, ...pickFields(user) } })
+      if (signIn) await kept.set(keyOf(user), { ...signIn, user: { ...signIn.user, ...pickUserFields(user) } })
     }),
   /** Deletes the entry, unless it has changed since `signIn` was read. */
   remove: (signIn: RecentSignIn) =>

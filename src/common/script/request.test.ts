@@ -38,7 +38,7 @@ vi.mock('@/static/config/systemConfig', () => ({
 const {
   apiRequest,
   responseBody: body,
-  callResult,
+  toCallResult,
   endpoint,
   headersFor,
   parseRecord,
@@ -163,6 +163,6 @@ test('if a response body has an unexpected form, the functions that read it thro
   expect(body({ statusCode: 500, data: { msg: 'x' } } as Reply)).toEqual({ msg: 'x' })
   expect(body({ statusCode: 502, data: '<html>' } as Reply)).toBeUndefined()
   expect(body({ statusCode: 503, data: { status: 503, error: 'Service Unavailable' } } as Reply)).toBeUndefined()
-  expect(callResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
-  expect(callResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
+  expect(toCallResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
+  expect(toCallResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
 })

@@ -1,4 +1,4 @@
-import type { Credentials, Endpoint, HazardPage, HazardResult, Listed, Refusal } from '@/common/types'
+import type { Credentials, Endpoint, HazardPage, HazardResult, ListResult, Refusal } from '@/common/types'
 import { convertTimes } from '@/core/serverTimes'
 import { encodeFields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
@@ -265,7 +265,7 @@ export interface CallResult<T = any> {
  * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
  * `failText`.
  */
-export const callResult =
+export const toCallResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
     const success = r?.statusCode === 200
@@ -308,7 +308,7 @@ export const toResultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
 /** Like `toSuccessWithData`, but the result also contains the other fields of the response, such as its headers. */
-export const toReplyWithData =
+export const toSuccessReply =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): SuccessReply<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
@@ -345,13 +345,13 @@ export function refusalReason(r: unknown): string {
 
 export const LOAD_FAILED_MESSAGE = '加载失败'
 /** Like `refusalReason`, but never empty. */
-export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED_MESSAGE
+export const refusalReasonOrDefault = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED_MESSAGE
 
 /** Returns the server's reason why it has refused a list request. `undefined`: there was no response. */
 export const toRefusedList = (reply: unknown): Refusal | undefined =>
   reply ? { refused: refusalReason(reply) } : undefined
 /** Reads one page of a hazard list. Some servers send `null` for an empty list. `undefined`: there was no response. */
-export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
+export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): ListResult<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : toRefusedList(reply)
 /** Like `readPage`, but for results of the form `{ success, data }`. */
 export const readWrappedPage = <T>({
@@ -363,7 +363,7 @@ export const readWrappedPage = <T>({
 }) =>
   success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : toRefusedList(data)
 /** Reads a hazard list that the server sends as a whole. */
-export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
+export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): ListResult<T> | undefined =>
   reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : toRefusedList(reply)
 
 /** Reads a record that may have been sent as JSON text. `undefined`: it is neither a record nor JSON. */

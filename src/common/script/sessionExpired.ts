@@ -1,7 +1,7 @@
 /* Detects an expired session, and tells users the result of a save after they have left the page. */
 import { watch } from 'vue'
 import { messages } from '@/platform/messages'
-import { openPages } from '@/platform/pages'
+import { getOpenPages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import { isPublicRoute } from './publicRoutes'
 import { session } from './session'
@@ -21,7 +21,7 @@ export const isSessionExpired = () => session.mode === 'online' && !session.isOp
  * Whether a sign-in or registration page is open. Signing in closes the pages below this page, unless their session is
  * still valid.
  */
-export const isSignInOpen = () => openPages().some(({ route }) => isPublicRoute(route))
+export const isSignInOpen = () => getOpenPages().some(({ route }) => isPublicRoute(route))
 /** Resolves when no sign-in or registration page is open any more. */
 export const waitUntilSignInCloses = (): Promise<void> =>
   new Promise((resolve) => {

@@ -1,11 +1,11 @@
-import type { ApiResult, Credentials, HazardResult } from '@/common/types'
+import type { TrainingResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import {
   responseBody,
   endpoint,
   toSuccessWithData,
-  toReplyWithData,
+  toSuccessReply,
   type SuccessReply,
   toResultWithMessage,
 } from './request'
@@ -34,7 +34,7 @@ export interface HazardUser {
 /** Dictionary code -> item value -> item name. */
 export type Dictionaries = Record<string, Record<string, string>>
 /** Outcome of a call: a message for the user, and the response body. */
-export type MessageResult<T = Row> = { success: boolean; message: string; data: T | undefined }
+export type ResultWithMessage<T = Row> = { success: boolean; message: string; data: T | undefined }
 
 const caller = (credentials: Credentials) => credentials
 const withToken = (token: string) => ({ token })
@@ -58,7 +58,7 @@ export class userLogin {
       smsCode: string,
       roleId: string,
     ],
-    MessageResult<TokenReply>
+    ResultWithMessage<TokenReply>
   >({
     method: 'POST',
     path: '/blade-auth/oauth/token',
@@ -90,7 +90,7 @@ export class userLogin {
   })
 
   /** Reads a server setting. The query of the request contains the key twice. */
-  static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
+  static getParamValue = endpoint<[paramkey: string], { success: true; data: TrainingResult<string> } | undefined>({
     method: 'GET',
     path: '/api/home/getParamValue',
     query: (paramkey) => [['paramkey', paramkey]],
@@ -107,7 +107,7 @@ export class userLogin {
     reply: toSuccessWithData(result),
   })
 
-  static loginout = endpoint<[credentials: Credentials], MessageResult>({
+  static loginout = endpoint<[credentials: Credentials], ResultWithMessage>({
     method: 'GET',
     path: '/blade-auth/oauth/logout',
     credentials: caller,
@@ -116,7 +116,7 @@ export class userLogin {
 
   static changepwd = endpoint<
     [credentials: Credentials, body: { account: string; newPassword: string; oldPassword: string }],
-    MessageResult
+    ResultWithMessage
   >({
     method: 'POST',
     path: '/tbl_temuserinfo/temuserinfo/updatePassword2',
@@ -143,11 +143,11 @@ export class userLogin {
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
     data: (code) => [code],
     credentials: (_, token) => ({ token }),
-    reply: toReplyWithData(result),
+    reply: toSuccessReply(result),
   })
 
   /** Requests an SMS code for `loginPhone`. The server sends the code to the phone number `phone`. */
-  static getCode = endpoint<[credentials: Credentials, query: { phone: string }], ApiResult | undefined>({
+  static getCode = endpoint<[credentials: Credentials, query: { phone: string }], TrainingResult | undefined>({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
     data: (_, query) => query,
@@ -158,7 +158,7 @@ export class userLogin {
   /** Requests an SMS code for `loginInner`. The server sends the code to the phone number of the account. */
   static SMSCodeAccount = endpoint<
     [credentials: Credentials, query: { account: string; password: string; roleId: string }],
-    ApiResult | undefined
+    TrainingResult | undefined
   >({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/SMSCodeAccount',
@@ -192,7 +192,7 @@ export class userLogin {
     path: '/api/DataItemApi/GetBusinessDataItemDic',
     query: () => [['businessCode', '']],
     credentials: withToken,
-    reply: toReplyWithData((b) => b),
+    reply: toSuccessReply((b) => b),
   })
 
   /** Requests the menu entries of the hazard applications, each with `F_FullName`. */
@@ -200,7 +200,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
     credentials: storedToken,
-    reply: toReplyWithData(result),
+    reply: toSuccessReply(result),
   })
 
   // ---- calls that no page uses
@@ -215,7 +215,7 @@ export class userLogin {
     method: 'GET',
     path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
     credentials: storedToken,
-    reply: toReplyWithData(result),
+    reply: toSuccessReply(result),
   })
 }
 

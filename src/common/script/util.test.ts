@@ -2,7 +2,7 @@ import { createDecipheriv } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { md5 } from './digest'
 import { metresBetween } from './distance'
-import { dayText, localDate, timeText } from '@/core/dates'
+import { dayText, parseLocalDate, timeText } from '@/core/dates'
 import { isSameCode } from './sameCode'
 import { util } from './util'
 
@@ -66,12 +66,12 @@ describe('dates are local', () => {
 
   it('dates are read in several notations, and an invalid date gives `undefined` or an empty text', () => {
     expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
-    expect(localDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
-    expect(localDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
-    expect(localDate('2024-05-01T01:00:00Z')).toEqual(new Date(Date.UTC(2024, 4, 1, 1)))
+    expect(parseLocalDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
+    expect(parseLocalDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
+    expect(parseLocalDate('2024-05-01T01:00:00Z')).toEqual(new Date(Date.UTC(2024, 4, 1, 1)))
     expect(timeText('2024/5/1 9:05')).toBe('2024-05-01 09:05:00')
     for (const bad of ['', 'soon', '2023-02-29', '2024-13-01', undefined, null, NaN])
-      expect(localDate(bad)).toBeUndefined()
+      expect(parseLocalDate(bad)).toBeUndefined()
     expect(dayText('soon')).toBe('')
   })
 })

@@ -2,7 +2,7 @@ import { NewGuid } from '@/core/ids'
 import { cbc } from '@noble/ciphers/aes.js'
 import { gcjOffset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
-import { dayText, localDate, timeText } from '@/core/dates'
+import { dayText, parseLocalDate, timeText } from '@/core/dates'
 import { jwtDecode } from '@/core/jwt'
 import { isDev, print, printError } from './print'
 
@@ -85,13 +85,13 @@ export const util = {
   },
 
   dateLater(date: Date | string | number): { time: string; week: string } {
-    const day = localDate(date)
+    const day = parseLocalDate(date)
     return { time: dayText(day ?? ''), week: day ? WEEK[day.getDay()] : '' }
   },
 
   /** Returns the day that is `days` after `date`, or after today if `date` is empty. */
   getNearDay(date: Date | string | number | undefined | null, days: number): string {
-    const from = date ? localDate(date) : new Date()
+    const from = date ? parseLocalDate(date) : new Date()
     if (!from) return ''
     return dayText(new Date(from.getFullYear(), from.getMonth(), from.getDate() + Number(days)))
   },

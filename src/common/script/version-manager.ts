@@ -13,7 +13,7 @@ export interface UpdateDecision {
   info: string
   version: string
 }
-export interface Outcome<T> {
+export interface UpdateOutcome<T> {
   success: boolean
   data?: T
   message?: string
@@ -23,7 +23,7 @@ export interface UpdateCallbacks {
   reportProgress?(percent: number): void
   /** Called when the check has ended without an update, and when an update was installed. */
   complete?(): void
-  fail?(outcome: Outcome<unknown>): void
+  fail?(outcome: UpdateOutcome<unknown>): void
 }
 
 const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', version: '' }
@@ -98,13 +98,13 @@ export class versionManager {
   }
 
   /** Asks the server for the newest version, and decides whether to update. The decision is in `data.data`. */
-  static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
+  static async checkVersionUpdate(): Promise<UpdateOutcome<Reply<UpdateDecision>>> {
     const { success, message, data } = await versionManager.getServerVersion()
     if (!data) return { success, message }
     return { success, data: { ...data, data: decideUpdate(versionManager.getAppVersion(), data.data?.data) } }
   }
 
-  static async getServerVersion(): Promise<Outcome<Reply>> {
+  static async getServerVersion(): Promise<UpdateOutcome<Reply>> {
     const data = await apiRequest.get('/api/ydxy/home/getAppBaseConfig')
     return data ? { success: true, data } : { success: false, message: '检测版本更新失败！' }
   }
@@ -126,7 +126,7 @@ export class versionManager {
    * Downloads the app from the server that it was loaded from. `address` is only needed by installations that download
    * a package.
    */
-  static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
+  static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<UpdateOutcome<string>> {
     const isDownloaded = await update.download((percent) => {
       downloadProgress.value = percent
       callbacks.reportProgress?.(percent)

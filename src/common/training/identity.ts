@@ -1,8 +1,8 @@
-import { localDate } from '@/core/dates'
+import { parseLocalDate } from '@/core/dates'
 
 /** Age in full years. `undefined`: the birthday is invalid or in the future. */
 export function ageFromBirthday(birthday: unknown, today = new Date()): number | undefined {
-  const born = localDate(birthday)
+  const born = parseLocalDate(birthday)
   if (!born || born > today) return undefined
   const isBeforeBirthday =
     today.getMonth() < born.getMonth() || (today.getMonth() === born.getMonth() && today.getDate() < born.getDate())

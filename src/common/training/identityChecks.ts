@@ -22,7 +22,7 @@ export async function findIdentityMismatch(fullName: string, idCard: string): Pr
 }
 
 /** Validates a new password, which the user typed twice. Ignores spaces at the start and the end. */
-export function passwordError(password: string, again: string): string | undefined {
+export function findPasswordError(password: string, again: string): string | undefined {
   if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
   return password.trim() === again.trim() ? undefined : '两次输入密码不一致'
 }

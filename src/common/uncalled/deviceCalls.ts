@@ -1,5 +1,5 @@
 /* Calls for the installation and inspection of devices, step by step. No page of this app uses them. */
-import { responseBody200, callResult, endpoint, type CallResult } from '@/common/script/request'
+import { responseBody200, toCallResult, endpoint, type CallResult } from '@/common/script/request'
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import type { Credentials, UserInfo } from '@/common/types'
 import { storage } from '@/platform/storage'
@@ -26,7 +26,7 @@ function device<A extends unknown[]>(
     data: data && ((_, ...a) => data(...a)),
     query: address && ((_, ...a) => address(...a)),
     credentials: (token, ..._rest) => ({ token }),
-    reply: (r, ..._a) => callResult(failText)(r),
+    reply: (r, ..._a) => toCallResult(failText)(r),
   })
 }
 const read = <A extends unknown[]>(path: Path<A>, data?: (...a: A) => unknown, failText = LIST_FAILED) =>
@@ -67,7 +67,7 @@ export class deviceCalls {
       keywrod: keyword,
     }),
     credentials: (_page, _size, token) => ({ token }),
-    reply: callResult(LIST_FAILED),
+    reply: toCallResult(LIST_FAILED),
   })
   static getPhaseDetail = read('/api/ProjectApp/GetDisasterPhase', (phase_id: string) => ({ phase_id }))
   static saveStep1Data = save(
@@ -90,7 +90,7 @@ export class deviceCalls {
     path: '/api/Businessinfo/AddBusinessInfo',
     data: (_, assignment) => assignment,
     credentials: (credentials) => credentials,
-    reply: callResult(),
+    reply: toCallResult(),
   })
   static getMediaList = endpoint<[token: string, nodeKey: string, ownerKey: string], CallResult>({
     method: 'GET',
@@ -98,7 +98,7 @@ export class deviceCalls {
     path: '/api/Fileimageinfo/GetListFileByGuid',
     data: (_, nodeID, belongID) => ({ nodeID, belongID }),
     credentials: (token) => ({ token }),
-    reply: callResult(),
+    reply: toCallResult(),
   })
   static SelectDeviceList = read('/api/ProjectApp/GetPhase2DeviceStates', pointOfProject)
   static getBasicDetail = read((id: string) => `/api/ProjectApp/GetDevicePhase/${encodeURIComponent(id)}`)

@@ -7,7 +7,7 @@ import {
   responseBody,
   responseBody200,
   endpoint,
-  toReplyWithData,
+  toSuccessReply,
   type ResultOrEmpty,
   type SuccessReply,
 } from '@/common/script/request'
@@ -127,6 +127,6 @@ export class warningResultCalls {
       SIGNSTATE: '1',
     }),
     credentials: (token) => ({ token }),
-    reply: toReplyWithData((reply) => reply),
+    reply: toSuccessReply((reply) => reply),
   })
 }

@@ -4,7 +4,7 @@
  */
 import { db, updateStatement, insertStatement, checkedName, textOf } from '@/common/script/db/db'
 import * as degrees from '@/common/script/db/degrees'
-import { listRowOf, pickColumns } from '@/common/script/db/localRecords'
+import { toHazardListRow, pickColumns } from '@/common/script/db/localRecords'
 import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { responseBody200, endpoint } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -100,7 +100,7 @@ export const localCalls = {
     const add = mode === 'add'
     // A new row gets all columns. A changed row gets only the fields of the record, so that its other columns keep
     // their values.
-    const row = listRowOf(record, kind, add)
+    const row = toHazardListRow(record, kind, add)
     void runAndLog(add ? '灾害点表新增' : '灾害点表编辑', () =>
       add ? insertStatement(table, row) : updateStatement(table, row, 'UNIFIEDCODE'),
     )

@@ -1,15 +1,15 @@
 /* Filters for typed text. Each filter returns only the characters that are valid in its input. Values loaded from a
    server are never filtered. */
-import { halfWidth } from '@/core/degrees'
+import { toHalfWidth } from '@/core/degrees'
 
-export const keepDigits = (text: string): string => halfWidth(text).replace(/\D/g, '')
+export const keepDigits = (text: string): string => toHalfWidth(text).replace(/\D/g, '')
 
 /**
  * Keeps the digits and the first decimal point, which may also be a Chinese full stop: 12.3.4a -> 12.34, -5 -> 5, 12。5
  * -> 12.5.
  */
 export function keepDecimal(text: string): string {
-  const [whole, ...rest] = halfWidth(text)
+  const [whole, ...rest] = toHalfWidth(text)
     .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
     .split('.')
@@ -20,7 +20,7 @@ export function keepDecimal(text: string): string {
  * Removes blanks from a code of digits and letters: 5101 0219 900x -> 51010219900x. Also removes invisible characters,
  * which some apps add to copied text.
  */
-export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
+export const keepCode = (text: string): string => toHalfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
 /** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
 export const keepPhone = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')

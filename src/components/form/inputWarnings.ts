@@ -1,6 +1,6 @@
 /* Warnings about typed values. The form saves these values unchanged. Keep the warnings out of `inputFilters.ts`: the
    sign-in page uses that module, and would then also load the date functions. */
-import { localDate } from '@/core/dates'
+import { parseLocalDate } from '@/core/dates'
 import { readDegrees } from '@/core/degrees'
 
 const warnUnless = (value: unknown, isValid: (text: string) => boolean, message: string) => {
@@ -8,7 +8,7 @@ const warnUnless = (value: unknown, isValid: (text: string) => boolean, message:
   return text && !isValid(text) ? `“${text}”${message}` : undefined
 }
 export const notDateWarning = (value: unknown) =>
-  warnUnless(value, (text) => /^\d{4}/.test(text) && !!localDate(text), '不是2024-03-05这样的日期，将按原样保存')
+  warnUnless(value, (text) => /^\d{4}/.test(text) && !!parseLocalDate(text), '不是2024-03-05这样的日期，将按原样保存')
 /** `consequence`: the end of the message. It tells the user what happens to a text that is not a number. */
 export const notNumberWarning = (consequence: string) => (value: unknown) =>
   warnUnless(value, (text) => !Number.isNaN(Number(text)), `不是数字，${consequence}`)

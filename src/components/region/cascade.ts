@@ -1,5 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
-import type { Division, Divisions } from '@/common/types'
+import type { Division, DivisionSource } from '@/common/types'
 
 export interface RegionLevel {
   options: Division[]
@@ -25,7 +25,7 @@ export interface Cascade {
  * wheel always shows one division. The level then chooses the division that contains `homeCode`, or else its first
  * division.
  */
-export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
+export function createCascade(source: () => DivisionSource, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))
   const levels = Array.from({ length: depth }, () =>
     shallowReactive<RegionLevel>({ options: [], chosen: undefined, state: 'idle' }),

@@ -1,6 +1,6 @@
 /* Filter panels for the lists of the hazard side. */
 import { dictionary } from '@/common/script/dictionary'
-import { storedByName, namedOptions, type Option } from '@/core/options'
+import { removeOptionCodes, optionsWithoutCodes, type Option } from '@/core/options'
 import { withAllOption, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
@@ -47,7 +47,7 @@ export const AuditModal: FilterSection[] = [
     title: '审批状态',
     kind: 'options',
     field: 'SPSTATUS',
-    options: withAllOption(namedOptions('待审批 已审批'), '全部'),
+    options: withAllOption(optionsWithoutCodes('待审批 已审批'), '全部'),
   },
 ]
 
@@ -69,7 +69,7 @@ export const qcqfModal = (): FilterSection[] => [
     kind: 'options',
     field: 'DISASTERTYPE',
     // The server expects the name of a kind, not its code.
-    options: withAllOption(storedByName(dictionary.options('HazardType')), '全部'),
+    options: withAllOption(removeOptionCodes(dictionary.options('HazardType')), '全部'),
   },
   { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
   { title: '监测责任人', kind: 'text', field: 'MONITORRESPONSIBLE', placeholder: '请输入...' },

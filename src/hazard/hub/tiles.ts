@@ -1,5 +1,5 @@
 /* Entries of the hub: tiles and rows that open pages of the hazard side. */
-import type { PlainRoute, Route } from '@/platform/types'
+import type { RouteWithAnyQuery, Route } from '@/platform/types'
 
 export interface Tile {
   /** Text below the tile. The user's menu contains the same text for this entry. */
@@ -43,7 +43,7 @@ export const tilesForMenu = (menu: { F_FullName: string }[]): Tile[] =>
 /** A page without a tile, which the hub lists as a row below the tiles. */
 export interface HubRow {
   title: string
-  route: PlainRoute
+  route: RouteWithAnyQuery
   /** Titles of tiles. The row is visible only to users who have at least one of these tiles. */
   needsTile?: string[]
   /** Whether the row is also shown offline. */

@@ -1,4 +1,4 @@
-import type { RangeDrawing } from '@/core/ranges'
+import type { RangeMapFunctions } from '@/core/ranges'
 import type { PageRef } from '@/platform/types'
 import { webviews } from '@/platform/webview'
 
@@ -18,7 +18,7 @@ export function findOpenRangeMap(page: PageRef) {
  */
 export async function confirmLeavingRangeMap(page: PageRef): Promise<false | (() => Promise<void>)> {
   const view = findOpenRangeMap(page)
-  const discard = await (view?.options.drawing as RangeDrawing | undefined)?.confirmLeave()
+  const discard = await (view?.options.drawing as RangeMapFunctions | undefined)?.confirmLeave()
   if (discard === false) return false
   return async () => {
     await discard?.()

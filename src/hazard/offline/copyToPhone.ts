@@ -2,7 +2,7 @@
  * Copies an open survey, or the ranges on an open map, to the phone when the network is lost. The user can then
  * continue offline. The copy has the same format as a downloaded record.
  */
-import { listRowOf, localRecords } from '@/common/script/db/localRecords'
+import { toHazardListRow, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { recordFamilyOf, type RecordSource } from '../records'
@@ -43,7 +43,7 @@ export async function copySurveyToPhone(kind: HazardKind, record: Row, source: R
   const survey: Row = { ...record, SJLY: target.sjly || record.SJLY, SJLYID: target.sjlyid || record.SJLYID }
   const store = createDownloadedRowWriter(async () => false)
   for (const row of localRowsFromServerData({
-    基本信息: [listRowOf(survey, kind.name, true)],
+    基本信息: [toHazardListRow(survey, kind.name, true)],
     [kind.name]: [survey],
   })) {
     const outcome = await store(row)

@@ -1,7 +1,7 @@
 /* Converts downloaded records into rows of the local tables. */
 import { textOf } from '@/common/script/db/db'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
-import type { DataSet } from '@/common/hazard/downloadApi'
+import type { DownloadedRecords } from '@/common/hazard/downloadApi'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../kinds'
 
@@ -31,7 +31,7 @@ export interface DownloadedRow {
 
 const isMissing = (value: unknown) => value === null || value === undefined
 
-export function localRowsFromServerData(dataSet: DataSet): DownloadedRow[] {
+export function localRowsFromServerData(dataSet: DownloadedRecords): DownloadedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
     const table = TABLES[set]
     return table && Array.isArray(rows) ? rows.map((row) => toDownloadedRow(set, table, row)) : []

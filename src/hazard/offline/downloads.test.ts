@@ -8,7 +8,7 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user:
 
 const { database } = await import('@/platform/db')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { CREATE_LOCAL_EXTRA_SQL, localRecords } = await import('@/common/script/db/localRecords')
 const { createDownloadQueue, newDownload, percentOf } = await import('./downloads')
 const { unchangedCondition } = await import('./downloadMarks')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
@@ -47,7 +47,7 @@ beforeEach(async () => {
     await database.run({ sql: createTableStatement(name, DTO, true) })
   }
   await database.run({ sql: 'drop table if exists local_extra' })
-  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA_SQL })
 })
 
 const slide = { guid: 'g1', unifiedcode: 'c1', disasterunitname: '后山', county: '510181', F_DCXMID: 'p1', OWN: [1] }

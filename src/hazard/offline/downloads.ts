@@ -1,7 +1,7 @@
 /* Download manager: a queue that fetches its entries one after the other. */
 import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
-import type { DataSet } from '@/common/hazard/downloadApi'
+import type { DownloadedRecords } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
 import { localRowsFromServerData, type DownloadedRow } from './downloadedRows'
 
@@ -41,7 +41,7 @@ export const percentOf = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
 export function createDownloadQueue(
-  fetch: (item: DownloadItem) => Promise<HazardResult<DataSet> | undefined>,
+  fetch: (item: DownloadItem) => Promise<HazardResult<DownloadedRecords> | undefined>,
   store: DownloadedRowWriter,
 ) {
   const list = reactive<DownloadItem[]>([])

@@ -1,5 +1,5 @@
 /* Ranges that were drawn on this phone and are not uploaded yet. */
-import { rangeMoveStatements } from '@/common/script/db/localRecords'
+import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
@@ -60,5 +60,5 @@ export const moveRangesToNewCodeStatements = (
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [oldCode],
         },
-        ...rangeMoveStatements(oldCode, newCode),
+        ...rangeCodeStatements(oldCode, newCode),
       ]

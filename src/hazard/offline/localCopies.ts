@@ -2,8 +2,8 @@
  * Updates the phone's local copy of a record that was saved or read online, as a new download would. A local copy with
  * pending changes stays as it is.
  */
-import { inWriteQueue, localRecords, overwriteStatements } from '@/common/script/db/localRecords'
-import type { DataSet } from '@/common/hazard/downloadApi'
+import { runInWriteQueue, localRecords, overwriteStatements } from '@/common/script/db/localRecords'
+import type { DownloadedRecords } from '@/common/hazard/downloadApi'
 import { completesTask } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
@@ -16,7 +16,7 @@ import { createDownloadedRowWriter } from './writeDownloadedRow'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-async function storeNewRows(set: DataSet): Promise<void> {
+async function storeNewRows(set: DownloadedRecords): Promise<void> {
   for (const row of localRowsFromServerData(set)) await createDownloadedRowWriter(async () => false)(row)
 }
 async function updateRow(links: TableLinks, local: Row, record: Row): Promise<void> {
@@ -39,7 +39,7 @@ const surveyLinks = (kind: HazardKind): TableLinks => ({
  * point. The server has one for each source, such as a project or a patrol, so records from another source are ignored.
  */
 export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
-  inWriteQueue(async () => {
+  runInWriteQueue(async () => {
     const links = surveyLinks(kind)
     const local = code && (await localRecords.find(links.table, 'UNIFIEDCODE', code))
     if (
@@ -55,7 +55,7 @@ export const updateLocalSurvey = (kind: HazardKind, code: string, record: Row): 
 const RANGES = { table: 'tbl_spatialinfo_history', groupColumn: 'SUBCODE' }
 /** Updates the local ranges on one layer of a point. New ranges are added if the phone has the point. */
 export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
-  inWriteQueue(async () => {
+  runInWriteQueue(async () => {
     const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
     const sql = `select * from ${RANGES.table} where SUBCODE = ? and SPATIALNAME = ?`
     const layer = await database.run({ sql, values: [SUBCODE, SPATIALNAME] })
@@ -76,7 +76,7 @@ export const updateLocalRanges = (ranges: Row[]): Promise<void> =>
 
 const CHECKS = { table: 'tbl_hc', groupColumn: 'GUID' }
 export const updateLocalCheck = (result: Row): Promise<void> =>
-  inWriteQueue(async () => {
+  runInWriteQueue(async () => {
     const local = await localRecords.find(CHECKS.table, 'GUID', result.GUID)
     if (local && !(await hasPendingChanges(CHECKS.table, local))) await updateRow(CHECKS, local, result)
   })
@@ -88,7 +88,7 @@ export const taskStatusAfterPatrol = (record: Row) => (completesTask(record) ? '
 
 /** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */
 export const updateLocalPatrol = (record: Row): Promise<void> =>
-  inWriteQueue(async () => {
+  runInWriteQueue(async () => {
     const { GUID, TASKGUID } = record
     const task = TASKGUID && (await localRecords.find(TASKS.table, 'GUID', TASKGUID))
     const local =

@@ -10,8 +10,8 @@ import 'fake-indexeddb/auto'
 import { afterAll, expect, test, vi } from 'vitest'
 import { downloadApi } from '@/common/hazard/downloadApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { movePendingRanges } from '@/common/hazard/moveRanges'
-import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
+import { updatePendingRangeCodes } from '@/common/hazard/updateRangeCodes'
+import { CREATE_LOCAL_EXTRA_SQL } from '@/common/script/db/localRecords'
 import { createTableStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
 import {
@@ -88,7 +88,7 @@ async function reset() {
     await database.batch([{ sql: `drop table if exists ${name}` }, { sql: createTableStatement(name, DTO, true) }])
   for (const name of ['local_extra', 'local_downloads', 'mediaTable'])
     await database.run({ sql: `drop table if exists ${name}` })
-  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA_SQL })
   await ensureMediaTable()
   await kept.clear('')
 }
@@ -118,7 +118,7 @@ async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit,
   const { progress, run } = createUpload()
   await run()
   expect(progress).toMatchObject({ state: 'done', failures: [] })
-  await movePendingRanges()
+  await updatePendingRangeCodes()
   const end = onServer()
   for (const { name } of hasNoLocalCopy ? [] : Object.values(tableDefinitions)) {
     const found = await database.run({ sql: `select * from ${name}` })
@@ -286,7 +286,7 @@ edits['a range with an added shape, after the code of its point has changed'] = 
   download,
   async edit(online) {
     await survey(landslip, { UNIFIEDCODE: 'new' }).edit(online)
-    if (online) await movePendingRanges()
+    if (online) await updatePendingRangeCodes()
     await draw(online, '[1,2]', 'new')
     // Delay the server calls that move the range to the new code. The upload must not send the range before these calls
     // have ended.

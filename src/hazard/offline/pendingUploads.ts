@@ -1,6 +1,6 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR_TYPE, FAILURE_TYPE } from '@/common/script/db/localRecords'
+import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
@@ -44,7 +44,7 @@ const metadataOf = (type: string) => `(select json from local_extra where tbl = 
  * the row itself.
  */
 const authorColumns = ({ authorColumn }: UploadTable) =>
-  `${metadataOf(AUTHOR_TYPE)} as author, ${authorColumn ? `t.${authorColumn}` : 'null'} as authorId`
+  `${metadataOf(AUTHOR_ROW_TYPE)} as author, ${authorColumn ? `t.${authorColumn}` : 'null'} as authorId`
 
 /**
  * Returns a function that finds the author of a row, which was read with `authorColumns`. That function returns
@@ -116,7 +116,7 @@ export async function hasPendingUpload(table: string, groupKey = ''): Promise<bo
   const { groupColumn } = uploadTables.find((uploadTable) => uploadTable.table === table)!
   await database.batch(changeTrackingStatements(table))
   const found = await database.run({
-    sql: `select ${metadataOf(AUTHOR_TYPE)} as author from ${table} t
+    sql: `select ${metadataOf(AUTHOR_ROW_TYPE)} as author from ${table} t
       where t.${groupColumn} = ? and ${recordPendingCondition(table)}`,
     values: [groupKey],
   })
@@ -146,7 +146,7 @@ export async function findPendingUploadsByRecord(): Promise<Map<string, PendingU
   for (const uploadTable of uploadTables) {
     const { table, groupColumn } = uploadTable
     const found = await database.run({
-      sql: `select t.${groupColumn} as groupKey, ${authorColumns(uploadTable)}, ${metadataOf(FAILURE_TYPE)} as reason
+      sql: `select t.${groupColumn} as groupKey, ${authorColumns(uploadTable)}, ${metadataOf(FAILURE_ROW_TYPE)} as reason
         from ${table} t where ${pendingCondition(uploadTable)}`,
     })
     for (const row of found.ok ? found.rows : []) {

@@ -244,7 +244,7 @@ vi.mock('@/common/script/sessionExpired', () => ({
 }))
 
 const { database } = await import('@/platform/db')
-const { noteAuthorStatement, CREATE_LOCAL_EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { noteAuthorStatement, CREATE_LOCAL_EXTRA_SQL, localRecords } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { useAttachments } = await import('@/components/m-video/attachments')
 const { resumeUploads } = await import('@/components/m-video/resumeUploads')
@@ -848,7 +848,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
 beforeAll(async () => {
   for (const { name, DTO } of Object.values(tableDefinitions))
     await database.run({ sql: createTableStatement(name, DTO, true) })
-  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA_SQL })
   await countUploadItems()
 })
 

@@ -101,7 +101,7 @@ const { database } = await import('@/platform/db')
 const { insertStatement } = await import('@/common/script/db/db')
 const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
-const { localRecords, CREATE_LOCAL_EXTRA } = await import('@/common/script/db/localRecords')
+const { localRecords, CREATE_LOCAL_EXTRA_SQL } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
 const { countUploadItems, findPendingUploadsByRecord } = await import('./pendingUploads')
@@ -129,7 +129,7 @@ beforeEach(async () => {
     await database.run({ sql: createTableStatement(name, DTO, true) })
   }
   for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
-  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await database.run({ sql: CREATE_LOCAL_EXTRA_SQL })
   await kept.clear('')
 })
 

@@ -4,7 +4,7 @@
  * needs only a new file there.
  */
 import { reactive } from 'vue'
-import { FAILURE_TYPE } from '@/common/script/db/localRecords'
+import { FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
@@ -129,7 +129,7 @@ export function createUpload() {
         const { reason, canRetry } = error
         failedGroups.add(groupOf(item))
         progress.failures.push({ title, reason })
-        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_TYPE, guid, reason))
+        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }

@@ -6,13 +6,13 @@
  */
 import { textOf } from '@/common/script/db/db'
 import {
-  AUTHOR_TYPE,
-  FAILURE_TYPE,
-  inWriteQueue,
+  AUTHOR_ROW_TYPE,
+  FAILURE_ROW_TYPE,
+  runInWriteQueue,
   localRecords,
   noteAuthorStatement,
   overwriteStatements,
-  withoutNulls,
+  replaceNulls,
 } from '@/common/script/db/localRecords'
 import { readMediaRows } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
@@ -131,7 +131,7 @@ async function saveRecord(row: RowToUpload): Promise<string> {
   const newRow = saved?.row ?? rowBefore
   const newGuid: string = newRow.GUID
   const savedKeys = saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid))
-  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_TYPE, FAILURE_TYPE]
+  const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
   await overwriteRow(uploadTable.table, newRow, rowBefore, labels, (isChanged) => [
     deleteMetadataStatement(guid, ...outdatedTypes),
     ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
@@ -215,7 +215,7 @@ async function uploadFiles({ uploadTable, local, addFailure }: RowToUpload, guid
     if (failures.length) addFailure(failures.map(({ reason }) => reason).join('；'))
     canRetry = failures.some((failure) => failure.canRetry)
   }
-  await runStatementsOrThrow(deleteMetadataStatement(guid, FAILURE_TYPE, ...(canRetry ? [] : [FILES_PENDING_TYPE])))
+  await runStatementsOrThrow(deleteMetadataStatement(guid, FAILURE_ROW_TYPE, ...(canRetry ? [] : [FILES_PENDING_TYPE])))
 }
 
 // ---- Local row
@@ -245,9 +245,9 @@ const overwriteRow = (
   fieldGroups: FieldGroups,
   moreStatements: (isChanged: boolean) => Statement[],
 ) =>
-  inWriteQueue(async () => {
+  runInWriteQueue(async () => {
     const current = await readRow(table, read.GUID)
-    const isChanged = changedFieldNames(current, withoutNulls(read)).length > 0
+    const isChanged = changedFieldNames(current, replaceNulls(read)).length > 0
     const merged = isChanged ? { ...mergeForSave(current, read, record, fieldGroups), GUID: record.GUID } : record
     await runStatementsOrThrow(...overwriteStatements(table, merged, current), ...moreStatements(isChanged))
   })

@@ -7,7 +7,7 @@ import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { timeText } from '@/core/dates'
-import { namedOptions } from '@/core/options'
+import { optionsWithoutCodes } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
 import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
@@ -35,7 +35,7 @@ export const checkForm: FormTable = {
     {
       title: '',
       rows: [
-        radio('核查结果', 'ISTG', namedOptions(`${PASSED} ${REFUSED}`), star),
+        radio('核查结果', 'ISTG', optionsWithoutCodes(`${PASSED} ${REFUSED}`), star),
         multiline('核查意见', 'OPTION', { ...star, placeholder: '请输入' }),
       ],
     },

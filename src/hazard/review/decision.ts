@@ -2,7 +2,7 @@
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isAccepted } from '@/common/script/request'
-import { optionsFromZero, namedOptions } from '@/core/options'
+import { optionsFromZero, optionsWithoutCodes } from '@/core/options'
 import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
@@ -48,7 +48,7 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
     {
       title: '',
       rows: [
-        radio('审批结果', 'ISTG', namedOptions(`${PASSED} 不通过`), star),
+        radio('审批结果', 'ISTG', optionsWithoutCodes(`${PASSED} 不通过`), star),
         multiline('审批意见', 'OPTION', { ...star, placeholder: '请输入' }),
         ticks('现场核查', [['需要核查', 'ISHC']], ['1', '0'], { when: ({ record }) => passes(record) }),
         {

@@ -4,7 +4,7 @@ import {
   findRefusedDeclarations,
   type SubmitResult,
 } from '@/common/hazard/submitPatrol'
-import type { PatrolHost } from '@/core/review'
+import type { PatrolHostFunctions } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/useFormPage'
 import { whyNotSubmittable } from './unsavedPatrolInput'
@@ -18,7 +18,7 @@ const textOf = (outcome: SubmitResult): string => {
  * Returns the functions that a host page offers to the list of patrols in its frame. When the host page opens, also
  * asks the user what to do with declarations that the server has refused.
  */
-export function usePatrolListHost(): PatrolHost {
+export function usePatrolListHost(): PatrolHostFunctions {
   const page = usePage()
   page.onLoad(async () => {
     for (const { record, declaration, name = '', refused, patrol, declared } of await findRefusedDeclarations()) {

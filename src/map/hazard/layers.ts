@@ -11,7 +11,7 @@ import {
   warnLevelName,
   type MapOption,
 } from '@/core/mapSymbols'
-import type { PlainRoute, QueryIn, Row } from '@/platform/types'
+import type { RouteWithAnyQuery, QueryInput, Row } from '@/platform/types'
 import type { Extent4 } from '../editor/levels'
 import type { RowLook } from '../list/MapRow.vue'
 import type { ListFilter } from '../list/SelectRow.vue'
@@ -65,7 +65,7 @@ export interface MapLayer {
   look: (row: Row) => RowLook
   markerIcon: (row: Row) => string
   /** Returns the page that shows the details of a record. */
-  detail?: (row: Row) => { route: PlainRoute; query: QueryIn }
+  detail?: (row: Row) => { route: RouteWithAnyQuery; query: QueryInput }
 }
 
 const listRequest = (page: number, sidx: string, query: Row): Row => ({

@@ -1,12 +1,12 @@
 /* Decides whether the range map reads and saves ranges on the server or on the phone. */
-import type { RangeHost, RangeLayer } from '@/core/ranges'
+import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './rangeDraft'
 import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover, type StoredRange } from './ranges'
 
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
-  const host = () => bridge.self.options.host as RangeHost | undefined
+  const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
   const phoneStore = createPhoneStore(handover, bridge.db, true)
   let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db)

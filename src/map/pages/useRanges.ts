@@ -1,6 +1,6 @@
 /* Loads, shows and saves the ranges of a hazard point. Keeps unsaved shapes in a draft. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
-import { rangeLayers, type RangeDrawing, type RangeLayer } from '@/core/ranges'
+import { rangeLayers, type RangeMapFunctions, type RangeLayer } from '@/core/ranges'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
 import type { FrameBridge } from '@/platform/types'
 import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
@@ -315,7 +315,7 @@ export function useRanges(
       await discarding
     }
   }
-  bridge.self.options.drawing = { confirmLeave } satisfies RangeDrawing
+  bridge.self.options.drawing = { confirmLeave } satisfies RangeMapFunctions
 
   return {
     currentLayer,

@@ -1,7 +1,7 @@
 /* Types and helper functions to define a list of tasks that is shown on a map. */
 import { hazardMarkerIcon, type MapOption } from '@/core/mapSymbols'
 import { checkStateOptions } from '@/core/review'
-import type { PlainRoute, QueryIn, Row } from '@/platform/types'
+import type { RouteWithAnyQuery, QueryInput, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { LoadRegions } from '../list/regions'
 import type { RowsPage } from '../list/rows'
@@ -13,7 +13,7 @@ export type FilterValues = Record<string, string>
 
 /** Action of a button or a badge. */
 export type RowAction =
-  | { open: PlainRoute; query: QueryIn }
+  | { open: RouteWithAnyQuery; query: QueryInput }
   /** Shows this message and does nothing else. */
   | { refuse: string }
   /** Submits the patrol record with this key, after the user has confirmed it. `ok`: text of the button to confirm. */
@@ -98,7 +98,7 @@ export const withAllOption = (options: MapOption[], name = '全部', value = '')
 ]
 
 /** Returns an action that opens a page with this query. Missing values become ''. */
-export const openPageAction = (route: PlainRoute, query: Row): RowAction => ({
+export const openPageAction = (route: RouteWithAnyQuery, query: Row): RowAction => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })

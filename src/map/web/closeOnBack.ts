@@ -1,8 +1,8 @@
 /* Makes the back key close an open sheet or dialog of a web page first, before it closes the page. */
 import { onUnmounted, watch } from 'vue'
-import type { BridgeFrame } from '@/platform/types'
+import type { FrameWithBridge } from '@/platform/types'
 
-const ownBridge = () => (window.frameElement as BridgeFrame | null)?.bridge
+const ownBridge = () => (window.frameElement as FrameWithBridge | null)?.bridge
 
 /**
  * Makes the app ignore the second tap of a double tap. Call this when a tap changes the content under the user's

@@ -1,5 +1,5 @@
 /* Registration form of a new trainee, and the rules for its input that are tested before the face check. */
-import { findIdentityMismatch, passwordError } from '@/common/training/identityChecks'
+import { findIdentityMismatch, findPasswordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION_KEY } from '@/common/script/unfinishedInput'
 import { register } from '@/common/script/register'
@@ -108,7 +108,7 @@ export const registerForm = createProfileFormTable(
  * the input is valid.
  */
 export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
-  async (r) => passwordError(r.password, r.checkPass),
+  async (r) => findPasswordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
     const isOwnRequest = (await readUnconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // If a registration from this phone got no response, the user does not know yet that it succeeded.

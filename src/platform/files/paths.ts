@@ -51,7 +51,7 @@ const TYPES: Record<string, string> = {
 }
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
-export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
+export const typeOfExtension = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
 /**
  * Returns the MIME type without parameters such as the charset. If a server has sent several types, returns the first.
  */

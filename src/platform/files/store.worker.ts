@@ -2,7 +2,7 @@
    a success. */
 import { openFolder } from './paths'
 
-export interface WriteOrder {
+export interface WriteRequest {
   folder: string[]
   name: string
   data: Blob
@@ -10,7 +10,7 @@ export interface WriteOrder {
   part: number
 }
 
-onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<WriteOrder>) => {
+onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<WriteRequest>) => {
   let out: FileSystemSyncAccessHandle | undefined
   let error = ''
   try {

@@ -3,7 +3,7 @@
  * beneath the dialog.
  */
 import { watch } from 'vue'
-import { question } from '../messages'
+import { openQuestion } from '../messages'
 import { handleBackPress } from '../stack/stack'
 
 /** Whether the focus is in a text field of the app or of a framed web page. */
@@ -25,7 +25,7 @@ function takeFocus() {
 
 function onKeydown(event: KeyboardEvent) {
   const { key, repeat, target, timeStamp } = event
-  const current = question.value
+  const current = openQuestion.value
   if (!current || (key !== 'Enter' && key !== 'Escape')) return
   const element = target as Element
   if (isWriting(document)) {
@@ -46,6 +46,6 @@ function onKeydown(event: KeyboardEvent) {
 }
 
 export function enableKeyboardAnswers(): void {
-  watch(question, takeFocus, { flush: 'post', immediate: true })
+  watch(openQuestion, takeFocus, { flush: 'post', immediate: true })
   addEventListener('keydown', onKeydown, { capture: true })
 }

@@ -1,6 +1,6 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { createEventHub, type EventHub } from '../bus'
-import type { BridgeFrame, PageRef, Pages, Query, QueryIn, Route } from '../types'
+import type { FrameWithBridge, PageRef, Pages, Query, QueryInput, Route } from '../types'
 import { clearReloadMark, reloadIfReplaced } from '../update'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
@@ -88,7 +88,7 @@ export interface PageEntry extends PageRef {
 export const stack = shallowReactive<PageEntry[]>([])
 const top = () => stack.at(-1)
 /** The open pages, the first one at the bottom. Every page stays mounted. */
-export const openPages = (): readonly PageRef[] => stack
+export const getOpenPages = (): readonly PageRef[] => stack
 /** Components drawn over all pages, added by the modules that need them. */
 export const layersOverPages = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layersOverPages.push(markRaw(layer))
@@ -96,7 +96,7 @@ export const addLayer = (layer: Component) => void layersOverPages.push(markRaw(
  * Increases whenever the content of the screen changes, for example when a page or an overlay opens. After each change,
  * a second tap at the same place is blocked for a moment.
  */
-export const contentChanges = ref(0)
+export const contentChangeCount = ref(0)
 const closeListeners: ((page: PageEntry) => void)[] = []
 /** Registers a listener for closed pages. Use this for parts that belong to a page but are displayed outside it. */
 export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
@@ -106,7 +106,7 @@ let history: ReturnType<typeof syncHistory> | undefined
 let lastId = 0
 let lastPushAt = 0
 
-export function createEntry(
+export function createPageEntry(
   requestedRoute: string,
   requestedQuery: Query,
   opener?: PageEntry,
@@ -137,7 +137,7 @@ export function createEntry(
   })
 }
 
-export function rememberPageValues(entry: PageEntry, changed: QueryIn) {
+export function rememberPageValues(entry: PageEntry, changed: QueryInput) {
   entry.queryAfterReload = { ...entry.queryAfterReload, ...toQueryObject(changed) }
   if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
@@ -177,7 +177,7 @@ export function startMountedPage(entry: PageEntry) {
   callHooks(entry, 'load', entry.query)
   if (entry === top()) {
     // Block a second tap once more: a slow phone may have been busy with drawing, and handles the second tap only now.
-    contentChanges.value++
+    contentChangeCount.value++
     showPage(entry)
   }
   void nextTick(() => callHooks(entry, 'ready'))
@@ -234,7 +234,7 @@ function updateVisibility(entry: PageEntry) {
 let unloadingPage: PageEntry | undefined
 
 function replaceStack(next: PageEntry[], byAddress = false) {
-  contentChanges.value++
+  contentChangeCount.value++
   const previousTop = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
@@ -258,7 +258,7 @@ function replaceStack(next: PageEntry[], byAddress = false) {
  * Runs an action of a page: immediately if the page is on top, later if the page is covered, and never if the page is
  * closed.
  */
-export function whenOnTop<T>(entry: PageEntry, act: () => T): T | undefined {
+export function runWhenOnTop<T>(entry: PageEntry, act: () => T): T | undefined {
   if (entry === top() || entry === unloadingPage) return act()
   if (entry.alive) entry.waiting.push(act)
   return undefined
@@ -292,21 +292,21 @@ export const pages: Pages = {
     const isSamePage = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
     if (isSamePage && performance.now() - lastPushAt < 500) return from // ignore a double tap
     lastPushAt = performance.now()
-    const entry = createEntry(...to, from)
+    const entry = createPageEntry(...to, from)
     replaceStack([...stack, entry])
     return entry
   },
   replace(url: string, query?: object) {
     const to = resolveTarget(url, query)
     if (!to) return undefined
-    const entry = createEntry(...to, top()?.opener as PageEntry | undefined)
+    const entry = createPageEntry(...to, top()?.opener as PageEntry | undefined)
     replaceStack([...stack.slice(0, -1), entry])
     return entry
   },
   relaunch(url: string, query?: object) {
     const to = resolveTarget(url, query)
     if (!to) return undefined
-    const entry = createEntry(...to)
+    const entry = createPageEntry(...to)
     replaceStack([entry])
     return entry
   },
@@ -325,17 +325,17 @@ const overlays: { close: () => void; over?: PageEntry }[] = []
  */
 export function registerOverlay(close: () => void, over?: PageEntry, covers = true): () => void {
   // A framed web page has no page stack: register the overlay with the app around it.
-  const bridge = (window.frameElement as BridgeFrame | null)?.bridge
+  const bridge = (window.frameElement as FrameWithBridge | null)?.bridge
   if (bridge) return bridge.overlay(close, covers)
   const overlayEntry = { close, over }
   overlays.push(overlayEntry)
-  if (covers) contentChanges.value++
+  if (covers) contentChangeCount.value++
   return () => {
     const at = overlays.indexOf(overlayEntry)
     if (at < 0) return
     overlays.splice(at, 1)
     // Count a content change, because the page beneath is visible again.
-    if (covers) contentChanges.value++
+    if (covers) contentChangeCount.value++
   }
 }
 
@@ -388,7 +388,7 @@ export function startPages(startOptions: StartOptions) {
     onBack: () => handleBackPress('key'),
     onAddress: (address) => {
       const to = parseExternalAddress(address)
-      if (to) replaceStack([createEntry(...to)], true)
+      if (to) replaceStack([createPageEntry(...to)], true)
     },
     onCannotLeave: () => startOptions.onCannotLeave?.(),
   })
@@ -404,10 +404,10 @@ export function startPages(startOptions: StartOptions) {
     ({ route }) => pageRows.has(route) && (startOptions.isAllowed?.(route) ?? true),
   )
   if (!pagesToRestore?.length)
-    return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
+    return replaceStack([createPageEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
   const entries: PageEntry[] = []
-  for (const { route, query, id } of pagesToRestore) entries.push(createEntry(route, query, entries.at(-1), id))
+  for (const { route, query, id } of pagesToRestore) entries.push(createPageEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
   startOptions.onRestored?.()
   // Also load the pages below the top page, because they may wait for a reply from the page above them.

@@ -8,13 +8,13 @@ import {
   type InjectionKey,
   type Ref,
 } from 'vue'
-import { appEventHub, busFor } from '../bus'
+import { appEventHub, createBus } from '../bus'
 import type { Page } from '../types'
 import { pageFunctionsOf } from './pageActions'
 import {
   pageBelow,
   callMissedHooks,
-  createEntry,
+  createPageEntry,
   registerOverlay,
   rememberPageValues,
   type PageEntry,
@@ -26,7 +26,7 @@ export const PAGE_INJECTION_KEY: InjectionKey<PageEntry> = Symbol('page')
 /** A framed web page has no page stack. This entry stands for the page of its window. */
 let windowEntry: PageEntry | undefined
 function getWindowEntry() {
-  windowEntry ??= Object.assign(createEntry('', {}), {
+  windowEntry ??= Object.assign(createPageEntry('', {}), {
     up: true,
     el: document.body,
     scroller: document.documentElement,
@@ -85,8 +85,8 @@ export function usePage(): Page {
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
     remember: (changed) => rememberPageValues(entry, changed),
-    bus: busFor(appEventHub, entry, registerCleanup),
-    localBus: busFor(entry.local, entry, registerCleanup),
+    bus: createBus(appEventHub, entry, registerCleanup),
+    localBus: createBus(entry.local, entry, registerCleanup),
   }
 }
 

@@ -2,7 +2,7 @@
  * Handles the time fields that a form sets itself in a new record: they keep the time at which the user started the
  * record.
  */
-import { dayText, localDate, timeText } from '@/core/dates'
+import { dayText, parseLocalDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type FormRecord } from './formRecord'
 import { allRows, type FormTable } from './table'
@@ -26,7 +26,7 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
       for (const field of fields) {
         const sets = isOwn(field)
         while (String(record[field]).length > 10 && earlier.some((one) => one[field] === record[field]))
-          record[field] = timeText(new Date(+localDate(record[field])! + 1000))
+          record[field] = timeText(new Date(+parseLocalDate(record[field])! + 1000))
         if (sets) formRecord.base[field] = record[field]
       }
     },

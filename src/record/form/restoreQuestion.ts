@@ -1,6 +1,6 @@
 /* The question to the user whether to restore drafts. `askOnceToRestore` decides whether to ask: all forms of a page share the
    answer. */
-import { localDate, timeText } from '@/core/dates'
+import { parseLocalDate, timeText } from '@/core/dates'
 import type { Page, PageRef } from '@/platform/types'
 
 /** Summary of a draft, for the question whether to restore it. */
@@ -17,7 +17,7 @@ export interface DraftSummary {
 /** A time as the user reads it: "今天 16:05", "3月17日 16:05". */
 export function draftTimeText(at: string): string {
   const [day = '', time = ''] = at.split(' ')
-  const date = localDate(day)
+  const date = parseLocalDate(day)
   const named = day === timeText().slice(0, 10) ? '今天' : date && `${date.getMonth() + 1}月${date.getDate()}日`
   return `${named ?? ''} ${time.slice(0, 5)}`.trim()
 }

@@ -1,6 +1,6 @@
 import { mainHome } from '@/common/script/mainHome'
-import type { ApiResult, Listed, TrainingPage } from '@/common/types'
-import { openPages } from '@/platform/pages'
+import type { TrainingResult, ListResult, TrainingPage } from '@/common/types'
+import { getOpenPages } from '@/platform/pages'
 import { outcomeOf, refusedOutcome, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
@@ -9,8 +9,8 @@ import { settingsReady, systemConfig } from '@/static/config/systemConfig'
  * no response.
  */
 export async function readPageOfList<T>(
-  call: Promise<ApiResult<TrainingPage<T>> | undefined>,
-): Promise<Listed<T> | undefined> {
+  call: Promise<TrainingResult<TrainingPage<T>> | undefined>,
+): Promise<ListResult<T> | undefined> {
   const body = await call
   if (body?.success) return { rows: body.data?.records ?? [], total: body.data?.total ?? 0 }
   return body && { refused: body.msg ?? '' }
@@ -18,7 +18,7 @@ export async function readPageOfList<T>(
 
 /** Reads all pages of a list. `undefined`: a page could not be read. */
 export async function readAllPages<T>(
-  read: (page: number, size: number) => Promise<Listed<T> | undefined>,
+  read: (page: number, size: number) => Promise<ListResult<T> | undefined>,
 ): Promise<T[] | undefined> {
   const rows: T[] = []
   for (let page = 1; ; page++) {
@@ -39,8 +39,8 @@ export async function readNotices(page: number, size: number) {
 }
 
 /** Reloads the lists of all open pages, after a change that they may show. */
-export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
+export const refreshLists = () => getOpenPages().forEach((page) => page.api.refreshCaseList?.())
 
 /** Converts the training back-end's response to a save to the outcome that a form expects. */
-export const trainingOutcomeOf = (reply: ApiResult | undefined): Outcome =>
+export const trainingOutcomeOf = (reply: TrainingResult | undefined): Outcome =>
   reply && !reply.success ? refusedOutcome(reply.msg) : outcomeOf(reply)

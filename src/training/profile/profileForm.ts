@@ -5,7 +5,7 @@
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { DictionaryItem } from '@/common/training/profileApi'
-import type { ApiResult } from '@/common/types'
+import type { TrainingResult } from '@/common/types'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { NoRecordResult } from '@/components/useRecord'
@@ -20,7 +20,7 @@ import SmsCodeField from './SmsCodeField.vue'
  */
 export const serverOptions = <T>(
   list: string,
-  call: () => Promise<ApiResult<T> | undefined>,
+  call: () => Promise<TrainingResult<T> | undefined>,
   options: (found: T) => Option[] | undefined,
 ): AskedList => ({
   list,

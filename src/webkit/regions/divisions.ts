@@ -1,5 +1,5 @@
 /* Loads administrative divisions for the region pickers, from JSON files of the app or from the region service. */
-import type { Division, Divisions } from '@/common/types'
+import type { Division, DivisionSource } from '@/common/types'
 import type { Option } from '@/core/options'
 import { http } from '@/platform/http'
 import type { Row } from '@/platform/types'
@@ -44,7 +44,7 @@ export const toDivision = (raw: DistrictNode): Division => ({ id: raw.code, code
 export function divisionsFromTree(
   roots: () => Promise<DistrictNode[] | undefined>,
   { cut = (nodes) => nodes, towns }: { cut?: (nodes: DistrictNode[]) => DistrictNode[]; towns?: boolean } = {},
-): Divisions {
+): DivisionSource {
   const nodesByCode = new Map<string, DistrictNode>()
   return {
     async children(of) {
@@ -74,7 +74,7 @@ export async function readDivisionsBelow(parent: string): Promise<Division[] | u
  * may see, `user` the code of their own division. At the level of `code` and above, only the user's own division is
  * offered.
  */
-export function userDivisions(code: string, user: string): Divisions {
+export function userDivisions(code: string, user: string): DivisionSource {
   const fixedLevels = levelOf(code)
   const userCodes = [provinceOf(user), cityOf(user), countyOf(user)]
   return {

@@ -1,6 +1,6 @@
 /* State of the selects for province, city, county and town. */
 import { watch } from 'vue'
-import type { Divisions } from '@/common/types'
+import type { DivisionSource } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
 import type { Option } from '@/core/options'
 
@@ -14,7 +14,7 @@ export interface LevelChoice {
  * highest level. The code is '' if the level has no choice any more.
  */
 export function useLevels(
-  source: () => Divisions,
+  source: () => DivisionSource,
   depth: 3 | 4,
   onChange?: (choice: LevelChoice, level: number) => void,
 ) {

@@ -3,7 +3,7 @@ import { database, setUpDatabase } from '@/platform/db'
 import { messages } from '@/platform/messages'
 import type { Database } from '@/platform/types'
 import { db, makeDb } from './db'
-import { CREATE_LOCAL_EXTRA } from './localRecords'
+import { CREATE_LOCAL_EXTRA_SQL } from './localRecords'
 import { indexStatements, tablesExceptUser } from './tableDefinitions'
 
 /**
@@ -51,7 +51,7 @@ export const localCommon = {
       const added = missing.map((column) => `ALTER TABLE ${name} ADD ${column} varchar(255)`)
       await base.batch([...added, ...indexStatements(name, DTO)].map((sql) => ({ sql })))
     }
-    await base.run({ sql: CREATE_LOCAL_EXTRA })
+    await base.run({ sql: CREATE_LOCAL_EXTRA_SQL })
   },
 
   ...localCalls,

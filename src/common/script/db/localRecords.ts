@@ -14,9 +14,9 @@ import { definitionOf, tableDefinitions } from './tableDefinitions'
 /**
  * Creates the table `local_extra`, which holds JSON about rows of other tables. If `tbl` is the name of a table, the
  * JSON has the fields without a column in that table; an upload must send them, too. Otherwise `tbl` is a type of
- * metadata, such as `AUTHOR_TYPE`.
+ * metadata, such as `AUTHOR_ROW_TYPE`.
  */
-export const CREATE_LOCAL_EXTRA =
+export const CREATE_LOCAL_EXTRA_SQL =
   'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
 const HAZARD_LIST = tableDefinitions.tbl_hazardbasicinfo_history
@@ -30,7 +30,7 @@ export function pickColumns(columns: Row, record: Row): Row {
  * Returns a row for the list of hazard points, made from a survey record. `whole`: the row has all columns, and those
  * that the record lacks are empty.
  */
-export function listRowOf(record: Row, type: string, whole: boolean): Row {
+export function toHazardListRow(record: Row, type: string, whole: boolean): Row {
   const fields: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) fields.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) fields.COUNTY = record.COUNTYCODE ?? ''
@@ -73,7 +73,7 @@ const listedChanges = (given: Row, before: Row): Row => changedIn(given, before,
  * Returns statements that replace a hazard point's code (`before`) by its new code in the drawn ranges. Most ranges
  * contain the code in both columns.
  */
-export const rangeMoveStatements = (before: string, code: string): Statement[] =>
+export const rangeCodeStatements = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
     sql: `update tbl_spatialinfo_history set ${column} = ? where ${column} = ?`,
     values: [code, before],
@@ -95,10 +95,10 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [updateStatement(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
-      const listed = listRowOf(listedChanges(given, loaded), kind, false)
+      const listed = toHazardListRow(listedChanges(given, loaded), kind, false)
       statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
-      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeMoveStatements(loaded.UNIFIEDCODE, code))
+      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeCodeStatements(loaded.UNIFIEDCODE, code))
     }
     return { guid, statements: [...statements, noteAuthorStatement(guid), clearReason(guid)] }
   }
@@ -111,10 +111,10 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
     // A point that was downloaded without its survey record already has a row in the list: update this row. Otherwise
     // insert a row.
     const code = textOf(given.UNIFIEDCODE)
-    const { sql, values } = insertStatement(HAZARD_LIST.name, listRowOf(given, kind, true))
+    const { sql, values } = insertStatement(HAZARD_LIST.name, toHazardListRow(given, kind, true))
     if (code)
       statements.push(
-        updateStatement(HAZARD_LIST.name, listRowOf(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'),
+        updateStatement(HAZARD_LIST.name, toHazardListRow(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'),
       )
     statements.push({
       sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
@@ -129,12 +129,12 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
  * Rows of `local_extra` with this value in `tbl` contain the author of a pending change, because another user may start
  * the upload. If another user changes the record later, the first author stays.
  */
-export const AUTHOR_TYPE = 'author'
+export const AUTHOR_ROW_TYPE = 'author'
 export const noteAuthorStatement = (guid: string): Statement => {
   const { RealName, userName } = session.user()
   return {
     sql: 'insert or ignore into local_extra (tbl, guid, json) values (?, ?, ?)',
-    values: [AUTHOR_TYPE, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
+    values: [AUTHOR_ROW_TYPE, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
   }
 }
 
@@ -142,10 +142,10 @@ export const noteAuthorStatement = (guid: string): Statement => {
  * Rows of `local_extra` with this value in `tbl` contain the reason why the upload of a record failed. When the user
  * changes the record again, the reason is deleted.
  */
-export const FAILURE_TYPE = 'reason'
+export const FAILURE_ROW_TYPE = 'reason'
 const clearReason = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
-  values: [FAILURE_TYPE, guid],
+  values: [FAILURE_ROW_TYPE, guid],
 })
 
 /**
@@ -155,7 +155,7 @@ const clearReason = (guid: string): Statement => ({
 export function overwriteStatements(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
-  const given = withoutNulls(util.diff(columns, record))
+  const given = replaceNulls(util.diff(columns, record))
   for (const state of ['ISUPLOAD', 'DATASTATUS']) delete given[state]
   const guid = textOf((given.GUID ||= before.GUID))
   const statements = [
@@ -167,7 +167,7 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
     statements.push(
       updateStatement(
         HAZARD_LIST.name,
-        listRowOf(listedChanges(given, before), kind, false),
+        toHazardListRow(listedChanges(given, before), kind, false),
         'UNIFIEDCODE',
         before.UNIFIEDCODE,
       ),
@@ -176,15 +176,15 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
 }
 
 /** Returns the row with '' in place of `null` and of the text 'null'. */
-export const withoutNulls = (row: Row): Row =>
+export const replaceNulls = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
 /**
  * Queue for code that reads a row, changes it and writes it back. Without the queue, two such changes at the same time
- * could overwrite each other. Don't call `inWriteQueue` or `localRecords.save` within such code and wait for the
+ * could overwrite each other. Don't call `runInWriteQueue` or `localRecords.save` within such code and wait for the
  * result: the code would wait for itself forever.
  */
-export const inWriteQueue = makeQueue()
+export const runInWriteQueue = makeQueue()
 
 export function makeLocalRecords(base: Database): LocalRecords {
   const records: LocalRecords = {
@@ -201,11 +201,11 @@ export function makeLocalRecords(base: Database): LocalRecords {
       // If a column was added to the table after this row was stored, its value is still in `local_extra`. Use that
       // value.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
-      return { ...extra, ...withoutNulls(row) } as T
+      return { ...extra, ...replaceNulls(row) } as T
     },
 
     save: (table, rec, loaded) =>
-      inWriteQueue(async () => {
+      runInWriteQueue(async () => {
         const existing = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
         // Report a failure here: an update without a matching row would look like a successful save.
         if (loaded && !existing) return { ok: false, guid: textOf(loaded.GUID) }

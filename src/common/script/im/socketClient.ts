@@ -6,7 +6,7 @@ import { util } from '../util'
 import { readMessages } from './message'
 import type { ImResult, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
 
-export interface Addresses {
+export interface SocketClientOptions {
   messagingUrl: string
   signatureUrl: string
   /** Address to which pictures are uploaded. The response contains the picture's path in the object store. */
@@ -40,7 +40,7 @@ export function createSocketClient({
   uploadUrl,
   credentials,
   uploadCredentials,
-}: Addresses): ImClient {
+}: SocketClientOptions): ImClient {
   const siblingUrl = (name: string) => new URL(name, signatureUrl).href
   const sign = endpoint<[userId: string], { Success?: boolean; Result?: Signature } | undefined>({
     method: 'GET',

@@ -1,6 +1,6 @@
 /* Uploads drawn ranges: one row for each layer of a point. */
 import { textOf } from '@/common/script/db/db'
-import { movePendingRanges } from '@/common/hazard/moveRanges'
+import { updatePendingRangeCodes } from '@/common/hazard/updateRangeCodes'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
@@ -70,7 +70,7 @@ export default {
   async findOnServer({ local, baseVersion, wasOnServer }) {
     // The server may still have to move ranges to new point codes. Finish these moves first: a later move would
     // overwrite the range that is uploaded now.
-    await movePendingRanges()
+    await updatePendingRangeCodes()
     const { keyName } = await readSource(local)
     const key = wasOnServer ? textOf(local[keyName]) : ''
     // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier

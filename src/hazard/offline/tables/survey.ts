@@ -1,6 +1,6 @@
 /* Uploads surveys of all hazard kinds, with their files. */
 import { textOf } from '@/common/script/db/db'
-import { rangeMoveStatements } from '@/common/script/db/localRecords'
+import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import type { Statement } from '@/platform/types'
@@ -62,7 +62,7 @@ async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoveStatements(oldCode, newCode))
+  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), ...rangeCodeStatements(oldCode, newCode))
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
 }

@@ -1,7 +1,7 @@
 import { ref, watch, type Ref } from 'vue'
 import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
-import { afterPaint } from '@/core/afterPaint'
+import { waitForPaint } from '@/core/waitForPaint'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { isStorageFull, storage, STORAGE_FULL_MESSAGE } from '@/platform/storage'
@@ -50,7 +50,7 @@ export function useSignInPage() {
   /** Whether the last call got no response: the form then offers an offline sign-in. */
   const unanswered = ref(false)
   page.expose({ FaceMessage: toastAtCentre })
-  void afterPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => toastAtBottom(message ?? '') }))
+  void waitForPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => toastAtBottom(message ?? '') }))
   return {
     toastAtBottom,
     toastAtCentre,

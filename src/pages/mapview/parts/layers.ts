@@ -4,7 +4,7 @@ import type { LayerType } from '@/common/script/mapview'
 import type { FilterMenu } from '@/components/list/DropdownBar.vue'
 import { caseIcon, HAZARD_TYPES, readNonZeroPosition, hazardMarkerIcon } from '@/core/mapSymbols'
 import { kindFacts } from '@/core/kinds'
-import type { QueryIn, Route, Row } from '@/platform/types'
+import type { QueryInput, Route, Row } from '@/platform/types'
 
 /**
  * Filter that all layers share. Each layer sends the region and the fields in its `serverFields` to the server. The
@@ -79,7 +79,7 @@ export interface Layer {
   serverFields: Partial<Record<Field, string>>
   /** Server columns for the two sort orders, by time and by region. */
   sort: Record<string, string>
-  detail: (r: Row) => [route: Route, query: QueryIn]
+  detail: (r: Row) => [route: Route, query: QueryInput]
 }
 
 const locationLine = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`

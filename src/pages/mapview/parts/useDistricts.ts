@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { mapview } from '@/common/script/mapview'
-import type { Division, Divisions } from '@/common/types'
+import type { Division, DivisionSource } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
 import { splitRegionCode } from '@/core/mapSymbols'
 
@@ -13,7 +13,7 @@ const EMPTY_CODES = ['', '', '']
  * is called when a level could not be loaded.
  */
 export function useDistricts(xzqhcode: string, failed: () => void) {
-  const source: Divisions = {
+  const source: DivisionSource = {
     async children(of, signal) {
       const reply = await mapview.getDistrict(of || '0')
       if (reply?.Success && Array.isArray(reply.Result))

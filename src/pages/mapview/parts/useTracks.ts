@@ -5,8 +5,8 @@ import { session } from '@/common/script/session'
 import {
   gapDurationText,
   isTrackUploaded,
-  offerPendingTracks,
-  trackRecord,
+  offerTrackUpload,
+  toTrackRecord,
   createTrackRecorder,
   type Track,
   type TrackPoint,
@@ -60,12 +60,12 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   })
 
   const recordOf = (track: Track): TrackRecord => ({
-    ...trackRecord(track, userId, RealName),
+    ...toTrackRecord(track, userId, RealName),
     BUSINESSGUID: track.subject,
   })
   async function send(track: Track): Promise<boolean> {
     const saved = (await mapview.saveGj(token, recordOf(track)))?.Success === true
-    if (saved) recorder.sent(track)
+    if (saved) recorder.removeTrack(track)
     return saved
   }
   async function sendUnlessUploaded(track: Track): Promise<boolean> {
@@ -73,7 +73,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     if (!stored?.rows) return false
     return isTrackUploaded(stored.rows, recordOf(track)) || send(track)
   }
-  const offerToUpload = () => offerPendingTracks(recorder, page, sendUnlessUploaded)
+  const offerToUpload = () => offerTrackUpload(recorder, page, sendUnlessUploaded)
 
   let latestRequest = 0
   return {

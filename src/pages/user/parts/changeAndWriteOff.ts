@@ -1,6 +1,6 @@
 /* Form tables for a change and a write-off of a hazard point, as separate pages. The forms store names, not codes. */
 import { dictionary } from '@/common/script/dictionary'
-import { storedByName, namedOptions } from '@/core/options'
+import { removeOptionCodes, optionsWithoutCodes } from '@/core/options'
 import { hazardKinds } from '@/hazard/kinds'
 import { threatenedObjects } from '@/hazard/surveyOptions'
 import { refusedOutcome, type FormStore } from '@/record/form/store'
@@ -20,7 +20,7 @@ import {
 import PhotosRow from './PhotosRow.vue'
 import PlaceRow from './PlaceRow.vue'
 
-const levels = () => storedByName(dictionary.options('DISASTERLEVEL'))
+const levels = () => removeOptionCodes(dictionary.options('DISASTERLEVEL'))
 const locked = { disabled: true, placeholder: '请输入' }
 
 const form = (level: FormRow, more: FormRow[]): FormTable => ({
@@ -30,7 +30,7 @@ const form = (level: FormRow, more: FormRow[]): FormTable => ({
       rows: [
         text('隐患点名称', 'DISASTERNAME', { ...star, placeholder: '请输入隐患点名称' }),
         level,
-        pick('隐患点类型', 'DISASTERTYPE', namedOptions(hazardKinds.map(({ name }) => name).join(' ')), {
+        pick('隐患点类型', 'DISASTERTYPE', optionsWithoutCodes(hazardKinds.map(({ name }) => name).join(' ')), {
           ...star,
           disabled: true,
           placeholder: '请选择隐患点类型',
@@ -65,28 +65,31 @@ const form = (level: FormRow, more: FormRow[]): FormTable => ({
 })
 
 export const changeForm = form(pick('灾害等级', 'DISASTERLEVEL', levels, { ...star, placeholder: '请选择灾害等级' }), [
-  pick('威胁对象', 'WXDX', storedByName(threatenedObjects), { ...star, placeholder: '请选择威胁对象' }),
+  pick('威胁对象', 'WXDX', removeOptionCodes(threatenedObjects), { ...star, placeholder: '请选择威胁对象' }),
   multiline('威胁对象备注', 'WXDXXQ', {
     above: true,
     placeholder: '具体描述受威胁的财产(如公路、房屋、农作物等)、人口情况',
   }),
-  radio('申报类型', 'STATETYPE', namedOptions('批量导入 新增 变更 核销')),
+  radio('申报类型', 'STATETYPE', optionsWithoutCodes('批量导入 新增 变更 核销')),
   text('基本信息', 'JBXX'),
   text('相关材料', 'XGCL'),
 ])
 
-const conditions = namedOptions(
+const conditions = optionsWithoutCodes(
   '自行搬迁避让 政府组织搬迁避让 自行治理 简易治理 工程治理 排危除险 地质环境条件改变 无直接威胁对象 其他',
 )
 export const writeOffForm = form(
-  pick('灾害等级', 'DISASTERLEVEL', namedOptions('小型 中型 大型 特大型'), { ...star, placeholder: '请选择灾害等级' }),
+  pick('灾害等级', 'DISASTERLEVEL', optionsWithoutCodes('小型 中型 大型 特大型'), {
+    ...star,
+    placeholder: '请选择灾害等级',
+  }),
   [
     multiline('核销说明', 'HXSM', { ...star, placeholder: '请输入核销说明' }),
     pick('符合核销条件', 'FHHXTJ', conditions, { placeholder: '请选择符合核销条件' }),
     date('搬迁时间', 'BQSJ', { typed: true }),
     integer('搬迁户', 'BQHS'),
     integer('搬迁人', 'BQRS'),
-    radio('房屋现状', 'FWXZ', namedOptions('全部拆除 部分拆除 未拆除')),
+    radio('房屋现状', 'FWXZ', optionsWithoutCodes('全部拆除 部分拆除 未拆除')),
     text('资料清单', 'XGCL'),
   ],
 )

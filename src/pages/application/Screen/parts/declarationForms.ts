@@ -1,6 +1,6 @@
 /* Form tables for the declarations of a patrol: one for a new or changed hazard point, one for a write-off. */
 import { dictionary } from '@/common/script/dictionary'
-import { storedByName, type Option } from '@/core/options'
+import { removeOptionCodes, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'
 import { patrolFormNames } from '@/hazard/review/patrolForm'
 import { changeTypeOptions } from '@/hazard/review/records'
@@ -33,7 +33,7 @@ export interface DeclarationTable extends FormTable {
 }
 
 /** Hazard kinds as options. The record stores the name of the kind, not its code. */
-const kinds = (): Option[] => storedByName(dictionary.options('HazardType'))
+const kinds = (): Option[] => removeOptionCodes(dictionary.options('HazardType'))
 
 /** Returns the fields that are set when the user chooses a region. */
 const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {

@@ -227,8 +227,8 @@ vi.mock('@/platform/kept', () => ({
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   },
 }))
-vi.mock('@/common/hazard/moveRanges', () => ({
-  saveAndMoveRanges: (_from: string, _to: string, save: () => unknown) => save(),
+vi.mock('@/common/hazard/updateRangeCodes', () => ({
+  saveAndUpdateRangeCodes: (_from: string, _to: string, save: () => unknown) => save(),
 }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: ['1', '2'] } }))

@@ -1,5 +1,5 @@
 import { metresBetween } from '@/common/script/distance'
-import { dayText, localDate } from '@/core/dates'
+import { dayText, parseLocalDate } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 const MAX_MINUTES = 10
@@ -10,7 +10,7 @@ const MAX_METRES = 200
  * the same place. `before`: the previous check-in. `at`: when that check-in was sent.
  */
 export function isRepeatedCheckIn(place: Row, before: Row, at: string, now = new Date()): boolean {
-  const passed = Math.abs(now.getTime() - (localDate(at)?.getTime() ?? 0))
+  const passed = Math.abs(now.getTime() - (parseLocalDate(at)?.getTime() ?? 0))
   const degrees = ({ LONGITUDE: longitude, LATITUDE: latitude }: Row) => ({ longitude, latitude })
   const apart = metresBetween(degrees(place), degrees(before)) ?? Infinity
   return dayText(at) === dayText(now) && passed <= MAX_MINUTES * 60_000 && apart <= MAX_METRES

@@ -1,5 +1,5 @@
 /* Reads all rows of a paged list. */
-import type { Listed } from '@/common/types'
+import type { ListResult } from '@/common/types'
 
 /** Number of rows in a page. Large pages need fewer requests: a province has thousands of rows. */
 const PAGE_SIZE = 200
@@ -9,7 +9,7 @@ const PAGE_SIZE = 200
  * `undefined`: `load` has returned `undefined` for a page.
  */
 export async function readAllRows<T>(
-  load: (page: number, size: number, loaded: number) => Promise<Listed<T> | undefined>,
+  load: (page: number, size: number, loaded: number) => Promise<ListResult<T> | undefined>,
   keyOf: (row: T) => string,
 ): Promise<T[] | undefined> {
   const found = new Map<string, T>()

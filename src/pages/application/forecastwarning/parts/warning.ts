@@ -1,7 +1,7 @@
 import { forecastApi } from '@/common/hazard/forecastApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
-import { namedOptions } from '@/core/options'
+import { optionsWithoutCodes } from '@/core/options'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -20,7 +20,7 @@ export const warningForm: FormTable = {
           star,
         ),
         date('预警时间', 'WARNINGTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        pick('预警级别', 'WARNINGLEVEL', namedOptions('蓝色预警 黄色预警 橙色预警 红色预警'), star),
+        pick('预警级别', 'WARNINGLEVEL', optionsWithoutCodes('蓝色预警 黄色预警 橙色预警 红色预警'), star),
       ],
     },
     { title: '预警内容', rows: [multiline('', 'WARNINGCONTENT', { placeholder: '请输入预警内容' })] },

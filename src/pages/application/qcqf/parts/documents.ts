@@ -1,7 +1,7 @@
 /* Form and store for the prevention plan and the work card of a point. One form edits both. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalText } from '@/common/script/request'
+import { refusalReasonOrDefault } from '@/common/script/request'
 import type { Row } from '@/platform/types'
 import { matchesSent, isFilled } from '@/record/form/findSent'
 import {
@@ -219,7 +219,7 @@ export async function readDocuments(
   responses.splice(0, responses.length, ...(isWhole ? [] : replies))
   if (!isWhole) return undefined
   const refusal = replies.find((reply) => !reply!.Success)
-  if (refusal) return { refused: refusalText(refusal) }
+  if (refusal) return { refused: refusalReasonOrDefault(refusal) }
   const [basic = null, plan = null, work = null] = replies.map((reply) => reply!.Result)
   return { basic, plan, work }
 }

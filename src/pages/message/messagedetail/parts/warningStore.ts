@@ -1,4 +1,4 @@
-import { parseRecord, refusalText } from '@/common/script/request'
+import { parseRecord, refusalReasonOrDefault } from '@/common/script/request'
 import { warningResultApi, type WarningResult } from '@/common/hazard/warningResultApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { RecordStore } from '@/record/store'
@@ -7,7 +7,7 @@ import type { RecordStore } from '@/record/store'
 export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
   async open() {
     const reply = await warningResultApi.getdetail(hazardToken(), GUID)
-    if (!reply || reply.data?.Success === false) return reply && { refused: refusalText(reply.data) }
+    if (!reply || reply.data?.Success === false) return reply && { refused: refusalReasonOrDefault(reply.data) }
     const record = parseRecord<WarningResult>(reply.data?.Result)
     return { record: record && { ...read(record) } }
   },

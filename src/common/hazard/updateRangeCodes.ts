@@ -44,7 +44,7 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
  * Runs a save that may give a point another code, and then updates the point's ranges. `from`: the code on the server.
  * `to`: the code in the survey that is saved.
  */
-export async function saveAndMoveRanges<O extends { ok: boolean; noResponse?: string }>(
+export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noResponse?: string }>(
   from: string,
   to: string,
   save: () => Promise<O>,
@@ -70,7 +70,7 @@ const TABLES = [
  * Changes the code of the point in all its ranges. If the server refuses to change a range, the user reads a message.
  * Returns `false` if a call got no response.
  */
-async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
+async function updateRangeCodes({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {
       const layer = await read(hazardToken(), LAYERID, from)
@@ -102,7 +102,7 @@ async function retry(storageKey: string): Promise<boolean> {
   // If the server knows only the new code, it has saved the code change. If it knows both codes, it has not saved the
   // change, and the new code belongs to a different point.
   const hasNewCode = point && !oldCode.Result?.resultdata
-  if (hasNewCode && !(await moveRangesOf(change, point))) return true
+  if (hasNewCode && !(await updateRangeCodes(change, point))) return true
   const isOver = hasNewCode || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
   if (isOver) await kept.remove(storageKey)
   return !isOver
@@ -115,4 +115,4 @@ const retrying = createRetrier(async () => {
   return needsRetry ? 'left' : 'done'
 })
 /** Tries to update the ranges for all stored code changes. Resolves after this attempt, even if it failed. */
-export const movePendingRanges = retrying.runAgain
+export const updatePendingRangeCodes = retrying.runAgain

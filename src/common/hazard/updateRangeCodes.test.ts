@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { movePendingRanges, saveAndMoveRanges } from './moveRanges'
+import { updatePendingRangeCodes, saveAndUpdateRangeCodes } from './updateRangeCodes'
 
 /**
  * `failsAt`: index of the call at which the network fails; the first call has index 0. `arrives`: whether that call
@@ -68,7 +68,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 const changeCode = (from: string, to: string) =>
-  saveAndMoveRanges(from, to, async () => {
+  saveAndUpdateRangeCodes(from, to, async () => {
     const response = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
     return response ? { ok: true } : { ok: false, noResponse: 'sent' }
   })
@@ -87,10 +87,10 @@ test('if a point gets a new code, its drawn ranges get the same code, even if th
       const [ranges, points] = [structuredClone(server.ranges), server.codes]
       Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })
       await changeCode('old', 'new')
-      await movePendingRanges()
+      await updatePendingRangeCodes()
       expect(network.isDown).toBe(true)
       network.isDown = false
-      await movePendingRanges()
+      await updatePendingRangeCodes()
       expect(codes()).toEqual(expectedCodes('new'))
       expect(await kept.keys()).toEqual([])
       Object.assign(server, { ranges, codes: points })
@@ -100,20 +100,20 @@ test('if a point gets a new code, its drawn ranges get the same code, even if th
 test('if the code of a point changes twice, its drawn ranges get the newest code', async () => {
   Object.assign(network, { failsAt: 0, arrives: true })
   await changeCode('old', 'new')
-  await movePendingRanges()
+  await updatePendingRangeCodes()
   network.isDown = false
   await changeCode('new', 'newest')
-  await movePendingRanges()
+  await updatePendingRangeCodes()
   expect(codes()).toEqual(expectedCodes('newest'))
 })
 
 test('if the server refuses the new code of a point or another point has it, the drawn ranges keep the old code', async () => {
-  await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
-  await movePendingRanges()
+  await saveAndUpdateRangeCodes('old', 'new', async () => ({ ok: false }))
+  await updatePendingRangeCodes()
   expect(codes()).toEqual(expectedCodes('old'))
   server.codes = ['old', 'new']
-  await saveAndMoveRanges('old', 'new', async () => ({ ok: true }))
-  await movePendingRanges()
+  await saveAndUpdateRangeCodes('old', 'new', async () => ({ ok: true }))
+  await updatePendingRangeCodes()
   expect(codes()).toEqual(expectedCodes('old'))
   expect(await kept.keys()).toEqual([])
 })

@@ -1,2 +1,0 @@
-/** Resolves after the browser has drawn the changes made so far. */
-export const afterPaint = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))
