@@ -116,14 +116,14 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
    * Looks up the address of a position in the background, because the next positions must not wait for the address.
    * Without a network, no address is found.
    */
-  async function findAddress(t: Track, at: TrackPoint) {
+  async function findAddress(t: Track, position: TrackPoint) {
     if (isFindingAddress) return
     isFindingAddress = true
-    const found = streetText(await device.addressOf(at).catch(() => undefined))
+    const address = streetText(await device.addressOf(position).catch(() => undefined))
     isFindingAddress = false
-    if (!found || t !== track) return
-    t.startAddress ||= found
-    t.endAddress = found
+    if (!address || t !== track) return
+    t.startAddress ||= address
+    t.endAddress = address
     store(t)
   }
 

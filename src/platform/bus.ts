@@ -7,10 +7,10 @@ export interface BusClient {
 }
 interface Listener {
   f: (payload: unknown) => void
-  party?: BusClient
+  client?: BusClient
   once?: boolean
   exclusive?: boolean
-  answer?: boolean
+  isReply?: boolean
 }
 
 export interface EventHub {
@@ -21,21 +21,21 @@ export interface EventHub {
 
 export function createEventHub(): EventHub {
   const listenersByEvent = new Map<string, Listener[]>()
-  const drop = (event: string, l: Listener) => {
+  const removeListener = (event: string, l: Listener) => {
     const rest = (listenersByEvent.get(event) ?? []).filter((other) => other !== l)
     if (rest.length) listenersByEvent.set(event, rest)
     else listenersByEvent.delete(event)
   }
   return {
     emit(event, payload, sender) {
-      const active = (listenersByEvent.get(event) ?? []).filter((l) => l.party?.alive ?? true)
+      const active = (listenersByEvent.get(event) ?? []).filter((l) => l.client?.alive ?? true)
       const newest = active.findLast((l) => l.exclusive)
       for (const l of active) {
         if (l.exclusive && l !== newest) continue
-        if (l.answer && sender && l.party && sender.opener !== l.party) continue
+        if (l.isReply && sender && l.client && sender.opener !== l.client) continue
         // Ignore a reply from a closed page, because the user has left that page without choosing anything.
-        if (l.answer && sender && !sender.alive) continue
-        if (l.once) drop(event, l)
+        if (l.isReply && sender && !sender.alive) continue
+        if (l.once) removeListener(event, l)
         try {
           l.f(payload)
         } catch (error) {
@@ -45,31 +45,31 @@ export function createEventHub(): EventHub {
     },
     listen(event, l) {
       const others = listenersByEvent.get(event) ?? []
-      const remaining = l.answer ? others.filter((other) => !other.answer || other.party !== l.party) : others
+      const remaining = l.isReply ? others.filter((other) => !other.isReply || other.client !== l.client) : others
       listenersByEvent.set(event, [...remaining, l])
-      return () => drop(event, l)
+      return () => removeListener(event, l)
     },
   }
 }
 
 /**
- * Returns a bus for a page, or for services if `party` is missing. `registerCleanup` gets the function that removes a
+ * Returns a bus for a page, or for services if `client` is missing. `registerCleanup` gets the function that removes a
  * listener, and must call this function when the component is unmounted.
  */
 export function createBus(
   hub: EventHub,
-  party?: BusClient,
+  client?: BusClient,
   registerCleanup: (off: () => void) => void = () => {},
 ): Bus {
   const listen = (event: string, l: Listener) => {
-    const off = hub.listen(event, { ...l, party })
+    const off = hub.listen(event, { ...l, client })
     registerCleanup(off)
     return off
   }
   return {
-    emit: (event, payload) => hub.emit(event, payload, party),
+    emit: (event, payload) => hub.emit(event, payload, client),
     on: (event, f, o) => listen(event, { ...o, f }),
-    onReply: (event, f) => void listen(event, { f, answer: true }),
+    onReply: (event, f) => void listen(event, { f, isReply: true }),
   }
 }
 

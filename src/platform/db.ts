@@ -25,13 +25,13 @@ const RETRY_MS = 3000
 const HEAD_START_MS = 1500
 
 let setup: DatabaseSetup | undefined
-let resolveAnnounced: () => void
-const announced = new Promise<void>((done) => (resolveAnnounced = done))
+let resolveSetUpDone: () => void
+const setUpDone = new Promise<void>((done) => (resolveSetUpDone = done))
 
 let worker: Worker | undefined
 let opened: Promise<boolean> | undefined
 let state: 'opening' | 'open' | 'failed' | 'closed' = 'opening'
-let failure = ''
+let failureText = ''
 let failedAt = 0
 /** Whether the next opening must check every page of the file, because a statement has found damage. */
 let needsDeepCheck = false
@@ -42,24 +42,25 @@ let windowLock: ReturnType<typeof createWindowLock> | undefined
 const getWindowLock = () => (windowLock ??= createWindowLock('database', handOver))
 
 // ---- the worker
-function sendToWorker(question: WorkerRequest): Promise<EngineResult | OpenResult> {
+function sendToWorker(request: WorkerRequest): Promise<EngineResult | OpenResult> {
   return new Promise((answer) => {
-    if (!worker) return answer({ ok: false, error: failure })
+    if (!worker) return answer({ ok: false, error: failureText })
     pendingReplies.set(++counter, answer)
-    worker.postMessage({ id: counter, question })
+    worker.postMessage({ id: counter, request })
   })
 }
 
 function stopWorker(reason: string): void {
-  failure = reason
+  failureText = reason
   worker?.terminate()
   worker = undefined
   for (const answer of pendingReplies.values()) answer({ ok: false, error: reason })
   pendingReplies.clear()
 }
 
-const TOO_OLD = '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
-const REFUSED =
+const BROWSER_TOO_OLD =
+  '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
+const NO_FILE_ACCESS =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'
 
 /**
@@ -76,11 +77,11 @@ function reportOpenFailure(s: DatabaseSetup, error: string, at = Infinity): fals
 
 async function open(s: DatabaseSetup): Promise<boolean> {
   state = 'opening'
-  if (!navigator.storage?.getDirectory) return reportOpenFailure(s, TOO_OLD)
-  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return reportOpenFailure(s, REFUSED)
+  if (!navigator.storage?.getDirectory) return reportOpenFailure(s, BROWSER_TOO_OLD)
+  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return reportOpenFailure(s, NO_FILE_ACCESS)
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<WorkerResponse>) => {
-    pendingReplies.get(data.id)?.(data.answer)
+    pendingReplies.get(data.id)?.(data.result)
     pendingReplies.delete(data.id)
   }
   worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
@@ -92,7 +93,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   // SQLite names the "OPFS API" in its error if the browser has no private file system, or only an early version of it.
   if (!answer.ok)
     return /OPFS API/.test(answer.error)
-      ? reportOpenFailure(s, TOO_OLD)
+      ? reportOpenFailure(s, BROWSER_TOO_OLD)
       : reportOpenFailure(s, answer.error, Date.now())
   needsDeepCheck = false
   if (answer.rescued) {
@@ -108,7 +109,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
 function ensureOpen(): Promise<boolean> {
   const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
   if (mustReopen) opened = setup && open(setup)
-  return (opened ??= announced.then(() => getWindowLock().take()).then(() => open(setup!)))
+  return (opened ??= setUpDone.then(() => getWindowLock().take()).then(() => open(setup!)))
 }
 
 /** Gives the database to another window. Statements of this window wait until this window has the lock again. */
@@ -153,14 +154,14 @@ function handleFailure(answer: EngineResult | OpenResult): SqlResult {
   return ran
 }
 
-const refusal = (): SqlResult => ({ ok: false, error: failure })
+const failedResult = (): SqlResult => ({ ok: false, error: failureText })
 
 export const database: Database = {
   get ready() {
     return ensureOpen()
   },
-  run: async (s) => ((await ensureOpen()) ? run(s) : refusal()),
-  batch: async (list) => ((await ensureOpen()) ? batch(list) : refusal()),
+  run: async (s) => ((await ensureOpen()) ? run(s) : failedResult()),
+  batch: async (list) => ((await ensureOpen()) ? batch(list) : failedResult()),
 }
 
 /** Opens and closes the connection, for the few modules that must control it. */
@@ -183,7 +184,7 @@ export const connection = {
 /** Configures the database at start. The database opens after the first page has loaded, or at the first statement. */
 export function setUpDatabase(s: DatabaseSetup): void {
   setup = s
-  resolveAnnounced()
+  resolveSetUpDone()
   // Ask the browser never to delete the app's data on its own, because some records may not be uploaded yet.
   void navigator.storage?.persist?.()
   const begin = () => setTimeout(() => void ensureOpen(), HEAD_START_MS)

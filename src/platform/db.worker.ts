@@ -31,7 +31,7 @@ export type WorkerRequest =
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
 export type OpenResult = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
-export type WorkerResponse = { id: number; answer: EngineResult | OpenResult }
+export type WorkerResponse = { id: number; result: EngineResult | OpenResult }
 
 /** The last error that the SQLite library logged. SQLite itself only reports "disk I/O error". */
 let lastError: unknown
@@ -137,7 +137,7 @@ async function open(order: OpenRequest): Promise<OpenResult> {
       )
       return db
     }
-    const attempt = () => {
+    const openIfIntact = () => {
       let db
       try {
         db = connect()
@@ -153,7 +153,7 @@ async function open(order: OpenRequest): Promise<OpenResult> {
     }
 
     if (!pool.getFileNames().includes(path)) await pool.importDb(path, await shippedFile(sqlite3, order))
-    let db = attempt()
+    let db = openIfIntact()
     let rescued
     if (!db) {
       const shipped = await shippedFile(sqlite3, order)
@@ -196,15 +196,15 @@ async function handleRequest(q: WorkerRequest): Promise<EngineResult | OpenResul
     : engine.batch(q.list.map(([text, values]) => ({ sql: q.texts[text], values })))
 }
 
-let last: Promise<unknown> = Promise.resolve()
-onmessage = ({ data }: MessageEvent<{ id: number; question: WorkerRequest }>) => {
-  last = last.then(async () => {
+let lastRequest: Promise<unknown> = Promise.resolve()
+onmessage = ({ data }: MessageEvent<{ id: number; request: WorkerRequest }>) => {
+  lastRequest = lastRequest.then(async () => {
     let reply: EngineResult | OpenResult
     try {
-      reply = await handleRequest(data.question)
+      reply = await handleRequest(data.request)
     } catch (e) {
       reply = { ok: false, error: e instanceof Error ? e.message : String(e) }
     }
-    postMessage({ id: data.id, answer: reply } satisfies WorkerResponse)
+    postMessage({ id: data.id, result: reply } satisfies WorkerResponse)
   })
 }

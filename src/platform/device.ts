@@ -12,7 +12,7 @@ export function setAddressService(service: AddressService) {
   addressOf = service
 }
 
-function position(options: PositionOptions) {
+function requestPosition(options: PositionOptions) {
   return new Promise<GeolocationPosition | GeolocationPositionError>((done) =>
     navigator.geolocation ? navigator.geolocation.getCurrentPosition(done, done, options) : done({ code: 2 } as never),
   )
@@ -23,9 +23,9 @@ function position(options: PositionOptions) {
  * provides.
  */
 async function getFix() {
-  const exact = await position({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
+  const exact = await requestPosition({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
   if ('coords' in exact || exact.code === 1) return exact
-  return position({ enableHighAccuracy: false, timeout: 10_000, maximumAge: 60_000 })
+  return requestPosition({ enableHighAccuracy: false, timeout: 10_000, maximumAge: 60_000 })
 }
 
 async function openStream(constraints: MediaStreamConstraints) {
@@ -47,8 +47,8 @@ const FIRST_PICTURE_TIMEOUT_MS = 15_000
 async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined> {
   const open = (to: typeof facing) =>
     openStream({ video: { facingMode: to, width: { ideal: 1280 }, height: { ideal: 720 } } })
-  let live = await open(facing)
-  if (!live) return undefined
+  let stream = await open(facing)
+  if (!stream) return undefined
 
   const video = document.createElement('video')
   video.muted = true
@@ -58,7 +58,7 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   let stopped = false
   let flipping = false
   const show = () => {
-    video.srcObject = live ?? null
+    video.srcObject = stream ?? null
     // Users expect to see themselves as in a mirror. The photo itself is not mirrored.
     video.style.transform = facing === 'user' ? 'scaleX(-1)' : ''
     void video.play().catch(() => {})
@@ -67,7 +67,7 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   el.append(video)
   const stop = () => {
     stopped = true
-    stopTracks(live)
+    stopTracks(stream)
     video.srcObject = null
     video.remove()
   }
@@ -84,13 +84,13 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
     async flip() {
       if (stopped || flipping) return
       flipping = true
-      stopTracks(live) // many phones open only one camera at a time
+      stopTracks(stream) // many phones open only one camera at a time
       const other = facing === 'user' ? 'environment' : 'user'
-      live = await open(other)
-      if (live) facing = other
-      else live = await open(facing)
+      stream = await open(other)
+      if (stream) facing = other
+      else stream = await open(facing)
       flipping = false
-      if (stopped) stopTracks(live)
+      if (stopped) stopTracks(stream)
       else show()
     },
     async snap() {
@@ -115,17 +115,17 @@ const SOUND_FORMATS = [
 ]
 
 async function record(maxSeconds: number): ReturnType<Device['record']> {
-  const live = await openStream({ audio: true })
-  if (!live) return undefined
+  const stream = await openStream({ audio: true })
+  if (!stream) return undefined
   const format = SOUND_FORMATS.find((s) => MediaRecorder.isTypeSupported(s.type)) ?? SOUND_FORMATS[1]!
-  const recorder = new MediaRecorder(live, { mimeType: format.type })
+  const recorder = new MediaRecorder(stream, { mimeType: format.type })
   const parts: Blob[] = []
   recorder.ondataavailable = (e) => parts.push(e.data)
   const finished = new Promise<void>((done) => (recorder.onstop = () => done()))
   recorder.start()
   const stop = () => {
     if (recorder.state !== 'inactive') recorder.stop()
-    stopTracks(live)
+    stopTracks(stream)
   }
   const limit = setTimeout(stop, maxSeconds * 1000)
   return {
@@ -140,14 +140,14 @@ async function record(maxSeconds: number): ReturnType<Device['record']> {
 
 async function requestPermission(what: 'camera' | 'microphone' | 'location') {
   if (what === 'location') {
-    const answer = await position({ timeout: 10_000, maximumAge: Infinity })
+    const answer = await requestPosition({ timeout: 10_000, maximumAge: Infinity })
     return 'coords' in answer || answer.code !== 1 ? 'granted' : 'refused'
   }
   const state = await navigator.permissions?.query({ name: what as PermissionName }).catch(() => undefined)
   if (state?.state === 'granted') return 'granted'
-  const live = await openStream(what === 'camera' ? { video: true } : { audio: true })
-  stopTracks(live)
-  return live ? 'granted' : 'refused'
+  const stream = await openStream(what === 'camera' ? { video: true } : { audio: true })
+  stopTracks(stream)
+  return stream ? 'granted' : 'refused'
 }
 
 /**
@@ -196,12 +196,12 @@ function openLink(link: string) {
 
 export const device: Device = {
   async locate({ datum, address }) {
-    const found = await getFix()
-    if (!('coords' in found)) return undefined
-    const { longitude, latitude, accuracy } = found.coords
+    const fix = await getFix()
+    if (!('coords' in fix)) return undefined
+    const { longitude, latitude, accuracy } = fix.coords
     const [x, y] = datum === 'gcj02' ? toGcj02(longitude, latitude) : [longitude, latitude]
-    const named = address ? await device.addressOf({ longitude, latitude }) : undefined
-    return { longitude: x, latitude: y, accuracy, ...(named && { address: named }) }
+    const addressParts = address ? await device.addressOf({ longitude, latitude }) : undefined
+    return { longitude: x, latitude: y, accuracy, ...(addressParts && { address: addressParts }) }
   },
   addressOf: (at) => addressOf(at).catch(() => undefined),
   camera,

@@ -1,3 +1,5 @@
+/* The files of the phone: lets the user choose photos and documents, stores them, shows them, and transfers them to and
+   from servers. `Files` in types.ts describes the functions, paths.ts the paths. */
 import {
   requirePath,
   openFolder,
@@ -94,7 +96,8 @@ const storeByWorker = (order: WriteRequest) =>
     () =>
       new Promise<void>((done, failed) => {
         writer ??= new Worker(new URL('./files/store.worker.ts', import.meta.url), { type: 'module' })
-        writer.onmessage = ({ data: trouble }: MessageEvent<string>) => (trouble ? failed(new Error(trouble)) : done())
+        writer.onmessage = ({ data: errorText }: MessageEvent<string>) =>
+          errorText ? failed(new Error(errorText)) : done()
         writer.onerror = ({ message }) => {
           writer = undefined
           failed(new Error(message))
@@ -178,17 +181,17 @@ function postForm(
 ): Promise<Reply | undefined> {
   return new Promise((done) => {
     const request = new XMLHttpRequest()
-    let stalled: ReturnType<typeof setTimeout>
+    let stallTimer: ReturnType<typeof setTimeout>
     const restartStallTimer = () => {
-      clearTimeout(stalled)
-      stalled = setTimeout(() => request.abort(), STALLED_MS)
+      clearTimeout(stallTimer)
+      stallTimer = setTimeout(() => request.abort(), STALLED_MS)
     }
     request.upload.onprogress = ({ loaded, total }) => {
       restartStallTimer()
       progress?.(total ? (loaded / total) * 100 : 0)
     }
     request.onloadend = () => {
-      clearTimeout(stalled)
+      clearTimeout(stallTimer)
       if (!request.status) return done(undefined)
       const lines = request.getAllResponseHeaders().trim().split(/\r?\n/)
       const headers = lines.map((line) => [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 1).trim()])
@@ -206,7 +209,7 @@ function postForm(
       restartStallTimer()
       request.send(body)
     } catch {
-      clearTimeout(stalled!)
+      clearTimeout(stallTimer!)
       done(undefined)
     }
   })
@@ -219,7 +222,7 @@ async function fetchBlob(
 ): Promise<Blob | undefined> {
   const stop = new AbortController()
   cancelled?.addEventListener('abort', () => stop.abort())
-  let stalled = setTimeout(() => stop.abort(), STALLED_MS)
+  let stallTimer = setTimeout(() => stop.abort(), STALLED_MS)
   try {
     const reply = await fetch(address, { signal: stop.signal })
     if (!reply.ok || !reply.body) return undefined
@@ -228,8 +231,8 @@ async function fetchBlob(
     const counted = reply.body.pipeThrough(
       new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
         transform(part, out) {
-          clearTimeout(stalled)
-          stalled = setTimeout(() => stop.abort(), STALLED_MS)
+          clearTimeout(stallTimer)
+          stallTimer = setTimeout(() => stop.abort(), STALLED_MS)
           loaded += part.length
           // Report at most 99 %: `content-length` counts the compressed bytes, so `loaded` can exceed it.
           if (total) progress?.(Math.min(99, (loaded / total) * 100))
@@ -241,7 +244,7 @@ async function fetchBlob(
   } catch {
     return undefined
   } finally {
-    clearTimeout(stalled)
+    clearTimeout(stallTimer)
   }
 }
 
@@ -264,14 +267,14 @@ export const files: Files = {
     if (!from) return []
     const chosen = await choose('image/*', from === 'camera' ? { capture: true } : { multiple: max > 1 })
     if (chosen.length > max) messages.toast(`最多选择${max}张图片`)
-    const taken = chosen.slice(0, max)
-    if (!compressed) return taken
+    const chosenImages = chosen.slice(0, max)
+    if (!compressed) return chosenImages
     const compressedImages: LocalFile[] = []
     // This loading indicator blocks the page, because a save during the compression would miss the photos.
     const done = messages.loading('正在处理照片...', true)
     try {
       // Compress one photo at a time, because a phone lacks the memory to decode nine photos at once.
-      for (const file of taken) compressedImages.push(await files.compress(file, 0.8))
+      for (const file of chosenImages) compressedImages.push(await files.compress(file, 0.8))
     } finally {
       done()
     }

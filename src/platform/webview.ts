@@ -1,3 +1,5 @@
+/* Shows web pages in frames over a page of the app. A framed web page uses the functions of the app through its bridge
+   (`FrameBridge` in types.ts). */
 import { markRaw, reactive, shallowReactive } from 'vue'
 import { bus } from './bus'
 import { database } from './db'
@@ -31,7 +33,7 @@ const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${p
 // Copy values: reactive objects can't be passed to another document, and neither side may change the other's data.
 const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
 
-function create(path: string, id: string, style: WebviewStyle, extras: object, of?: PageRef): Webview {
+function create(path: string, id: string, style: WebviewStyle, extras: object, ownerRef?: PageRef): Webview {
   webviews.byId(id)?.close()
   const openOverlays: (() => void)[] = []
   const state = reactive({ shown: false, style: { ...style } })
@@ -69,7 +71,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     const at = webviewEntries.indexOf(view)
     if (at >= 0) webviewEntries.splice(at, 1)
   }
-  const owner = (of as PageEntry | undefined) ?? stack.at(-1)
+  const owner = (ownerRef as PageEntry | undefined) ?? stack.at(-1)
   const ownerActions = pageFunctionsOf(owner)
   const view: WebviewEntry = markRaw({
     key: ++lastKey,

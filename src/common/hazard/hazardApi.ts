@@ -1,3 +1,4 @@
+/* Calls for reports, hazard points, attachments, devices, prevention documents, and the steps of an approval. */
 import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
@@ -36,7 +37,6 @@ const UNIFIEDCODE = (UNIFIEDCODE: string) => ({ UNIFIEDCODE })
 type Key = [key: string]
 type Code = [UNIFIEDCODE: string]
 
-/** Reports, hazard points, attachments, devices, prevention documents, and the steps of an approval. */
 export class hazardApi extends hazardCalls {
   static gethomeList = hazardSortedPageCall<[ignored: unknown, filter: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',

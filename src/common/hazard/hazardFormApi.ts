@@ -17,6 +17,7 @@ const surveyApi = (table: string) => ({
 })
 export type SurveyApi = ReturnType<typeof surveyApi>
 
+// The server's names mislead: `avalanche` is a rockfall (崩塌), and `collapse` a ground collapse (地面塌陷).
 export const avalancheApi = surveyApi('AVALANCHE')
 export const debrisflowApi = surveyApi('DEBRISFLOW')
 export const collapseApi = surveyApi('COLLAPSE')

@@ -1,3 +1,4 @@
+/* Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 import { qcqfCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -42,7 +43,6 @@ const pointList = (path: string) =>
 /** Builds a call that reads one record. `Result`: the record as JSON text. */
 const textRecord = (path: string) => hazardGetCall(path, keyValue, toCallOutcome<HazardResult<string>>)
 
-/** Calls for watched points (群测群防), which residents observe regularly: documents, observers, reports and equipment. */
 export class qcqfApi extends qcqfCalls {
   /** Lists the points that have prevention documents (两卡一表). */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')

@@ -53,18 +53,18 @@ const REFUSED_STATUSES = ['2', '6']
 /** If the submission of a patrol got no response, the request can still reach the server within this time. */
 const ARRIVAL_LIMIT_MS = 10 * 60_000
 
-const storageKeyOf = (record: string) => `owed:${session.userId()}:${record}`
+const storageKeyOf = (patrolKey: string) => `owed:${session.userId()}:${patrolKey}`
 
 /** Runs submissions one after the other, so that a retry never repeats a submission that is still running. */
 const inTurn = makeQueue()
 
 interface SubmissionStatus {
   /**
-   * 'open': the patrol is not submitted. 'taken': the patrol is submitted, but its declaration is not sent yet. 'over':
-   * nothing has to be sent any more. 'returned': the server has received the declaration, although the response was
-   * lost, and the approval has refused the declaration since then.
+   * 'open': the patrol is not submitted. 'declarationUnsent': the patrol is submitted, but its declaration is not sent
+   * yet. 'over': nothing has to be sent any more. 'returned': the server has received the declaration, although the
+   * response was lost, and the approval has refused the declaration since then.
    */
-  state: 'open' | 'taken' | 'over' | 'returned'
+  state: 'open' | 'declarationUnsent' | 'over' | 'returned'
   /** Name of the point in the declaration. */
   name?: string
   patrol?: PatrolRecord
@@ -74,8 +74,8 @@ interface SubmissionStatus {
  * Returns the decisions on a declaration as text: the first ten from all its approvals. '': the server refused the
  * request. `undefined`: no response.
  */
-async function decisionsOn(declaration: string, token: string): Promise<string | undefined> {
-  const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
+async function decisionsOn(declarationKey: string, token: string): Promise<string | undefined> {
+  const query = JSON.stringify({ BUSINESSID: declarationKey, MODIFYTYPE: '' })
   const reply = await hazardApi.GetFlowList(query, 1, token)
   return reply && (reply.Success ? JSON.stringify(reply.Result?.rows ?? []) : '')
 }
@@ -91,32 +91,32 @@ function updateListedStatus(declared?: DeclarationRecord | null): void {
 
 /** Reads the status of a submission from the server. `undefined`: no response, or the server refused a request. */
 async function findStatus(
-  { record, declaration, decided }: PendingSubmission,
+  { record: patrolKey, declaration: declarationKey, decided }: PendingSubmission,
   token: string,
 ): Promise<SubmissionStatus | undefined> {
-  const patrol = await user.GetDetail(token, record)
+  const patrol = await user.GetDetail(token, patrolKey)
   if (!patrol?.Success) return undefined
   // Don't send this declaration if the patrol now has another declaration or none. The user has edited the patrol
   // meanwhile.
-  if (patrol.Result?.DECLAREGUID !== declaration) return { state: 'over' }
+  if (patrol.Result?.DECLAREGUID !== declarationKey) return { state: 'over' }
   const [tasks, declared, flow] = await Promise.all([
     user.getTaskDataSet(token, patrol.Result.TASKGUID),
-    screenApi.GetFormData(token, declaration),
-    hazardApi.getBuzinesGuid(token, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
+    screenApi.GetFormData(token, declarationKey),
+    hazardApi.getBuzinesGuid(token, { SJLYID: declarationKey, SJLY: '2', AUDITSTATUS: '' }),
   ])
   if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
   // If the task is still open, the patrol is not submitted. Some servers also return finished tasks, so look at the
   // status.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { state: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  if (!isAccepted(flow)) return { state: 'taken', name, patrol: patrol.Result, declared: declared.Result }
+  if (!isAccepted(flow)) return { state: 'declarationUnsent', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { state: 'over', name }
   // The refusal may be older than the last attempt to send the declaration. If there are no new decisions since that
   // attempt, the declaration did not reach the server and has to be sent again.
-  const decisions = decided && (await decisionsOn(declaration, token))
+  const decisions = decided && (await decisionsOn(declarationKey, token))
   if (decided && !decisions) return undefined
-  return { state: decisions === decided ? 'taken' : 'returned', name }
+  return { state: decisions === decided ? 'declarationUnsent' : 'returned', name }
 }
 
 async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
@@ -139,33 +139,34 @@ async function sendDeclaration(storageKey: string, pending: PendingSubmission, t
  * Returns the status of a patrol for which the phone has no stored note. A colleague may have submitted the patrol.
  * `undefined`: no response.
  */
-async function statusWithoutNote(declaration: string, token: string): Promise<'open' | 'over' | undefined> {
-  const readOnlyReason = await whyPatrolReadOnly(token, declaration)
+async function statusWithoutNote(declarationKey: string, token: string): Promise<'open' | 'over' | undefined> {
+  const readOnlyReason = await whyPatrolReadOnly(token, declarationKey)
   return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
 }
 
-async function submit(record: string, declaration: string): Promise<SubmitResult> {
-  const [storageKey, token] = [storageKeyOf(record), hazardToken()]
-  const pending: PendingSubmission = { record, declaration, at: Date.now() }
-  const earlier = declaration ? await kept.get<PendingSubmission>(storageKey) : undefined
+async function submit(patrolKey: string, declarationKey: string): Promise<SubmitResult> {
+  const [storageKey, token] = [storageKeyOf(patrolKey), hazardToken()]
+  const pending: PendingSubmission = { record: patrolKey, declaration: declarationKey, at: Date.now() }
+  const earlier = declarationKey ? await kept.get<PendingSubmission>(storageKey) : undefined
   const status = earlier
     ? (await findStatus({ ...earlier, ...pending }, token))?.state
-    : await statusWithoutNote(declaration, token)
+    : await statusWithoutNote(declarationKey, token)
   if (!status) return UNSENT
   if (status === 'returned') {
     await kept.remove(storageKey)
     return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
   }
   if (status === 'open') {
-    if (declaration) await kept.set(storageKey, pending)
-    const reply = await screenApi.SubmitEntity(token, record)
+    if (declarationKey) await kept.set(storageKey, pending)
+    const reply = await screenApi.SubmitEntity(token, patrolKey)
     if (reply && !isAccepted(reply)) {
       await kept.remove(storageKey)
       return { ok: false, message: refusalReason(reply) }
     }
-    if (!reply && (!declaration || (await findStatus(pending, token))?.state !== 'taken')) return UNCONFIRMED
+    if (!reply && (!declarationKey || (await findStatus(pending, token))?.state !== 'declarationUnsent'))
+      return UNCONFIRMED
   }
-  if (declaration && status !== 'over') return sendDeclaration(storageKey, pending, token)
+  if (declarationKey && status !== 'over') return sendDeclaration(storageKey, pending, token)
   await kept.remove(storageKey)
   return { ok: true }
 }
@@ -174,19 +175,19 @@ async function submit(record: string, declaration: string): Promise<SubmitResult
  * Marks the patrol's task as done in the phone database. Otherwise the phone's task list would ask for a second patrol.
  * The queue makes this wait until the save of the patrol has updated the local copy, which resets the task's status.
  */
-const markTaskDone = (record: string) =>
+const markTaskDone = (patrolKey: string) =>
   runInWriteQueue(() =>
     database.run({
       sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
         where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
-      values: [record],
+      values: [patrolKey],
     }),
   )
 
-/** Submits a patrol. `declaration`: key of its declaration; '' if it has none. */
-export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
-  const outcome = await inTurn(() => submit(record, declaration))
-  if (outcome.ok) void markTaskDone(record)
+/** Submits a patrol. `declarationKey`: '' if the patrol has no declaration. */
+export async function submitPatrol(patrolKey: string, declarationKey: string): Promise<SubmitResult> {
+  const outcome = await inTurn(() => submit(patrolKey, declarationKey))
+  if (outcome.ok) void markTaskDone(patrolKey)
   if (outcome.ok ? outcome.todo : outcome.noResponse) void retrying.runAgain()
   return outcome
 }
@@ -196,33 +197,33 @@ export async function submitPatrol(record: string, declaration: string): Promise
  * submitted.
  */
 export async function submitPatrolByKey(
-  record: string,
+  patrolKey: string,
   additionalCheck?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
 ): Promise<SubmitResult> {
-  const patrol = await user.GetDetail(hazardToken(), record)
+  const patrol = await user.GetDetail(hazardToken(), patrolKey)
   if (!patrol) return UNSENT
   if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
   // Read the declaration even if the patrol found no change: the declaration of a new point has to be sent anyway.
-  const declaration = String(DECLAREGUID ?? '')
-  const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
-  if (declaration && !declared) return UNSENT
+  const declarationKey = String(DECLAREGUID ?? '')
+  const declared = declarationKey ? await screenApi.GetFormData(hazardToken(), declarationKey) : undefined
+  if (declarationKey && !declared) return UNSENT
   const message = await additionalCheck?.(patrol.Result, declared?.Result)
   if (message) return { ok: false, message, withoutPrefix: true }
   // Don't submit a patrol whose declaration is missing: that would finish its task, and the user could no longer add
   // the declaration.
-  if (needsDeclaration(ISYHDCHANGE) && !declaration)
+  if (needsDeclaration(ISYHDCHANGE) && !declarationKey)
     return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
   if (String(ISYHDCHANGE) === POINT_UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
-    if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
+    if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(patrolKey, '')
   }
   // Don't submit a patrol that contradicts its declaration. That happens if the user changes the result of the patrol
   // and then saves only one of the two records.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === POINT_WRITTEN_OFF))
     return { ok: false, message: MISMATCH, withoutPrefix: true }
-  return submitPatrol(record, declaration)
+  return submitPatrol(patrolKey, declarationKey)
 }
 
 // ---- retries
@@ -235,7 +236,7 @@ async function retry(storageKey: string): Promise<boolean> {
   if (!pending || pending.refused !== undefined) return false
   const token = hazardToken()
   const { state, name = '' } = (await findStatus(pending, token)) ?? {}
-  if (state === 'taken') {
+  if (state === 'declarationUnsent') {
     void markTaskDone(pending.record)
     const outcome = await sendDeclaration(storageKey, pending, token)
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
@@ -267,7 +268,7 @@ export async function findRefusedDeclarations() {
     await inTurn(async () => {
       const pending = await kept.get<PendingSubmission>(storageKey)
       const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
-      if (status?.state === 'taken') refused.push({ ...pending!, ...status })
+      if (status?.state === 'declarationUnsent') refused.push({ ...pending!, ...status })
       else if (status) await kept.remove(storageKey)
     })
   return refused

@@ -47,7 +47,7 @@ export function warnStorageFull(page: Page): void {
   page.toast('手机存储空间不足，没保存的内容可能丢失，请尽快保存')
 }
 
-interface Keeping {
+interface KeepInputOptions {
   /** Whether the input stays stored when the user leaves the page. */
   stays?: () => boolean
   /**
@@ -63,7 +63,7 @@ interface Keeping {
  */
 export function keepInput(
   fields: { [name: string]: { value: unknown } },
-  { stays = () => false, isNote = false }: Keeping = {},
+  { stays = () => false, isNote = false }: KeepInputOptions = {},
 ) {
   const page = usePage()
   const restore = (stored: Row) => {

@@ -1,3 +1,4 @@
+/* Stores the users who have signed in on this phone, so that they can sign in offline later. */
 import { withTimeout } from '@/core/withTimeout'
 import { database } from '@/platform/db'
 import type { UserInfo } from '@/common/types'
@@ -9,13 +10,11 @@ import { passwordMatches } from './passwordHash'
 import { parseRecord } from './request'
 import { util } from './util'
 
-/* Stores the users who have signed in on this phone, so that they can sign in offline later. */
-
 /** How long an offline sign-in waits for the local table of users before it searches the recent sign-ins. */
 const TABLE_TIMEOUT_MS = 3000
 
 const { name, DTO } = tableDefinitions.user
-const TABLE: Statement = {
+const CREATE_TABLE: Statement = {
   sql: `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`,
 }
 
@@ -35,7 +34,7 @@ const isUser =
 /** Users in the local table. `undefined`: the table can't be read. */
 async function usersInTable(): Promise<StoredUser[] | undefined> {
   const found = await database.batch([
-    TABLE,
+    CREATE_TABLE,
     {
       sql: `select u.*, e.json as more from ${name} u left join local_extra e on e.tbl = ? and e.guid = u.userID
         order by u.rowid desc`,
@@ -109,13 +108,13 @@ export async function copyRecentSignInsToTable(): Promise<void> {
 
 async function match(users: StoredUser[], typedName: string, password: string): Promise<UserInfo | undefined> {
   for (const { row, more } of users) {
-    const { names = [], ...kept } = more
-    if (![row.useraccount, kept.account, kept.phone, ...names].includes(typedName)) continue
-    const { userpwd, ...own } = row
+    const { names = [], ...userFields } = more
+    if (![row.useraccount, userFields.account, userFields.phone, ...names].includes(typedName)) continue
+    const { userpwd, ...tableFields } = row
     if (!(await passwordMatches(password, userpwd))) continue
-    const { useraccount, username } = own
-    const shown = { account: kept.account || useraccount, user_name: kept.user_name || username }
-    return { ...kept, ...own, ...shown, RealName: username, userName: shown.account }
+    const { useraccount, username } = tableFields
+    const shown = { account: userFields.account || useraccount, user_name: userFields.user_name || username }
+    return { ...userFields, ...tableFields, ...shown, RealName: username, userName: shown.account }
   }
   return undefined
 }

@@ -1,3 +1,4 @@
+/* Calls of the training back-end: public lists, practical classes, clock-ins and an examiner's tasks. */
 import type { TrainingResult, Credentials, TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { ArrangeExaminer, ClockInRecord } from '@/common/training/assumedTraining'
@@ -36,7 +37,6 @@ const getByKey = <T>(path: string, name = 'id') =>
     reply: responseBody,
   })
 
-/** Calls of the training back-end: public lists, practical classes, clock-ins and an examiner's tasks. */
 export class mainHome extends homeCalls {
   /** Sends only the client credential, not the user's token. */
   static getNotice = endpoint<[gdToken: string, current: number, size: number], ApiReply<TrainingPage<NoticeRecord>>>({

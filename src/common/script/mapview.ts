@@ -1,3 +1,5 @@
+/* Calls of the map and the monitoring pages. If the session has expired, the calls for lists, divisions and tracks
+   don't open the sign-in page (`skipSessionCheck`). All other calls do. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
@@ -46,7 +48,7 @@ export interface FlowQuery {
 
 /** Response body, with any status. `Success` is `false` if there was no response. */
 type DirectResult<T> = HazardResult<T> | undefined
-type Listed = DirectResult<HazardPage<Row>>
+type DirectPage = DirectResult<HazardPage<Row>>
 
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 const CASES = '/api/TBL_YJZH_DANGECASEINFOApi'
@@ -84,7 +86,7 @@ const directGet = <A extends unknown[], T>(
 /** Requests a page of hazard points. Unlike the other lists, this one needs its filter in the body of the request. */
 const requestHazardPoints = endpoint<
   [page: number, rows: number, sidx: string, queryJson: string, circle: object],
-  Listed
+  DirectPage
 >({
   method: 'POST',
   path: `${POINTS}/PostPageListJson`,
@@ -116,20 +118,16 @@ const platformCall = <A extends unknown[], T>(
     reply: (r, ..._a) => responseBody200(r),
   })
 
-const flowDataCall = (operation: string, more: readonly string[] = []) =>
+const flowDataCall = (operation: string, extraParameters: readonly string[] = []) =>
   endpoint<[token: string, query: FlowQuery & Row], PlatformResult<{ DataList?: Row[] }> | undefined>({
     method: 'GET',
     path: `/api/V3.0/FlowData/${operation}`,
     query: (_, query) =>
-      ['deviceId', 'fields', 'start', 'end', 'no', 'deviceCode', ...more].map((name) => [name, query[name]]),
+      ['deviceId', 'fields', 'start', 'end', 'no', 'deviceCode', ...extraParameters].map((name) => [name, query[name]]),
     credentials: (token) => ({ token, appkey: systemConfig.flowDataKey }),
     reply: (r, ..._a) => responseBody200(r),
   })
 
-/**
- * Calls of the map and the monitoring pages. If the session has expired, the calls for lists, divisions and tracks
- * don't open the sign-in page (`skipSessionCheck`). All other calls do.
- */
 export class mapview {
   // ---- lists
   static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerType) {

@@ -130,7 +130,7 @@ export const countPendingFiles = async () => (await kept.keys(keyPrefix())).leng
  */
 export async function addToOutbox(entries: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
-  for (const [n, parcel] of entries.entries())
-    await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
+  for (const [n, pendingFile] of entries.entries())
+    await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, pendingFile)
   void outbox.runAgain()
 }

@@ -1,8 +1,7 @@
-import { files } from '@/platform/files'
-import { clearServerThumbnails } from '@/platform/files/serverThumbnails'
-
 /* Files that pages have stored on the phone only to show them: chat attachments, admission cards, QR codes for
    payments, and small copies of server photos. */
+import { files } from '@/platform/files'
+import { clearServerThumbnails } from '@/platform/files/serverThumbnails'
 
 const FOLDERS = ['_doc/chat', '_doc/download/准考证']
 const PAYMENT_CODE = /^\d+\.png$/

@@ -1,3 +1,4 @@
+/* Calls for signing in and out, on both back-ends, and for the data that a new session needs. */
 import type { TrainingResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
@@ -41,7 +42,6 @@ const withToken = (token: string) => ({ token })
 const storedToken = () => ({ token: storage.get('userInfo')?.token ?? '' })
 const result = (b: Row) => b.Result
 
-/** Calls for signing in and out, on both back-ends, and for the data that a new session needs. */
 export class userLogin {
   /**
    * Signs in with an account name and a password. `password`: the encrypted hash. `captchaCode`: "1" if an SMS code

@@ -1,3 +1,4 @@
+/* Small stateless functions that every part of the client shares. */
 import { NewGuid } from '@/core/ids'
 import { cbc } from '@noble/ciphers/aes.js'
 import { gcjOffset } from '@/platform/datum'
@@ -29,7 +30,6 @@ function base64(bytes: Uint8Array): string {
   return btoa(text)
 }
 
-/** Small stateless functions that every part of the client shares. */
 export const util = {
   get isDev(): boolean {
     return isDev()

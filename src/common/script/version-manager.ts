@@ -1,3 +1,4 @@
+/* Finds, downloads and installs new versions of the app. */
 import { shallowRef } from 'vue'
 import { messages } from '@/platform/messages'
 import type { Reply, Row } from '@/platform/types'
@@ -33,10 +34,10 @@ const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
  * Decides which update to install. A lower major version does not prevent an update, so the server can replace a faulty
  * release 2.2.0 by 1.3.0.
  */
-export function decideUpdate(isInstalled: string, record: Row | undefined | null): UpdateDecision {
+export function decideUpdate(installedVersion: string, record: Row | undefined | null): UpdateDecision {
   const serverVersion = record?.VersionCode
-  if (!serverVersion || serverVersion === isInstalled) return NONE
-  const [major, minor, patch] = isInstalled.split('.').map(Number)
+  if (!serverVersion || serverVersion === installedVersion) return NONE
+  const [major, minor, patch] = installedVersion.split('.').map(Number)
   const [toMajor, toMinor, toPatch] = String(serverVersion).split('.').map(Number)
   const found = { ...NONE, update: true, version: String(serverVersion) }
   if (major < toMajor) return { ...found, type: 'apk', url: record.url }

@@ -64,9 +64,9 @@ const select = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
   const found = await database.run({ sql, values })
   return found.ok ? found.rows : []
 }
-async function runAndLog(what: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
+async function runAndLog(action: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
   const ran = await database.run(make())
-  util.log(what + (ran.ok ? good : bad))
+  util.log(action + (ran.ok ? good : bad))
   return ran.ok
 }
 
@@ -228,9 +228,9 @@ async function makeTable(table: string, record: Row): Promise<Row> {
   return Object.fromEntries(columns.map(({ name }) => [name, '']))
 }
 
-async function send(table: string, row: Row, key: string, what: string): Promise<boolean> {
+async function send(table: string, row: Row, key: string, label: string): Promise<boolean> {
   const ok = !!(await save(`${table}Api`, row))?.Success
-  util.log(`${what}上传${ok ? '成功' : '失败'}`)
+  util.log(`${label}上传${ok ? '成功' : '失败'}`)
   if (ok) await localCalls.updateHistoryTable(table, row, key)
   return ok
 }

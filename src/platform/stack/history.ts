@@ -14,7 +14,7 @@ interface State {
 /**
  * Makes the browser's history follow the page stack. Each page has one history entry, which contains the stack up to
  * that page. One more entry lies below the first page, so that the app notices a back press on that page. The stack
- * changes immediately, but the history changes asynchronously: `follow` compares the two and makes the next change.
+ * changes immediately, but the history changes asynchronously: `followStack` compares the two and makes the next change.
  */
 export function syncHistory(o: {
   stack: () => StoredPage[]
@@ -51,12 +51,12 @@ export function syncHistory(o: {
     moveTimer = setTimeout(() => {
       moveTimer = undefined
       current = to
-      follow()
+      followStack()
     }, 1000)
     history.go(to - current)
   }
 
-  function follow() {
+  function followStack() {
     if (moveTimer || isLeaving) return
     const wantedIds = [0, ...o.stack().map((page) => page.id)]
     let firstDifferent = 1
@@ -67,21 +67,21 @@ export function syncHistory(o: {
     } else if (firstDifferent <= current) {
       if (current !== firstDifferent) return go(firstDifferent)
       write('replaceState', firstDifferent)
-      follow()
+      followStack()
     } else {
       if (current !== firstDifferent - 1) return go(firstDifferent - 1)
       write('pushState', firstDifferent)
-      follow()
+      followStack()
     }
   }
 
   function stopLeaving() {
     if (!isLeaving) return
     isLeaving = false
-    follow()
+    followStack()
   }
   /** Leaves the app: goes back to the entry below the first page, then one step further. */
-  function leave() {
+  function leaveApp() {
     isLeaving = true
     if (current > 0) go(0)
     else {
@@ -100,7 +100,7 @@ export function syncHistory(o: {
     if (typeof state?.at !== 'number') {
       knownIds = [...knownIds.slice(0, ++current), -1]
       o.onAddress(location.hash.slice(1))
-      return follow()
+      return followStack()
     }
     const back = state.at < current
     current = state.at
@@ -108,21 +108,21 @@ export function syncHistory(o: {
     if (moveTimer) {
       clearTimeout(moveTimer)
       moveTimer = undefined
-      if (isLeaving) return leave()
+      if (isLeaving) return leaveApp()
     } else if (back) o.onBack()
-    follow()
+    followStack()
   })
   // Stop leaving the app if the user returns from another site while the app is still in memory.
   window.addEventListener('pageshow', (e) => e.persisted && stopLeaving())
 
   return {
-    follow,
+    followStack,
     /** Call this when the stored query of the page at this position has changed. */
-    changed(position: number) {
+    updateQueryAt(position: number) {
       for (let n = position; n <= current; n++) outdated.add(n)
-      follow()
+      followStack()
     },
-    leave,
+    leaveApp,
     /** Returns the pages from before a reload; `undefined` on a fresh start. */
     restore(): StoredPage[] | undefined {
       const state = history.state as State | null

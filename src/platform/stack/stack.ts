@@ -1,3 +1,5 @@
+/* The stack of open pages: opens and closes pages, calls their hooks, and handles back presses. history.ts stores the
+   stack in the browser's history, so that it can be restored after a reload. */
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { createEventHub, type EventHub } from '../bus'
 import type { FrameWithBridge, PageRef, Pages, Query, QueryInput, Route } from '../types'
@@ -139,7 +141,7 @@ export function createPageEntry(
 
 export function rememberPageValues(entry: PageEntry, changed: QueryInput) {
   entry.queryAfterReload = { ...entry.queryAfterReload, ...toQueryObject(changed) }
-  if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
+  if (stack.includes(entry)) history?.updateQueryAt(stack.indexOf(entry) + 1)
 }
 
 // ---- events of pages
@@ -250,7 +252,7 @@ function replaceStack(next: PageEntry[], byAddress = false) {
   }
   const newTop = top()
   if (newTop && newTop !== previousTop && newTop === next.at(-1)) showPage(newTop)
-  history?.follow()
+  history?.followStack()
   while (newTop && newTop === top() && newTop.waiting.length) newTop.waiting.shift()!()
 }
 
@@ -346,7 +348,7 @@ export function handleBackPress(by: 'key' | 'bar') {
   if (topOverlay) return topOverlay.close()
   const backHooks = page.hooks.filter((hook) => hook.moment === 'back').reverse()
   if (backHooks.some((hook) => callHook(hook, by) === true)) return
-  if (stack.length === 1 || (by === 'key' && page.options.quit)) history?.leave()
+  if (stack.length === 1 || (by === 'key' && page.options.quit)) history?.leaveApp()
   else if (page === top()) pages.back()
 }
 

@@ -1,3 +1,5 @@
+/* Functions with which pages use the local tables. They pass their results to a callback. Forms save their records
+   with localRecords.ts instead. */
 import { util } from '@/common/script/util'
 import { connection, database } from '@/platform/db'
 import type { Database, Row, Statement } from '@/platform/types'
@@ -39,18 +41,17 @@ export const insertStatement = (table: string, record: Row, withId = false): Sta
 }
 
 /**
- * Returns a statement that updates the row of a record. `was`: the key that the row has now, if the update changes the
- * key.
+ * Returns a statement that updates the row of a record. `oldKey`: the key that the row has now, if the update changes
+ * the key.
  */
-export const updateStatement = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
-  const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
+export const updateStatement = (table: string, record: Row, key: string, oldKey: unknown = record[key]): Statement => {
+  const keys = Object.keys(record).filter((k) => k !== key || oldKey !== record[key])
   return {
     sql: `update ${checkedName(table)} set ${keys.map((k) => `${checkedName(k)} = ?`).join(',')} where ${checkedName(key)} = ?`,
-    values: [...keys.map((k) => textOf(record[k])), textOf(was)],
+    values: [...keys.map((k) => textOf(record[k])), textOf(oldKey)],
   }
 }
 
-/** Functions with which pages use the local tables. They pass their results to a callback. */
 export function makeDb(base: Database) {
   /**
    * Runs the statement that `make` returns. An error that `make` throws, for example for a forbidden name, is returned
@@ -135,7 +136,8 @@ export function makeDb(base: Database) {
       order?: string,
       done?: Done<PagedRows>,
     ): void {
-      const selectFrom = (what: string) => `SELECT ${what} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
+      const selectFrom = (columns: string) =>
+        `SELECT ${columns} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
       void page(
         () => ({ sql: selectFrom('COUNT(*) as count'), values }),
         () => ({ sql: selectFrom('*') + (order ? ` ORDER BY ${checkedName(order)} desc` : ''), values }),

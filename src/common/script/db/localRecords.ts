@@ -1,3 +1,4 @@
+/* Saves the records of forms to the local tables, and notes for the upload what has changed and who changed it. */
 import type { LocalRecords } from '@/common/types'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
@@ -40,7 +41,7 @@ export function toHazardListRow(record: Row, type: string, whole: boolean): Row 
   return whole ? util.diff(HAZARD_LIST.DTO, fields) : pickColumns(HAZARD_LIST.DTO, fields)
 }
 
-function extraOf(table: string, columns: Row, record: Row, guid: string): Statement[] {
+function saveExtraStatements(table: string, columns: Row, record: Row, guid: string): Statement[] {
   const extra = Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns) && key !== 'id'))
   if (!Object.keys(extra).length) return []
   return [
@@ -93,20 +94,23 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
     const guid = textOf(loaded.GUID)
     Object.assign(given, statusAfterEdit(loaded), { GUID: guid })
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
-    const statements = [updateStatement(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
+    const statements = [updateStatement(table, given, 'GUID'), ...saveExtraStatements(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
       const listed = toHazardListRow(listedChanges(given, loaded), kind, false)
       statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
       if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeCodeStatements(loaded.UNIFIEDCODE, code))
     }
-    return { guid, statements: [...statements, noteAuthorStatement(guid), clearReason(guid)] }
+    return { guid, statements: [...statements, noteAuthorStatement(guid), deleteFailureStatement(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
   Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
-  const statements = [insertStatement(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
+  const statements = [
+    insertStatement(table, util.diff(columns, given)),
+    ...saveExtraStatements(table, columns, rec, guid),
+  ]
   if (kind) {
     // A point that was downloaded without its survey record already has a row in the list: update this row. Otherwise
     // insert a row.
@@ -143,7 +147,7 @@ export const noteAuthorStatement = (guid: string): Statement => {
  * changes the record again, the reason is deleted.
  */
 export const FAILURE_ROW_TYPE = 'reason'
-const clearReason = (guid: string): Statement => ({
+const deleteFailureStatement = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
   values: [FAILURE_ROW_TYPE, guid],
 })
@@ -161,7 +165,7 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
   const statements = [
     updateStatement(table, given, 'GUID', before.GUID),
     { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [table.toLowerCase(), before.GUID] },
-    ...extraOf(table, columns, record, guid),
+    ...saveExtraStatements(table, columns, record, guid),
   ]
   if (kind && before.UNIFIEDCODE)
     statements.push(

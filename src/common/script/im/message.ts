@@ -3,7 +3,8 @@ import type { ImMessage } from './types'
 
 const plainText = (given: unknown) =>
   typeof given === 'string' || typeof given === 'number' ? String(given) : undefined
-const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one: unknown) => one ?? {}) : []) as Row[]
+const listOf = (given: unknown): Row[] =>
+  (Array.isArray(given) ? given.map((entry: unknown) => entry ?? {}) : []) as Row[]
 
 /**
  * Converts messages to the form that pages use. Other apps send messages, too, so any field may have any type. A
