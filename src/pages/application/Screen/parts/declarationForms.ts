@@ -113,6 +113,7 @@ const shared = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
 } satisfies Partial<FormTable>
 
+/** The form for a new or changed hazard point: "bg" stands for 变更. */
 export const bgScreen: DeclarationTable = {
   ...shared,
   name: patrolFormNames.change,
@@ -136,6 +137,7 @@ export const bgScreen: DeclarationTable = {
   ],
 }
 
+/** The form for a write-off: "hx" stands for 核销. */
 export const hxScreen: DeclarationTable = {
   ...shared,
   name: patrolFormNames.writeOff,

@@ -27,7 +27,7 @@ export interface DeclaredPoint {
 
 const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
-const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
+const isWriteOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /**
  * Returns the degrees, minutes and seconds that the form shows. If the record has none, they are computed from its
@@ -108,7 +108,7 @@ export function declarationToSave(record: Row): Row {
   const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
-const withDegrees = (record: Row): Row => ({
+const typedDegrees = (record: Row): Row => ({
   orzLongitude: extractRecord(record, 'orzLongitude'),
   orzLatitude: extractRecord(record, 'orzLatitude'),
 })
@@ -116,22 +116,22 @@ const withDegrees = (record: Row): Row => ({
 export function declarationStore(
   table: DeclarationTable,
   point: DeclaredPoint,
-  patrol: string,
+  patrolDraftKey: string,
   /**
    * Returns the key of the patrol's declaration, or '' if it has none yet. A patrol has only one declaration, whichever
    * form saved it.
    */
-  declared: () => string,
+  declarationKeyOfPatrol: () => string,
   /** Called after a save, with the keys of the declaration and of the survey record that the server created for it. */
-  yhdSave: (declareGuid: string, ZhdGuid: string) => void,
+  noteSavedKeys: (declarationKey: string, ZhdGuid: string) => void,
   /** Returns whether the declaration is filled in offline. */
-  onPhone = () => false,
+  isFilledInOffline = () => false,
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
   /** Whether an existing declaration was saved with the other form: a change instead of a write-off, or the reverse. */
-  const isOfOtherForm = (existing: Row) => writesOff(existing) !== writesOff({ STATETYPE: table.stateType })
-  const newDeclaration = (id: string, record: Row, declares: string) => ({
-    record: { ...record, GUID: id, STATETYPE: declares },
+  const isOfOtherForm = (existing: Row) => isWriteOff(existing) !== isWriteOff({ STATETYPE: table.stateType })
+  const newDeclaration = (id: string, record: Row, stateType: string) => ({
+    record: { ...record, GUID: id, STATETYPE: stateType },
     isNew: true,
   })
   /** A new declaration of a known point begins with a copy of the point's survey. */
@@ -151,10 +151,10 @@ export function declarationStore(
   }
   const startsWithCopy = !!table.feedsSurvey && !!UNIFIEDCODE
   return {
-    draftKey: patrol || DECLAREID || UNIFIEDCODE,
+    draftKey: patrolDraftKey || DECLAREID || UNIFIEDCODE,
     startsWithCopy,
     async open(id) {
-      if (startsWithCopy && onPhone()) {
+      if (startsWithCopy && isFilledInOffline()) {
         const found = await readSurveyFromPhone(kindByNameOrSlope(DISASTERTYPE), UNIFIEDCODE)
         return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
       }
@@ -182,21 +182,21 @@ export function declarationStore(
       const found = await read(text(key || record?.GUID))
       // If the other form has overwritten the declaration meanwhile, return no record: this form then saves all of its
       // fields.
-      const differs = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
+      const differs = found?.record && !found.isNew && isWriteOff(found.record) !== isWriteOff(record!)
       return differs ? { readOnlyBecause: found.readOnlyBecause } : found
     },
     async save(record, { opened, existingKey, noteSentValues }) {
-      const placed = positionFromDegrees(record, !UNIFIEDCODE)
-      await noteSentValues(placed)
-      const body = { ...declarationToSave({ ...record, ...placed }), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
+      const position = positionFromDegrees(record, !UNIFIEDCODE)
+      await noteSentValues(position)
+      const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })
-      const key = opened.isNew ? declared() || existingKey : text(opened.key || opened.record?.GUID)
+      const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key || text(record.GUID)
-        return { keys: [GUID], record: { GUID, ...placed } }
+        return { keys: [GUID], record: { GUID, ...position } }
       })
-      if (outcome.ok) yhdSave(outcome.keys[0]!, text(reply!.Result?.otherinfo))
+      if (outcome.ok) noteSavedKeys(outcome.keys[0]!, text(reply!.Result?.otherinfo))
       return outcome
     },
     async find({ data }) {

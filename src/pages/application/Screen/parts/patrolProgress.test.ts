@@ -5,7 +5,7 @@ import { patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { bgScreen, hxScreen } from './declarationForms'
-import { moveNewPointDrafts } from './patrolProgress'
+import { moveNewPointDraftsToTask } from './patrolProgress'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -25,7 +25,7 @@ test.each([
 ])('the drafts of a new point %s', async (_, achieved, GUID, name, moves) => {
   await kept.set('filed:1:new p 滑坡 1', { XC_RECORDGUID: '', record: { GUID: 'x' } })
   await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sentPoint, WXHS: '7' }, achieved })
-  await moveNewPointDrafts('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
+  await moveNewPointDraftsToTask('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
   expect(await kept.keys(FORM)).toEqual([`${FORM}${moves ? 't' : 'new p 滑坡 1'}:new:y`])
 })
 

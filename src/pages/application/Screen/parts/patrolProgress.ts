@@ -14,9 +14,9 @@ import { photoPathsOf } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
 import { deleteStoredDraft, findDraftsByPrefix, moveDrafts, type StoredDraft } from '@/record/form/storedDrafts'
-import type { PatrolProgress, SavableForm } from './savePatrol'
+import type { StoredParts, SavableForm } from './savePatrol'
 
-export interface StoredProgress extends PatrolProgress {
+export interface SaveProgress extends StoredParts {
   /** `by`: name of the form with which the declaration was last saved. `typed`: the input that was saved. */
   by: string
   typed: Row
@@ -26,23 +26,23 @@ export interface StoredProgress extends PatrolProgress {
  * Returns the name of the declaration form for the result of a patrol (`ISYHDCHANGE`). '': the patrol found no change,
  * or has no result yet.
  */
-const formOf = (answer: unknown) =>
-  ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(answer)] ?? ''
-const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
+const declarationTabOf = (result: unknown) =>
+  ({ [POINT_CHANGED]: CHANGE_TAB, [POINT_WRITTEN_OFF]: WRITE_OFF_TAB })[String(result)] ?? ''
+const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): SaveProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,
   ZhdGuid: '',
-  by: GUID && formOf(ISYHDCHANGE),
+  by: GUID && declarationTabOf(ISYHDCHANGE),
   typed: {},
 })
 
 // ---- drafts of patrols
 /** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
-export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
+export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
   const drafts = storedDrafts.map(({ draft }) => draft)
-  const named = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
+  const pointNames = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
   return {
-    name: name || String(named.find(Boolean) ?? ''),
+    name: name || String(pointNames.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
     unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? emptyProgress())),
     photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
@@ -51,68 +51,78 @@ export function describeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSum
 
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
- * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `prefix`: start of the
- * draft keys of new points. `undefined`: the page closed before the user answered.
+ * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `newPointPrefix`:
+ * start of the draft keys of these points. `undefined`: the page closed before the user answered.
  */
-export async function offerNewPointDrafts(page: Page, draftKey: string, prefix: string): Promise<true | undefined> {
-  const drafts = (await findDraftsByPrefix(prefix)).filter(({ isBeingSaved }) => !isBeingSaved)
+export async function askAboutUnsavedPoints(
+  page: Page,
+  draftKey: string,
+  newPointPrefix: string,
+): Promise<true | undefined> {
+  const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(({ isBeingSaved }) => !isBeingSaved)
   const [first] = drafts
   if (!first) return true
-  const ofFirst = drafts.filter((offer) => offer.draftKey === first.draftKey)
+  const draftsOfPoint = drafts.filter((offer) => offer.draftKey === first.draftKey)
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
-  const restores = await askOnceToRestore(page, 0, describeDrafts(ofFirst))
+  const restores = await askOnceToRestore(page, 0, summarizeDrafts(draftsOfPoint))
   if (restores === undefined) return undefined
-  const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.draftKey)))
+  const progress = restores && (await kept.get<SaveProgress>(patrolProgressKey(first.draftKey)))
   if (progress) await kept.set(patrolProgressKey(draftKey), progress)
-  await (restores ? moveDrafts(draftKey, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
+  await (restores
+    ? moveDrafts(draftKey, draftsOfPoint)
+    : Promise.all(draftsOfPoint.map((offer) => deleteStoredDraft(offer))))
   await kept.remove(patrolProgressKey(first.draftKey))
-  return restores || offerNewPointDrafts(page, draftKey, prefix)
+  return restores || askAboutUnsavedPoints(page, draftKey, newPointPrefix)
 }
 
 /**
  * Moves the drafts of a new point to the task that the server has created for it. This is necessary after a save that
- * reached the server but got no response. `draftKey`: key of the task's patrol. `listed`, `point`: the record and the
- * point in the task list.
+ * reached the server but got no response. `draftKey`: key of the task's patrol. `listedRecord`, `point`: the record
+ * and the point in the task list.
  */
-export async function moveNewPointDrafts(draftKey: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
-  for (const { draftKey: from, record, drafts } of await findNewPointDrafts(listed, point)) {
+export async function moveNewPointDraftsToTask(
+  draftKey: string,
+  listedRecord: Partial<PatrolRecord>,
+  point: Row,
+): Promise<void> {
+  for (const { draftKey: newPointDraftKey, record, drafts } of await findNewPointDrafts(listedRecord, point)) {
     if (drafts.some(({ isBeingSaved }) => isBeingSaved)) continue
     // The save that got no response sent the record together with the declaration. So store the record as an
     // unconfirmed save in the draft of its own form.
-    const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
+    const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
     await moveDrafts(draftKey, drafts, ({ storageKey, draft }) =>
       record && storageKey.includes(`:${patrolForm.name}:`)
-        ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
+        ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed: sentRecord, at: draft.at ?? '' }] } }
         : draft,
     )
-    await kept.remove(patrolProgressKey(from))
+    await kept.remove(patrolProgressKey(newPointDraftKey))
   }
 }
 
 /**
- * Tracks which parts of a patrol the server has stored. `draftKey`: key of the patrol; `listed`: its record in the task
- * list; `storeDraft` stores input as a draft of a form, which is restored when that form is opened.
+ * Tracks which parts of a patrol the server has stored. `draftKey`: key of the patrol. `listedRecord`: its record in the task
+ * list. `addToDraft` adds input to the draft of a declaration form. This form restores it when it is opened.
  */
-export function trackProgress(
+export function trackSaveProgress(
   draftKey: string,
-  listed: Partial<PatrolRecord>,
-  storeDraft: (form: string, typed: Row) => Promise<unknown>,
+  listedRecord: Partial<PatrolRecord>,
+  addToDraft: (tab: string, input: Row) => Promise<unknown>,
 ) {
   const storageKey = patrolProgressKey(draftKey)
-  const storedParts = reactive(progressFromRecord(listed))
-  function noteStored(now: Partial<StoredProgress>): void {
-    Object.assign(storedParts, now)
+  const storedParts = reactive(progressFromRecord(listedRecord))
+  function noteStored(newParts: Partial<SaveProgress>): void {
+    Object.assign(storedParts, newParts)
     void kept.set(storageKey, storedParts)
   }
   return {
-    filed: storedParts,
-    reached: noteStored,
+    storedParts,
+    noteStored,
     /** Continues from the progress of an earlier page, unless the task list already has the record. */
     async restore(): Promise<void> {
-      const earlier = await kept.get<StoredProgress>(storageKey)
-      if (earlier && !listed.GUID) Object.assign(storedParts, earlier)
+      const earlierProgress = await kept.get<SaveProgress>(storageKey)
+      if (earlierProgress && !listedRecord.GUID) Object.assign(storedParts, earlierProgress)
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
@@ -120,7 +130,7 @@ export function trackProgress(
      * Returns the key of the saved declaration if it fits the result of the patrol (`ISYHDCHANGE`). '': there is none,
      * or it was saved for another result.
      */
-    declarationFor: (answer: string) => (formOf(answer) === storedParts.by ? storedParts.DECLAREGUID : ''),
+    declarationKeyFor: (result: string) => (declarationTabOf(result) === storedParts.by ? storedParts.DECLAREGUID : ''),
     /**
      * If the server has a record that the task list did not show yet, takes over the keys of this record. If the record
      * refers to a colleague's declaration, the user's own input becomes a draft for that declaration. Returns whether
@@ -130,7 +140,7 @@ export function trackProgress(
       const { DECLAREGUID } = record
       if (storedParts.XC_RECORDGUID || !DECLAREGUID || storedParts.DECLAREGUID === DECLAREGUID) return false
       if (storedParts.DECLAREGUID) {
-        await storeDraft(storedParts.by, storedParts.typed)
+        await addToDraft(storedParts.by, storedParts.typed)
         await kept.remove(storageKey)
       }
       Object.assign(storedParts, progressFromRecord(record))
@@ -140,11 +150,11 @@ export function trackProgress(
      * Wraps a declaration form for `savePatrol`. A patrol has two declaration forms, which save to the same
      * declaration. So a form also counts as unsaved if the other form was saved after it.
      */
-    declarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
+    wrapDeclarationForm: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
       isSaved: () => form.isSaved() && storedParts.by === by,
-      async Savedata(way) {
+      async Savedata(wrapStore) {
         const typed = { ...storedParts.typed, ...form.changed() }
-        const outcome = await form.Savedata(way)
+        const outcome = await form.Savedata(wrapStore)
         if (outcome.ok) noteStored({ typed })
         return outcome
       },

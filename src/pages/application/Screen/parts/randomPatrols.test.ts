@@ -31,7 +31,7 @@ import { text, type FormTable } from '@/record/form/table'
 import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
 import { declarationStore } from './declarationStore'
 import { savePatrol, type SavableForm } from './savePatrol'
-import { trackProgress } from './patrolProgress'
+import { trackSaveProgress } from './patrolProgress'
 
 const TASK = 't'
 const CODE = 'p'
@@ -317,11 +317,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
     if (listedRecord && world.isDone) return undefined
-    const progress = trackProgress(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
-      storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
+    const progress = trackSaveProgress(
+      addsPoint ? 'new' : TASK,
+      structuredClone(listedRecord ?? {}),
+      async (form, typed) => storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
     await progress.restore()
-    const { filed: storedParts } = progress
+    const { storedParts } = progress
     async function withDraft(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], input: Row) => {
@@ -334,7 +336,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
     const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrolDraftKey: '' }
     const recordStore = patrolStore(
-      { ...ofRecord, defaultResult: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationFor },
+      { ...ofRecord, defaultResult: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationKeyFor },
       true,
     )
     const record = createForm(patrolForm, recordStore)
@@ -363,7 +365,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const point = { UNIFIEDCODE: addsPoint ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: addsPoint ? '' : NAME }
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
-      const reached = (DECLAREGUID: string, ZhdGuid: string) => progress.reached({ DECLAREGUID, ZhdGuid, by: tab })
+      const reached = (DECLAREGUID: string, ZhdGuid: string) => progress.noteStored({ DECLAREGUID, ZhdGuid, by: tab })
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
@@ -407,11 +409,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const outcome = await savePatrol({
           submits: submits && declares(),
           storedParts,
-          noteStored: (now) => progress.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
+          noteStored: (now) => progress.noteStored(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
-          declaration: declares() ? progress.declarationForm(partOf(tab, await declaration()), tab) : undefined,
+          declaration: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
-          application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
+          newPointProject: addsPoint ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {
           await progress.remove()

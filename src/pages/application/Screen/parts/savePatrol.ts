@@ -16,7 +16,7 @@ import { outcomeOf, notSentOutcome, type Found, type Outcome, type SaveMethod } 
 import { declarationToSave, positionFromDegrees } from './declarationStore'
 
 /** Progress of a patrol that is not completely saved yet: the keys of the parts that the server has stored. */
-export interface PatrolProgress {
+export interface StoredParts {
   XC_RECORDGUID: string
   DECLAREGUID: string
   /** Key of the survey record that the server created for the declaration. */
@@ -28,10 +28,10 @@ export interface PatrolProgress {
 /** The part of a form that `savePatrol` needs. */
 export interface SavableForm {
   isSaved(): boolean
-  Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome>
+  Savedata(wrapStore?: (formStore: SaveMethod) => SaveMethod): Promise<Outcome>
 }
 
-export interface PatrolForms {
+export interface PatrolToSave {
   record: SavableForm & {
     /** Asks the server for a reason not to save the patrol, such as a running approval. `undefined`: there is none. */
     findSaveBlocker?(): Promise<Outcome | undefined>
@@ -40,17 +40,17 @@ export interface PatrolForms {
   declaration?: SavableForm
   survey?: SavableForm
   /** Only for a new point: its project. The server then creates the record and the declaration in one call. */
-  application?: { PROJECTGUID: string }
+  newPointProject?: { PROJECTGUID: string }
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
   submits: boolean
-  storedParts: PatrolProgress
+  storedParts: StoredParts
   /** Writes the keys of a stored part into `storedParts`. */
-  noteStored(now: Partial<PatrolProgress>): void
+  noteStored(newParts: Partial<StoredParts>): void
 }
 
 /** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
-async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
-  const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declared
+async function findTaskOfNewPoint(declaration: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+  const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
   let task: Row = {}
   const found = await findKeyInPages<Row>(
     (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
@@ -62,27 +62,27 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
  * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
  * users at one landslide may save the same ones. `undefined`: no response.
  */
-async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
+async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
   const serverRecord: Row = reply?.Result ?? {}
   const people = String(serverRecord.XCPEOPLE ?? '')
   const { RealName, userName } = session.user()
-  return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
+  return reply && !!people && people !== sentRecord.XCPEOPLE && !people.includes(RealName || userName || '')
 }
 /**
  * Returns a save method that creates the declaration and the record of a new point in one call. If an earlier save has
  * already created them, each form updates its own part.
  */
-const createBoth =
-  ({ record, application, storedParts, noteStored }: PatrolForms) =>
-  (own: SaveMethod): SaveMethod => ({
+const createDeclarationAndRecord =
+  ({ record, newPointProject, storedParts, noteStored }: PatrolToSave) =>
+  (declarationStore: SaveMethod): SaveMethod => ({
     async find(sent) {
       const { data } = sent
-      const ownRecord = await own.find!(sent)
-      if (ownRecord !== false) return ownRecord
+      const arrivedDeclaration = await declarationStore.find!(sent)
+      if (arrivedDeclaration !== false) return arrivedDeclaration
       // The server may have replaced the keys that were sent: search for the task of the new point.
-      const task = await taskOf(data, application!)
-      const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
+      const task = await findTaskOfNewPoint(data, newPointProject!)
+      const found = task && (await declarationStore.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (
@@ -90,27 +90,27 @@ const createBoth =
         comparablePositionOf({ ...data, ...positionFromDegrees(data, true) })
       )
         return false
-      const isTheirs = await isColleagues(task, storedParts.record)
-      if (isTheirs === undefined) return undefined
-      if (isTheirs) return false
+      const isFromColleague = await isRecordOfColleague(task, storedParts.record)
+      if (isFromColleague === undefined) return undefined
+      if (isFromColleague) return false
       noteStored({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },
-    async save(declared, saving) {
-      if (saving.existingKey) return own.save(declared, saving)
-      const placed = positionFromDegrees(declared, true)
-      await saving.noteSentValues(placed)
+    async save(declaration, context) {
+      if (context.existingKey) return declarationStore.save(declaration, context)
+      const position = positionFromDegrees(declaration, true)
+      await context.noteSentValues(position)
       let DECLAREGUID = ''
-      const outcome = await record.Savedata((alone) => ({
-        ...alone,
-        async save(XCRecordDto, { existingKey }) {
+      const outcome = await record.Savedata((recordStore) => ({
+        ...recordStore,
+        async save(patrolRecord, { existingKey }) {
           // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
           // will update the record.
           if (existingKey) return notSentOutcome
           const body = {
-            XCRecordDto: XCRecordDto as PatrolRecord,
-            ...application!,
-            DeclareDto: declarationToSave({ ...declared, ...placed }),
+            XCRecordDto: patrolRecord as PatrolRecord,
+            ...newPointProject!,
+            DeclareDto: declarationToSave({ ...declaration, ...position }),
           }
           const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
           return outcomeOf(
@@ -125,37 +125,37 @@ const createBoth =
           )
         },
       }))
-      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...placed } } : outcome
+      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...position } } : outcome
     },
   })
 
 /** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
-export async function savePatrol(patrol: PatrolForms): Promise<Outcome> {
-  const { record, declaration, survey, application, submits, storedParts, noteStored } = patrol
-  const parts = [declaration, record, survey]
-  const isUnsaved = (part: SavableForm | undefined): part is SavableForm => !!part && !part.isSaved()
+export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
+  const { record, declaration, survey, newPointProject, submits, storedParts, noteStored } = patrol
+  const forms = [declaration, record, survey]
+  const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
   // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
   // another part may be saved before the record.
-  const first = parts.find(isUnsaved)
-  const reasonAgainst = first && first !== record && (await record.findSaveBlocker?.())
-  if (reasonAgainst) return reasonAgainst
+  const firstUnsaved = forms.find(isUnsaved)
+  const blocker = firstUnsaved && firstUnsaved !== record && (await record.findSaveBlocker?.())
+  if (blocker) return blocker
   /** Saves the record of a new point under the key that the server gave it, always with the key of its declaration. */
-  const withServerKeys = (own: SaveMethod): SaveMethod => ({
-    ...own,
+  const withServerKeys = (recordStore: SaveMethod): SaveMethod => ({
+    ...recordStore,
     async find({ data, at }) {
-      const found = await own.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
+      const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
       const { key, record } = (found || {}) as Found
       return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
     },
-    save: (toSave, saving) => own.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, saving),
+    save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
   })
-  for (const part of parts) {
-    if (!isUnsaved(part)) continue
-    const isFirstSave = part === declaration && !storedParts.DECLAREGUID
-    const way = isFirstSave ? createBoth(patrol) : part === record ? withServerKeys : undefined
-    const outcome = await part.Savedata(application && way)
+  for (const form of forms) {
+    if (!isUnsaved(form)) continue
+    const isFirstSave = form === declaration && !storedParts.DECLAREGUID
+    const wrapStore = isFirstSave ? createDeclarationAndRecord(patrol) : form === record ? withServerKeys : undefined
+    const outcome = await form.Savedata(newPointProject && wrapStore)
     if (!outcome.ok) return outcome
-    if (part === record && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
+    if (form === record && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.

@@ -4,12 +4,12 @@ import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { planSave, type SaveFacts } from './savePlan'
 
 /** The usual case: a patrol at a known point is submitted online. */
-const usual = { isNewPoint: false, toServer: true, hasMore: false, hasSurvey: true, submits: true }
+const usual = { isNewPoint: false, toServer: true, hasMoreThanRecord: false, hasSurvey: true, submits: true }
 const offline = { toServer: false }
-const recordOnly = { declares: false, declarationForm: undefined, savesSurvey: false, submitsNow: true }
-const change = { declares: true, declarationForm: CHANGE_TAB, savesSurvey: true, submitsNow: true }
-const writeOff = { declares: true, declarationForm: WRITE_OFF_TAB, savesSurvey: false, submitsNow: true }
-const onPhone = { declarationForm: undefined, submitsNow: false }
+const recordOnly = { declares: false, declarationTab: undefined, savesSurvey: false, submitsNow: true }
+const change = { declares: true, declarationTab: CHANGE_TAB, savesSurvey: true, submitsNow: true }
+const writeOff = { declares: true, declarationTab: WRITE_OFF_TAB, savesSurvey: false, submitsNow: true }
+const onPhone = { declarationTab: undefined, submitsNow: false }
 
 test.each<[string, string, Partial<SaveFacts>, object]>([
   [
@@ -21,7 +21,7 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
   [
     'a patrol that found no change ignores input in the other forms',
     POINT_UNCHANGED,
-    { hasMore: true },
+    { hasMoreThanRecord: true },
     { ...recordOnly, submitsNow: false },
   ],
   ['a new point is declared even if the patrol found no change', POINT_UNCHANGED, { isNewPoint: true }, change],
@@ -32,7 +32,7 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
   [
     'input in the other forms counts as a change if the patrol does not say what it found',
     '0',
-    { hasMore: true },
+    { hasMoreThanRecord: true },
     change,
   ],
   [
@@ -65,7 +65,7 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
     offline,
     { ...writeOff, ...onPhone },
   ],
-])('%s', (_, answer, facts, plan) => {
-  const all = { ...usual, ...facts, answer }
+])('%s', (_, result, facts, plan) => {
+  const all = { ...usual, ...facts, result }
   expect(planSave(all)).toEqual({ toServer: all.toServer, ...plan })
 })

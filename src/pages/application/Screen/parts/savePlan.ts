@@ -5,13 +5,13 @@ import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 /** The facts about a patrol from which `planSave` decides what to save. */
 export interface SaveFacts {
   /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the user has not answered yet. */
-  answer: string
+  result: string
   /** Whether the server does not know the point yet. Such a point needs a declaration, whatever the patrol found. */
   isNewPoint: boolean
   /** Whether the patrol can be saved on the server now. Otherwise it is saved on the phone. */
   toServer: boolean
   /** Whether the patrol has more than its record: a declaration on the server, or unsaved input in another form. */
-  hasMore: boolean
+  hasMoreThanRecord: boolean
   /** Whether the survey form has a survey to edit. Offline, the phone may have no copy of it. */
   hasSurvey: boolean
   /** Whether the user wants to submit the patrol, not only to save it. */
@@ -26,22 +26,22 @@ export interface SavePlan {
    */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
-  declarationForm?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
+  declarationTab?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
   savesSurvey: boolean
   /** Whether the patrol is submitted right after the save. */
   submitsNow: boolean
 }
 
-export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, submits }: SaveFacts): SavePlan {
+export function planSave({ result, isNewPoint, toServer, hasMoreThanRecord, hasSurvey, submits }: SaveFacts): SavePlan {
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
-  const endsTask = answer === POINT_UNCHANGED && !isNewPoint
-  const declares = !endsTask && (isNewPoint || needsDeclaration(answer) || hasMore)
-  const writesOff = answer === POINT_WRITTEN_OFF
+  const endsTask = result === POINT_UNCHANGED && !isNewPoint
+  const declares = !endsTask && (isNewPoint || needsDeclaration(result) || hasMoreThanRecord)
+  const writesOff = result === POINT_WRITTEN_OFF
   return {
     toServer,
     declares,
     // The phone can't store a declaration. The user completes the declaration after the upload.
-    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
+    declarationTab: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
     submitsNow: submits && toServer && !endsTask,
   }
