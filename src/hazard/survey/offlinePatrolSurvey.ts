@@ -63,7 +63,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
      * Called online, before the declaration is saved. Moves the user's input to the survey of the declaration, and
      * opens that survey.
      */
-    async toDeclaration(): Promise<void> {
+    async moveToDeclaration(): Promise<void> {
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
       if (!(await addToDraft(form.typedSoFar()))) return
