@@ -70,6 +70,7 @@ export const patrolForm: FormTable = {
   ],
 }
 
+/** Keys of the tabs of a patrol. The title of a tab is its key, except for the declaration of a new point. */
 export const RECORD_TAB = '巡排查记录'
 export const CHANGE_TAB = '隐患点变更'
 export const WRITE_OFF_TAB = '隐患点核销'

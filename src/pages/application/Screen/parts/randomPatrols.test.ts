@@ -31,7 +31,7 @@ import { text, type FormTable } from '@/record/form/table'
 import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
 import { declarationStore } from './declarationStore'
 import { savePatrol, type SavableForm } from './savePatrol'
-import { trackSaveProgress } from './patrolProgress'
+import { trackPatrolProgress } from './patrolProgress'
 
 const TASK = 't'
 const CODE = 'p'
@@ -276,7 +276,7 @@ const step = fc.oneof(
   { weight: 2, arbitrary: does('a level decides', { passes: fc.boolean() }) },
 ) as fc.Arbitrary<Step>
 
-// ---- the forms, combined as tabForm.vue does it
+// ---- the forms, combined as useSaveAndLeave.ts does it
 const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB]: bgScreen, [WRITE_OFF_TAB]: hxScreen }
 const SURVEY: SurveyFormTable = {
   kind: kindByName(NAME)!,
@@ -317,7 +317,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
     if (listedRecord && world.isDone) return undefined
-    const progress = trackSaveProgress(
+    const progress = trackPatrolProgress(
       addsPoint ? 'new' : TASK,
       structuredClone(listedRecord ?? {}),
       async (form, typed) => storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
@@ -365,11 +365,12 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const point = { UNIFIEDCODE: addsPoint ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: addsPoint ? '' : NAME }
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
-      const reached = (DECLAREGUID: string, ZhdGuid: string) => progress.noteStored({ DECLAREGUID, ZhdGuid, by: tab })
+      const noteSavedKeys = (DECLAREGUID: string, ZhdGuid: string) =>
+        progress.noteStored({ DECLAREGUID, ZhdGuid, by: tab })
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
-        declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, reached),
+        declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, noteSavedKeys),
       ])
       // In the app, the record's form sends an event that sets this field.
       if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
@@ -410,9 +411,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
           submits: submits && declares(),
           storedParts,
           noteStored: (now) => progress.noteStored(now.DECLAREGUID ? { ...now, by: tab } : now),
-          record: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
-          declaration: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
-          survey: this.surveys() ? partOf('survey', await survey()) : undefined,
+          recordForm: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
+          declarationForm: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
+          surveyForm: this.surveys() ? partOf('survey', await survey()) : undefined,
           newPointProject: addsPoint ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {

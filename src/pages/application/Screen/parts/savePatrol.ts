@@ -1,6 +1,8 @@
 /*
  * Saves all parts of a patrol in the order in which they depend on each other: the declaration, the record that refers
- * to it, the survey of the point. The progress is stored after each part, so that a retry continues with the next part.
+ * to it, the survey of the point. The progress is stored after each part, so that a retry begins with the part that
+ * failed. If this part got no response, its form first asks the server whether the part has arrived. If it has, the
+ * form changes it instead of creating it again (`record/form/saving.ts`).
  */
 import { submitPatrol } from '@/common/hazard/submitPatrol'
 import { isAccepted } from '@/common/script/request'
@@ -28,17 +30,18 @@ export interface StoredParts {
 /** The part of a form that `savePatrol` needs. */
 export interface SavableForm {
   isSaved(): boolean
+  /** Saves the form. `wrapStore` changes how the store of the form saves. */
   Savedata(wrapStore?: (formStore: SaveMethod) => SaveMethod): Promise<Outcome>
 }
 
 export interface PatrolToSave {
-  record: SavableForm & {
+  recordForm: SavableForm & {
     /** Asks the server for a reason not to save the patrol, such as a running approval. `undefined`: there is none. */
     findSaveBlocker?(): Promise<Outcome | undefined>
   }
   /** Declaration of a change or a write-off. `undefined`: the patrol declares nothing. */
-  declaration?: SavableForm
-  survey?: SavableForm
+  declarationForm?: SavableForm
+  surveyForm?: SavableForm
   /** Only for a new point: its project. The server then creates the record and the declaration in one call. */
   newPointProject?: { PROJECTGUID: string }
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
@@ -70,11 +73,11 @@ async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}):
   return reply && !!people && people !== sentRecord.XCPEOPLE && !people.includes(RealName || userName || '')
 }
 /**
- * Returns a save method that creates the declaration and the record of a new point in one call. If an earlier save has
+ * For the declaration form of a new point: creates the declaration and the record in one call. If an earlier save has
  * already created them, each form updates its own part.
  */
 const createDeclarationAndRecord =
-  ({ record, newPointProject, storedParts, noteStored }: PatrolToSave) =>
+  ({ recordForm, newPointProject, storedParts, noteStored }: PatrolToSave) =>
   (declarationStore: SaveMethod): SaveMethod => ({
     async find(sent) {
       const { data } = sent
@@ -101,7 +104,7 @@ const createDeclarationAndRecord =
       const position = positionFromDegrees(declaration, true)
       await context.noteSentValues(position)
       let DECLAREGUID = ''
-      const outcome = await record.Savedata((recordStore) => ({
+      const outcome = await recordForm.Savedata((recordStore) => ({
         ...recordStore,
         async save(patrolRecord, { existingKey }) {
           // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
@@ -129,18 +132,10 @@ const createDeclarationAndRecord =
     },
   })
 
-/** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
-export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
-  const { record, declaration, survey, newPointProject, submits, storedParts, noteStored } = patrol
-  const forms = [declaration, record, survey]
-  const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
-  // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
-  // another part may be saved before the record.
-  const firstUnsaved = forms.find(isUnsaved)
-  const blocker = firstUnsaved && firstUnsaved !== record && (await record.findSaveBlocker?.())
-  if (blocker) return blocker
-  /** Saves the record of a new point under the key that the server gave it, always with the key of its declaration. */
-  const withServerKeys = (recordStore: SaveMethod): SaveMethod => ({
+/** For the record form of a new point: saves the record under the server's key, with the key of its declaration. */
+const updateCreatedRecord =
+  ({ storedParts }: PatrolToSave) =>
+  (recordStore: SaveMethod): SaveMethod => ({
     ...recordStore,
     async find({ data, at }) {
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
@@ -149,13 +144,26 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
   })
+
+/** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
+export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
+  const { recordForm, declarationForm, surveyForm, newPointProject, submits, storedParts, noteStored } = patrol
+  const forms = [declarationForm, recordForm, surveyForm]
+  const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
+  // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
+  // another part may be saved before the record.
+  const firstUnsaved = forms.find(isUnsaved)
+  const blocker = firstUnsaved && firstUnsaved !== recordForm && (await recordForm.findSaveBlocker?.())
+  if (blocker) return blocker
+  function wrapperForNewPoint(form: SavableForm) {
+    if (form === declarationForm && !storedParts.DECLAREGUID) return createDeclarationAndRecord(patrol)
+    return form === recordForm ? updateCreatedRecord(patrol) : undefined
+  }
   for (const form of forms) {
     if (!isUnsaved(form)) continue
-    const isFirstSave = form === declaration && !storedParts.DECLAREGUID
-    const wrapStore = isFirstSave ? createDeclarationAndRecord(patrol) : form === record ? withServerKeys : undefined
-    const outcome = await form.Savedata(newPointProject && wrapStore)
+    const outcome = await form.Savedata(newPointProject && wrapperForNewPoint(form))
     if (!outcome.ok) return outcome
-    if (form === record && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
+    if (form === recordForm && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.

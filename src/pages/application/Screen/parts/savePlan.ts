@@ -1,10 +1,13 @@
-/* Decides which forms of a patrol are saved, and whether they are saved on the server or on the phone. */
+/*
+ * Decides which forms a save of a patrol includes. All these forms must be complete before anything is sent
+ * (`useSaveAndLeave.ts`).
+ */
 import { needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 
 /** The facts about a patrol from which `planSave` decides what to save. */
 export interface SaveFacts {
-  /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the user has not answered yet. */
+  /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the patrol has no result yet. */
   result: string
   /** Whether the server does not know the point yet. Such a point needs a declaration, whatever the patrol found. */
   isNewPoint: boolean
@@ -25,7 +28,7 @@ export interface SavePlan {
    * after the upload.
    */
   declares: boolean
-  /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
+  /** Key of the tab with the declaration that this save sends to the server. `undefined`: it sends none. */
   declarationTab?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
   savesSurvey: boolean
   /** Whether the patrol is submitted right after the save. */

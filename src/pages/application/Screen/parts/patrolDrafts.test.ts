@@ -5,7 +5,7 @@ import { patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { bgScreen, hxScreen } from './declarationForms'
-import { moveNewPointDraftsToTask } from './patrolProgress'
+import { moveNewPointDraftsToTask } from './patrolDrafts'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))

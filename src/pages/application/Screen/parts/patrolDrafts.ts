@@ -1,0 +1,97 @@
+/*
+ * Drafts of patrols that an earlier page has left unsaved. All forms of a patrol store their drafts under the same
+ * draft key. This module moves the drafts of a new point, whose draft key changes.
+ */
+import type { PatrolRecord } from '@/core/records'
+import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
+import { kept } from '@/platform/kept'
+import type { Page, Row } from '@/platform/types'
+import { photoPathsOf } from '@/record/form/draft'
+import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
+import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
+import {
+  addToDraft,
+  deleteStoredDraft,
+  findDraftsByPrefix,
+  findDraftsOfRecord,
+  moveDrafts,
+  type StoredDraft,
+} from '@/record/form/storedDrafts'
+import { bgScreen, hxScreen } from './declarationForms'
+import type { PatrolProgress } from './patrolProgress'
+
+/** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
+export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSummary {
+  const drafts = storedDrafts.map(({ draft }) => draft)
+  const pointNames = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
+  return {
+    name: name || String(pointNames.find(Boolean) ?? ''),
+    at: drafts.at(-1)?.at,
+    unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? emptyProgress())),
+    photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
+  }
+}
+
+/**
+ * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
+ * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `newPointPrefix`:
+ * start of the draft keys of these points. `true`: the forms can open. `undefined`: the page closed before the user
+ * answered.
+ */
+export async function askAboutUnsavedPoints(
+  page: Page,
+  draftKey: string,
+  newPointPrefix: string,
+): Promise<true | undefined> {
+  const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(({ isBeingSaved }) => !isBeingSaved)
+  const [first] = drafts
+  if (!first) return true
+  const draftsOfPoint = drafts.filter((draft) => draft.draftKey === first.draftKey)
+  // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
+  // the latest answer.
+  forgetRestoreAnswers(page)
+  const restores = await askOnceToRestore(page, 0, summarizeDrafts(draftsOfPoint))
+  if (restores === undefined) return undefined
+  const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(first.draftKey)))
+  if (progress) await kept.set(patrolProgressKey(draftKey), progress)
+  await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
+  await kept.remove(patrolProgressKey(first.draftKey))
+  return restores || askAboutUnsavedPoints(page, draftKey, newPointPrefix)
+}
+
+/**
+ * Moves the drafts of a new point to the task that the server has created for it. This is necessary after a save that
+ * reached the server but got no response. `draftKey`: key of the task's patrol. `listedRecord`, `point`: the record
+ * and the point in the task list.
+ */
+export async function moveNewPointDraftsToTask(
+  draftKey: string,
+  listedRecord: Partial<PatrolRecord>,
+  point: Row,
+): Promise<void> {
+  for (const { draftKey: newPointDraftKey, record, drafts } of await findNewPointDrafts(listedRecord, point)) {
+    if (drafts.some(({ isBeingSaved }) => isBeingSaved)) continue
+    // The save that got no response sent the record together with the declaration. So store the record as an
+    // unconfirmed save in the draft of its own form.
+    const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
+    await moveDrafts(draftKey, drafts, ({ storageKey, draft }) =>
+      record && storageKey.includes(`:${patrolForm.name}:`)
+        ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed: sentRecord, at: draft.at ?? '' }] } }
+        : draft,
+    )
+    await kept.remove(patrolProgressKey(newPointDraftKey))
+  }
+}
+
+/**
+ * Adds input to the draft of the declaration form in this tab. Where the draft already has a value, this value stays,
+ * because it is newer.
+ */
+export async function addToDeclarationDraft(draftKey: string, tab: string, input: Row): Promise<void> {
+  const formName = (tab === WRITE_OFF_TAB ? hxScreen : bgScreen).name!
+  const newest = (await findDraftsOfRecord(formName, [draftKey])).at(-1)
+  if (newest) await kept.remove(newest.storageKey)
+  const { files, fields } = newest?.draft ?? {}
+  await addToDraft(formName, draftKey, { files, fields: { ...input, ...fields } })
+}

@@ -1,0 +1,140 @@
+/*
+ * What the page of a patrol knows about this patrol, such as whether its point is new, and whether the page works
+ * online. Only this module changes these values. Before the forms open, it also restores what an earlier page has left
+ * unsaved: drafts (`patrolDrafts.ts`), and the progress of a save that has failed halfway (`patrolProgress.ts`).
+ */
+import { computed, ref } from 'vue'
+import { patrolDeclaresNewPoint } from '@/common/hazard/approval'
+import { hazardToken } from '@/common/script/hazardToken'
+import { session } from '@/common/script/session'
+import { NewGuid } from '@/core/ids'
+import { POINT_UNCHANGED } from '@/core/review'
+import { kindByName } from '@/hazard/kinds'
+import { mustEditOnPhone } from '@/hazard/offline/pendingUploads'
+import { draftKeyOfPatrol, NEW_POINT_DRAFT_KEY_PREFIX } from '@/hazard/review/patrolForm'
+import { usePage } from '@/platform/pages'
+import type { Row } from '@/platform/types'
+import { isDeferredSave } from '@/record/form/draft'
+import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
+import { findPageDrafts } from '@/record/form/storedDrafts'
+import { addToDeclarationDraft, askAboutUnsavedPoints, moveNewPointDraftsToTask, summarizeDrafts } from './patrolDrafts'
+import { trackPatrolProgress } from './patrolProgress'
+
+export type OpenPatrol = ReturnType<typeof useOpenPatrol>
+export function useOpenPatrol() {
+  const page = usePage()
+  const { query } = page
+  const { type = '', projectGUID = '', UNIFIEDCODE = '', XCRECORDGUID = '', DISASTERUNITNAME = '' } = query
+  /** Whether this page adds a new point. Such a patrol has no task before its first save. */
+  const addsPoint = type === 'add'
+
+  // ---- where the patrol is saved, and what the user can change
+  /**
+   * Whether the patrol was saved offline and its upload is pending. The user then edits the local copy, even when the
+   * app is online.
+   */
+  const isPendingUpload = ref(false)
+  const isOnline = computed(() => session.mode === 'online' && !isPendingUpload.value)
+  /** Whether the patrol is read-only because of its approval. This is known once its record is loaded. */
+  const isHeldByApproval = ref(false)
+  const recordLoaded = new Promise<void>((resolve) =>
+    page.localBus.on('patrolRead', (isHeld: boolean) => {
+      isHeldByApproval.value = isHeld
+      resolve()
+    }),
+  )
+  const isReadOnly = computed(() => type === 'browse' || isHeldByApproval.value)
+
+  // ---- the hazard point
+  /**
+   * Whether the server does not know the point yet. Such a point needs a declaration, whatever the patrol found. Unlike
+   * `addsPoint`, this is also true when the user opens the patrol of a new point again.
+   */
+  const isNewPoint = ref(addsPoint)
+  /**
+   * The running or finished request that sets `isNewPoint`. Without a response `isNewPoint` keeps its value, and the
+   * next call asks again.
+   */
+  let newPointCheck: Promise<unknown> | undefined
+  const checkWhetherNewPoint = () =>
+    (newPointCheck ??= patrolDeclaresNewPoint(hazardToken(), query.DECLAREGUID).then((isNew) => {
+      if (isNew === undefined) newPointCheck = undefined
+      else isNewPoint.value = isNew
+    }))
+  /** Whether the patrol found no change, and the user can no longer change this result. */
+  const hasFixedResult = computed(() => query.ISYHDCHANGE === POINT_UNCHANGED && !isNewPoint.value && isOnline.value)
+  const kindName = ref(query.ZHLX || query.DISASTERTYPE || '')
+  // The user can choose another kind in the declaration of a new point.
+  page.localBus.on('dcbForm', (name: string) => (kindName.value = name))
+  /** The point as the declaration form has read it. */
+  const point = ref<Row>({})
+  page.localBus.on('setMapData', (found?: Row) => found && (point.value = found))
+
+  // ---- drafts, and the progress of earlier saves
+  const newPointPrefix = `${NEW_POINT_DRAFT_KEY_PREFIX}${projectGUID} ${query.DISASTERTYPE}`
+  /**
+   * Draft key that all forms of the patrol share. For a new point the key is random, because the save of another new
+   * point may still be running.
+   */
+  const draftKey = draftKeyOfPatrol(query.GUID, XCRECORDGUID, UNIFIEDCODE) || `${newPointPrefix} ${NewGuid()}`
+  const listedRecord = { GUID: XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, ISYHDCHANGE: query.ISYHDCHANGE }
+  const progress = trackPatrolProgress(draftKey, listedRecord, (tab, input) =>
+    addToDeclarationDraft(draftKey, tab, input),
+  )
+  const { storedParts } = progress
+  /** Keys of the record and the declaration that the forms open. A save on this page does not change them. */
+  const openedKeys = ref({ XCRECORDID: '', DECLAREID: '' })
+  const updateOpenedKeys = () =>
+    void (openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID })
+
+  /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
+  const isReady = ref(false)
+  async function restoreAndOpen(): Promise<void> {
+    if (type !== 'browse') {
+      isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
+      if (addsPoint) {
+        if (!(await askAboutUnsavedPoints(page, draftKey, newPointPrefix))) return
+        // From now on all drafts of this point are from this page, such as the survey of a kind that the user chose
+        // before.
+        skipRestoreQuestion(page)
+      } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
+      const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
+      if (unsavedDrafts.length) setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME))
+      await progress.restore()
+    }
+    if (query.DECLAREGUID && isOnline.value) {
+      // Until the server responds, assume a new point if the patrol found no change: at a known point, such a patrol
+      // hardly ever has a declaration.
+      isNewPoint.value = query.ISYHDCHANGE === POINT_UNCHANGED
+      void checkWhetherNewPoint()
+    }
+    updateOpenedKeys()
+    isReady.value = true
+  }
+  void restoreAndOpen()
+
+  return {
+    addsPoint,
+    draftKey,
+    isReady,
+    isPendingUpload,
+    isOnline,
+    isReadOnly,
+    /** Resolves when the record is loaded, so that `isReadOnly` is known. */
+    recordLoaded,
+    isNewPoint,
+    checkWhetherNewPoint,
+    hasFixedResult,
+    kindName,
+    kind: computed(() => kindByName(kindName.value)),
+    point,
+    /** Returns the name of the point for messages. */
+    pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
+    progress,
+    openedKeys,
+    /** Takes over the keys of a loaded record that the task list did not show yet. */
+    async updateKeysFrom(record: Row): Promise<void> {
+      if (await progress.updateFromRecord(record)) updateOpenedKeys()
+    },
+  }
+}

@@ -1,0 +1,185 @@
+/*
+ * The tabs of a patrol, and the forms in them. To add a tab:
+ * - Add its key to `tabsByResult` in `patrolForm.ts`, and the tab to `allTabs` below.
+ * - If the tab has a form, its component exposes this form as `FormTab` says. The page then keeps its drafts.
+ * - To save the form with the patrol, add it to `savePatrol.ts`, which has the order of the parts. Pass the form there
+ *   from `prepareSave` and `sendForms` in `useSaveAndLeave.ts`.
+ */
+import { computed, nextTick, reactive, ref, watchEffect, type Ref } from 'vue'
+import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, tabsByResult, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import type KindSurvey from '@/hazard/survey/KindSurvey.vue'
+import { surveyViewLoaderOf } from '@/hazard/view/viewsOfKind'
+import { usePage } from '@/platform/pages'
+import type { RecordForm } from '@/record/form/useForm'
+import { tabIdOf, type Tab } from '@/record/tabs/table'
+import type TabPage from '@/record/tabs/TabPage.vue'
+import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
+import type { OpenPatrol } from './useOpenPatrol'
+
+/** What the component of a tab with a form exposes. */
+interface FormTab {
+  /** `undefined`: the form is not loaded yet. */
+  form?: RecordForm
+  /** Returns whether the form is complete. Otherwise shows what is missing. */
+  validateLogin(asItStands?: boolean): boolean
+}
+export interface RequiredForm {
+  /** Key of the tab with the form. */
+  tab: string
+  form: RecordForm | undefined
+  /** Whether fields that were empty before this patrol may stay empty. */
+  asItStands?: boolean
+}
+
+export type PatrolTabs = ReturnType<typeof usePatrolTabs>
+export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<InstanceType<typeof TabPage> | null>>) {
+  const page = usePage()
+  const { query } = page
+  const { type = '', UNIFIEDCODE = '', DISASTERUNITNAME = '' } = query
+  const { addsPoint, draftKey, isNewPoint, isOnline, isPendingUpload, isReadOnly, openedKeys, progress } = patrol
+  const { storedParts, noteStored } = progress
+
+  // ---- visible tabs: they depend on the result of the patrol
+  function firstTabs(): string[] {
+    if (addsPoint) return [RECORD_TAB, CHANGE_TAB, SURVEY_TAB]
+    if (type === 'xpc' || (query.ISYHDCHANGE === POINT_UNCHANGED && isOnline.value))
+      return tabsByResult[POINT_UNCHANGED]!
+    return tabsByResult[query.ISYHDCHANGE === POINT_WRITTEN_OFF ? POINT_WRITTEN_OFF : POINT_CHANGED]!
+  }
+  const tabsForResult = ref(firstTabs())
+  /** Whether the user has chosen a result on this page. */
+  const hasChosenResult = ref(false)
+  page.localBus.on('setItems', async (items: string[]) => {
+    // If there is only one tab, the patrol found no change. It then needs a declaration only for a new point, so ask
+    // the server whether the point is new.
+    if (items.length < 2 && !addsPoint && isOnline.value) void patrol.checkWhetherNewPoint()
+    const { record } = formIn(RECORD_TAB)?.opened.value ?? {}
+    if (record) await patrol.updateKeysFrom(record)
+    tabsForResult.value = items
+    hasChosenResult.value = true
+  })
+  /** Keys of the visible tabs. A new point keeps the tab of its declaration even if the patrol found no change. */
+  const visibleTabs = computed(() =>
+    isNewPoint.value && !addsPoint && tabsForResult.value.length < 2
+      ? tabsByResult[POINT_CHANGED]!
+      : tabsForResult.value,
+  )
+
+  // ---- all tabs
+  const declarationTab = (key: string, table: DeclarationTable, title = key): Tab => ({
+    title,
+    name: key,
+    early: true,
+    load: () => import('./DeclarationTab.vue'),
+    props: {
+      table,
+      isPendingUpload: isPendingUpload.value,
+      type: isReadOnly.value ? 'browse' : type,
+      UNIFIEDCODE,
+      DISASTERUNITNAME,
+      patrolDraftKey: draftKey,
+      DECLAREID: openedKeys.value.DECLAREID,
+      DISASTERTYPE: patrol.kindName.value,
+      declareGuid: () => storedParts.DECLAREGUID,
+      onYhdSave: (DECLAREGUID: string, ZhdGuid: string) => noteStored({ DECLAREGUID, ZhdGuid, by: key }),
+    },
+  })
+  /**
+   * Each hazard kind has its own survey form. If the user changes the kind of a new point, the input in the previous
+   * form stays a draft, and is restored if the user changes the kind back. A save on the server deletes this draft.
+   */
+  function surveyTab(): Tab {
+    const tab = { title: SURVEY_TAB, early: true } as const
+    const kind = patrol.kind.value
+    if (!kind) return { ...tab, load: () => import('./NoKind.vue') }
+    const { DECLAREID } = openedKeys.value
+    if (isReadOnly.value)
+      return { ...tab, load: surveyViewLoaderOf(kind), props: { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE } }
+    return {
+      ...tab,
+      name: SURVEY_TAB + kind.name,
+      load: () => patrol.recordLoaded.then(() => import('@/hazard/survey/KindSurvey.vue')),
+      props: {
+        kind,
+        onPhone: isPendingUpload.value,
+        type,
+        UNIFIEDCODE,
+        patrolDraftKey: draftKey,
+        origin: 'st',
+        DECLAREID: storedParts.DECLAREGUID,
+        keys: () => ({ ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID }),
+      },
+    }
+  }
+  const allTabs = computed((): Record<string, Tab> => {
+    const { SJLYID, SJLY, LONGITUDE, LATITUDE } = patrol.point.value
+    return {
+      [RECORD_TAB]: {
+        title: RECORD_TAB,
+        load: () => import('@/hazard/review/Screening.vue'),
+        props: {
+          type,
+          patrolDraftKey: draftKey,
+          onPhone: isPendingUpload.value,
+          TASKGUID: query.GUID,
+          YHDCHANGE: query.ISYHDCHANGE,
+          editType: patrol.hasFixedResult.value,
+          XCRECORDID: openedKeys.value.XCRECORDID,
+          declareGuid: progress.declarationKeyFor,
+        },
+        early: true,
+      },
+      [CHANGE_TAB]: declarationTab(CHANGE_TAB, bgScreen, addsPoint && !hasChosenResult.value ? '申请表' : CHANGE_TAB),
+      [WRITE_OFF_TAB]: declarationTab(WRITE_OFF_TAB, hxScreen),
+      [SURVEY_TAB]: surveyTab(),
+      [RANGE_TAB]: {
+        title: RANGE_TAB,
+        load: () => import('@/hazard/map/mapDraw.vue'),
+        props: { Code: SJLYID, Type: SJLY, rowData: patrol.point.value, isEdit: false, LONGITUDE, LATITUDE },
+        anew: true,
+      },
+    }
+  })
+  /**
+   * Keys of the tabs that were visible so far. Their forms are hidden instead of removed when the user changes the
+   * result, so that no input is lost.
+   */
+  const createdTabs = reactive(new Set<string>())
+  watchEffect(() => visibleTabs.value.forEach((key) => createdTabs.add(key)))
+
+  // ---- forms in the tabs
+  const viewOf = (key: string) => tabPage.value?.viewOf(tabIdOf(allTabs.value[key]!)) as FormTab | undefined
+  const formIn = (key: string) => viewOf(key)?.form
+
+  return {
+    tabs: computed(() =>
+      Object.entries(allTabs.value)
+        .filter(([key]) => createdTabs.has(key))
+        .map(([key, tab]) => ({ ...tab, hidden: !visibleTabs.value.includes(key) })),
+    ),
+    /** Returns the form in the tab with this key. `undefined`: the tab has no form, or it is not loaded yet. */
+    formIn,
+    findSurveyForm: () => formIn(SURVEY_TAB) as InstanceType<typeof KindSurvey>['form'],
+    /** Returns the forms in all tabs. */
+    forms: () => Object.keys(allTabs.value).flatMap((key) => formIn(key) ?? []),
+    /**
+     * Returns whether all these forms are loaded and complete. Otherwise opens the first form that is not, and shows a
+     * message.
+     */
+    async checkComplete(requiredForms: RequiredForm[]): Promise<boolean> {
+      for (const { tab, form, asItStands } of requiredForms) {
+        const isLoaded = form?.state.value === 'ready' && !form.isCopy()
+        if (isLoaded && !form.missing(asItStands)) continue
+        // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
+        if (!visibleTabs.value.includes(tab)) tabsForResult.value = [...visibleTabs.value, tab]
+        await nextTick()
+        await tabPage.value!.open(tabIdOf(allTabs.value[tab]!))
+        if (isLoaded) viewOf(tab)!.validateLogin(asItStands)
+        else page.toast('内容还没有加载完成，请稍候或点击重试', { at: 'bottom' })
+        return false
+      }
+      return true
+    },
+  }
+}

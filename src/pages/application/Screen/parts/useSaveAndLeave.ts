@@ -1,0 +1,279 @@
+/*
+ * The buttons of a patrol: saves its forms together, and leaves the page. For a page with one form, `useFormPage` does
+ * this. `savePlan.ts` decides which forms a save includes, `savePatrol.ts` sends them in their order.
+ *
+ * An offline save stores the record of the patrol in the phone database, for a later upload. The declaration and the
+ * survey can only be saved online. Until then the drafts keep their input, as a deferred save.
+ */
+import { computed, nextTick, watchEffect } from 'vue'
+import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
+import { localRecords } from '@/common/script/db/localRecords'
+import { offerToWorkOffline } from '@/common/script/network'
+import { SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
+import { useSubmit } from '@/common/script/submit'
+import { POINT_CHANGED } from '@/core/review'
+import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
+import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
+import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
+import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
+import { findSaveBlocker } from '@/hazard/review/patrolStore'
+import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
+import { usePage } from '@/platform/pages'
+import { markSaving } from '@/record/form/draftWriter'
+import type { Outcome } from '@/record/form/store'
+import { deleteStoredDraft, discardStoredDraft, findPageDrafts, hasDraft } from '@/record/form/storedDrafts'
+import { BRIEF_TOAST, failureText, offerToReopen, showOutcomeElsewhere } from '@/record/form/useFormPage'
+import { savePatrol } from './savePatrol'
+import { planSave } from './savePlan'
+import type { OpenPatrol } from './useOpenPatrol'
+import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
+
+/** A new point can't be saved offline: the phone stores a patrol under its task, and a new point has no task yet. */
+export const NEW_POINT_NEEDS_NETWORK = '新增的隐患点需要联网才能保存。没有网络时，请在“地灾数据采集”中登记。'
+const FINISH_AFTER_UPLOAD = '上传后请在“巡排查”中编辑这条任务，补全后提交。'
+/** Message for a user who went offline after the server had stored the record: there is nothing to upload. */
+const RECORD_ON_SERVER = '巡查记录已保存到服务器，其余内容会保留。有网络后请在“巡排查”中编辑这条任务，补全后提交。'
+const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清理空间后再点“保存”。'
+
+export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, forms, checkComplete }: PatrolTabs) {
+  const page = usePage()
+  const { query } = page
+  const { addsPoint, draftKey, isNewPoint, isOnline, isReadOnly, progress } = patrol
+  const { storedParts, noteStored } = progress
+  const needsNetwork = computed(() => addsPoint && !isOnline.value)
+  const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
+
+  /** Whether the patrol was saved and the page is about to close. */
+  let isFinished = false
+  /** Whether the record was saved on the phone and its upload is pending. */
+  let isRecordOnPhone = false
+  /** Whether the last save got no response. */
+  let hadNoResponse = false
+
+  // ---- the user goes online or offline
+  /** Resolves when all forms have switched between server and phone. */
+  let switchingForms: Promise<unknown> | undefined
+  /** The running save of the forms. */
+  let savingForms: Promise<Outcome> | undefined
+  page.bus.on('sessionMode', (mode) => {
+    if (patrol.isPendingUpload.value) return
+    const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
+    // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
+    // another part on the phone.
+    switchingForms = savingForms ? savingForms.then(switchForms) : switchForms()
+  })
+
+  // ---- save
+  async function saveForms(submits: boolean): Promise<void> {
+    await waitForForms()
+    if (needsNetwork.value) return showMessage(NEW_POINT_NEEDS_NETWORK)
+    const save = await prepareSave(submits)
+    // If the phone was too full to store the input for the switch to the server, the survey form still shows the local
+    // copy. Don't submit the patrol then: its approval would not see this input.
+    if (submits && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
+    if (!(await checkComplete(save.requiredForms))) return
+
+    const pointName = patrol.pointName()
+    if (!save.toServer) await storeTask(pointName)
+    const notifyUser = createUserNotifier()
+    /** Whether the user has to complete the patrol after its upload. */
+    const isIncomplete = save.declares && (!storedParts.DECLAREGUID || hasMoreInput())
+    const outcome = await sendForms(save)
+    if (!outcome.ok) return handleFailure(outcome, submits, pointName, notifyUser)
+
+    isFinished = true
+    if (save.toServer) await deleteDrafts()
+    else if (!(await deferDrafts(isIncomplete))) {
+      // Keep the page open: the phone is full, and the input would be lost with the page.
+      isFinished = false
+      return showMessage(PHONE_FULL)
+    }
+    leave(successText(save, isIncomplete, outcome.todo))
+  }
+
+  async function waitForForms(): Promise<void> {
+    await switchingForms
+    if (query.DECLAREGUID && isOnline.value) await patrol.checkWhetherNewPoint()
+    // Wait until all forms have restored their drafts, so that the save includes this input.
+    await Promise.all(forms().map((form) => form.waitForRestore()))
+  }
+
+  /** Whether a form besides the record has input or photos that are not saved. */
+  function hasMoreInput(): boolean {
+    const recordForm = formIn(RECORD_TAB)
+    return forms().some(
+      (form) => form !== recordForm && (Object.keys(form.changed()).length > 0 || form.hasUnsavedPhotos()),
+    )
+  }
+
+  /**
+   * Decides which forms the save includes, and brings them up to date. `requiredForms`: the forms that must be complete.
+   */
+  async function prepareSave(submits: boolean) {
+    const recordForm = formIn(RECORD_TAB)
+    const result = String(recordForm?.record.ISYHDCHANGE ?? '')
+    const plan = planSave({
+      result,
+      submits,
+      isNewPoint: isNewPoint.value,
+      // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
+      // saves the declaration and the survey.
+      toServer: addsPoint || (isOnline.value && !recordForm?.onPhone()),
+      hasMoreThanRecord:
+        !!storedParts.DECLAREGUID ||
+        hasMoreInput() ||
+        (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
+      hasSurvey: !findSurveyForm()?.refusal.value,
+    })
+    const declarationForm = plan.declarationTab && formIn(plan.declarationTab)
+    if (plan.savesSurvey && plan.toServer && findSurveyForm()?.onPhone()) {
+      // The form shows the local copy. Switch it to the survey on the server that belongs to the declaration.
+      await findSurveyForm()!.moveToDeclaration()
+      await nextTick()
+      await findSurveyForm()?.loaded()
+    }
+    const surveyForm = plan.savesSurvey ? findSurveyForm() : undefined
+    // Read the declaration again: if the server did not respond when the app went online, the form still shows the
+    // local copy.
+    await declarationForm?.refreshCopy()
+
+    const requiredForms: RequiredForm[] = [{ tab: RECORD_TAB, form: recordForm }]
+    if (plan.declarationTab) requiredForms.push({ tab: plan.declarationTab, form: declarationForm })
+    if (plan.savesSurvey && patrol.kind.value)
+      requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, asItStands: !isNewPoint.value })
+    return { ...plan, submits, result, recordForm, declarationForm, surveyForm, requiredForms }
+  }
+  type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
+
+  /**
+   * Stores the task of the patrol on the phone, if it is not there yet. Without its task, the phone would not list the
+   * patrol.
+   */
+  async function storeTask(DISASTERNAME: string): Promise<void> {
+    const { GUID, UNIFIEDCODE = '' } = query
+    if (!GUID || (await localRecords.find('tbl_task_assignment', 'GUID', GUID)) !== undefined) return
+    const task = { GUID, UNIFIEDCODE, DISASTERTYPE: patrol.kindName.value, DISASTERNAME, STATUS: '待巡查' }
+    await Promise.all(localRowsFromServerData({ 任务下达: [task] }).map(createDownloadedRowWriter(async () => false)))
+  }
+
+  function sendForms(save: PreparedSave): Promise<Outcome> {
+    const { toServer, declarationTab, declarationForm, surveyForm } = save
+    const recordForm = save.recordForm!
+    // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
+    // record of a new point needs no result, because it already refers to its declaration.
+    if (declarationForm && !addsPoint && !tabsByResult[save.result] && !recordForm.record.DECLAREGUID)
+      recordForm.record.ISYHDCHANGE = POINT_CHANGED
+    if (addsPoint) noteStored({ record: { ...recordForm.record } })
+    // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
+    if (!toServer) isRecordOnPhone ||= !recordForm.isSaved()
+    const hideLoading = page.loading(save.submits ? '提交中...' : '保存中...')
+    savingForms = savePatrol({
+      submits: save.submitsNow,
+      storedParts,
+      noteStored: (newParts) => noteStored(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
+      recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findSaveBlocker(recordForm) : undefined },
+      declarationForm:
+        declarationTab && declarationForm && progress.wrapDeclarationForm(declarationForm, declarationTab),
+      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
+      // local copy. A survey that was opened online may have none: it stays in its own draft.
+      surveyForm:
+        surveyForm && (toServer || surveyForm.onPhone())
+          ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol }
+          : undefined,
+      newPointProject: addsPoint ? { PROJECTGUID: query.projectGUID ?? '' } : undefined,
+    }).finally(() => {
+      savingForms = undefined
+      hideLoading()
+    })
+    return savingForms
+  }
+
+  async function handleFailure(
+    outcome: Extract<Outcome, { ok: false }>,
+    submits: boolean,
+    pointName: string,
+    notifyUser: ReturnType<typeof createUserNotifier>,
+  ): Promise<void> {
+    hadNoResponse = !!outcome.noResponse
+    if (hadNoResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
+
+    for (const form of forms()) form.resumeDraft()
+    const messages = submits ? { failed: '提交失败！' } : {}
+    if (showOutcomeElsewhere(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message)
+    if (outcome.noResponse && isOnline.value && !addsPoint && (await offerToWorkOffline())) {
+      await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
+      return saveForms(submits)
+    }
+    showMessage(failureText(outcome, { failed: '' }))
+  }
+
+  // ---- after a successful save
+  async function deleteDrafts(): Promise<void> {
+    await progress.remove()
+    // Discard the input of the forms that the final result does not need. Some of these forms are no longer open, such
+    // as the survey of a kind that the user has corrected.
+    for (const form of forms()) if (!form.isSaved()) await form.discardInput({ withDeferredSave: true })
+    await Promise.all((await findPageDrafts(draftKey)).map(deleteStoredDraft))
+  }
+  /**
+   * Makes the input that can only be saved online a deferred save. Returns `false` if the phone has no room for input
+   * that the patrol still needs.
+   */
+  async function deferDrafts(isIncomplete: boolean): Promise<boolean> {
+    for (const form of forms()) {
+      if (form.onPhone() && !form.isCopy()) continue
+      await form.deferSave()
+      if (isIncomplete && form.isStorageFull()) return false
+    }
+    return true
+  }
+  function successText({ toServer, submitsNow }: PreparedSave, isIncomplete: boolean, todo = ''): string {
+    if (toServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
+    return isRecordOnPhone ? SAVED_ON_PHONE_MESSAGE + (isIncomplete ? FINISH_AFTER_UPLOAD : '') : RECORD_ON_SERVER
+  }
+  function leave(text: string): void {
+    page.bus.emit('disasterAddSuccess', true)
+    page.toast(text, { at: 'bottom', ...(text === '保存成功！' && BRIEF_TOAST) })
+    page.back(addsPoint ? 2 : 1)
+  }
+
+  // ---- the buttons
+  const { busy, submit } = useSubmit()
+  let runningSave: Promise<void> | undefined
+  const saveData = (submits: boolean) =>
+    submit(async () => {
+      if (isFinished) return
+      runningSave = markSaving(draftKey, saveForms(submits))
+      await runningSave.finally(() => (runningSave = undefined))
+    })
+  /**
+   * Whether the phone keeps the drafts when the user leaves the page. After a save without a response, it keeps the
+   * drafts of all forms.
+   */
+  const staysAsDraft = () =>
+    !isFinished &&
+    !forms().some((form) => form.isStorageFull()) &&
+    (hadNoResponse || forms().some((form) => form.staysAsDraft()))
+  const hasUnsavedInput = () =>
+    !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
+  const cancelData = askBeforeLeaving(
+    hasUnsavedInput,
+    async () => {
+      await Promise.all(forms().map((form) => form.discardInput()))
+      await Promise.all((await findPageDrafts(draftKey)).map(discardStoredDraft))
+      // Also delete the progress of the new point: no draft needs it any more.
+      if (addsPoint) await progress.remove()
+    },
+    () => runningSave,
+    () => forms().some((form) => form.hasUnsavedPhotos()),
+  )
+  page.onUnload(() => void (staysAsDraft() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
+
+  const canSubmit = () => patrol.isReady.value && isOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
+  watchEffect(() => page.setButtons(canSubmit() ? ['提交'] : []))
+  page.onTitleButton(async () => {
+    if ((await page.dialog({ title: '提交', text: '是否提交巡排查数据？' })) === 'ok') await saveData(true)
+  })
+  return { needsNetwork, busy, saveData, cancelData, hasUnsavedInput }
+}
