@@ -16,6 +16,8 @@ const SAVED = '保存成功！'
 export const BRIEF_TOAST = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>
+type Failure = Extract<Outcome, { ok: false }>
+type UserNotifier = ReturnType<typeof createUserNotifier>
 export interface FormPageSettings {
   /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
   before?: () => Promise<boolean>
@@ -34,21 +36,14 @@ export interface FormPageSettings {
  * Returns the message for a save that did not succeed. If the record may have arrived, the message does not say that
  * the save failed, except with `failedAlways`.
  */
-export function failureText(
-  { message, noResponse }: Extract<Outcome, { ok: false }>,
-  messages: SaveMessages = {},
-): string {
+export function failureText({ message, noResponse }: Failure, messages: SaveMessages = {}): string {
   const failed = messages.failed ?? '保存失败！'
   if (noResponse === 'sent') return (messages.failedAlways ? failed : '') + NO_RESPONSE_TEXT
   return `${failed}${message || (noResponse ? NETWORK_ERROR_MESSAGE : '')}` || '保存失败！'
 }
 
 /** Returns the message for a save that did not succeed, for a user who has left the page. */
-export function failureTextAfterLeaving(
-  name: string,
-  outcome: Extract<Outcome, { ok: false }>,
-  words?: SaveMessages,
-): string {
+export function failureTextAfterLeaving(name: string, outcome: Failure, words?: SaveMessages): string {
   // Always say that the input is kept, because the user no longer sees the form.
   const why = failureText(outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
@@ -61,14 +56,14 @@ export function failureTextAfterLeaving(
  */
 export function showOutcomeElsewhere(
   page: Page,
-  tell: ReturnType<typeof createUserNotifier>,
+  notifyUser: UserNotifier,
   ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
   const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
   const status = outcome.noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
   const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
-  tell(isExpired && outcome.noResponse ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
+  notifyUser(isExpired && outcome.noResponse ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
   return true
 }
 
@@ -101,47 +96,42 @@ export function useFormPage(
   page.bus.on('sessionMode', (mode) => void form.switchStore(mode === 'online'))
 
   /** `isRetry`: the same save continues offline, so `before` does not run again. */
-  async function send(isRetry = false): Promise<void> {
-    if (finished) return page.toast(saveMessages.done || '保存成功！')
+  async function save(isRetry = false): Promise<void> {
+    if (finished) return page.toast(saveMessages.done || SAVED)
     if (form.state.value !== 'ready') return
     const { readOnlyBecause } = form.opened.value
     if (readOnlyBecause) return page.toast(readOnlyBecause)
-    const isSaving = form.runningSave()
-    if (!isSaving && !complete()) return
-    if (!isSaving && !isRetry && before && !(await before())) return
-    const tell = createUserNotifier()
+    // While a save is running, `Savedata` sends nothing and only tells the user to wait.
+    if (form.runningSave()) return void (await form.Savedata())
+    if (!complete()) return
+    if (!isRetry && before && !(await before())) return
+    const notifyUser = createUserNotifier()
     const wasUnconfirmed = isUnconfirmed()
     const outcome = await form.Savedata()
-    if (isSaving) return
-    if (!outcome.ok) {
-      if (outcome.earlierKeys) return leaveWithMessage(outcome.message, tell)
-      if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
-      const newQuery = outcome.outdated && (await elsewhere?.())
-      if (showOutcomeElsewhere(page, tell, form.nameForMessages(), outcome, saveMessages)) return
-      if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
-      if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
-      if (
-        outcome.noResponse &&
-        form.canGoOffline &&
-        !form.onPhone() &&
-        (await offerToWorkOffline()) &&
-        (await form.isOnPhoneAfterSwitch())
-      )
-        return send(true)
-      return page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })
-    }
+    if (outcome.ok) await finishSave(outcome, wasUnconfirmed)
+    else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
+    else await handleFailure(outcome, notifyUser)
+  }
+
+  /** Tells the page that opened this form, and all other pages, that the record is saved. */
+  function announceSave(): void {
     saved = true
+    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
+  }
+
+  /** Tells the user that the record is saved, and leaves the page, runs `then`, or keeps the form open. */
+  async function finishSave(outcome: Saved, wasUnconfirmed: boolean): Promise<void> {
     // If there is no page to go back to, the form stays open, and the user needs a success message.
     const stays = !then && !page.pageBelow()
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
-    const text = (saveMessages.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.todo ?? '')
+    const text = (saveMessages.done ?? (stays || wasUnconfirmed ? SAVED : '')) + (outcome.todo ?? '')
     if (text)
       page.toast(text, {
         at: saveMessages.doneAt,
         icon: saveMessages.marked && 'success',
         ...(text === SAVED && BRIEF_TOAST),
       })
-    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
+    announceSave()
     if (then) return void (await then(outcome))
     if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.startNextRecord() : form.resumeDraft()
     finished = true
@@ -151,13 +141,26 @@ export function useFormPage(
   }
 
   /** Tells the user that an earlier attempt has saved the record, and closes the page: nothing is left to do. */
-  async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
-    if (!page.ref.alive) return tell(text)
-    saved = true
-    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
+  async function leaveWithMessage(text: string, notifyUser: UserNotifier): Promise<void> {
+    if (!page.ref.alive) return void (await notifyUser(text))
+    announceSave()
     await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     if (page.pageBelow()) page.back()
   }
+
+  /** Tells the user why the record was not saved, and offers what may help: the current record, or working offline. */
+  async function handleFailure(outcome: Failure, notifyUser: UserNotifier): Promise<void> {
+    if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
+    const newQuery = outcome.outdated && (await elsewhere?.())
+    if (showOutcomeElsewhere(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
+    if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
+    if (outcome.noResponse && (await continuesOffline())) return save(true)
+    page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })
+  }
+  /** Whether the form can now be saved on the phone, because the user has agreed to work offline. */
+  const continuesOffline = async () =>
+    form.canGoOffline && !form.onPhone() && (await offerToWorkOffline()) && (await form.isOnPhoneAfterSwitch())
 
   const isUnconfirmed = () => form.tries().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
@@ -167,5 +170,5 @@ export function useFormPage(
     form.runningSave,
     form.hasUnsavedPhotos,
   )
-  return { save: () => send(), leave }
+  return { save: () => save(), leave }
 }
