@@ -157,7 +157,7 @@ const pages: { [name: string]: Page } = {
   answer: { open: () => [answerForm, answerStore('question')], fields: ['ANSWER'], read: () => world.rows },
   'patrol of cracks': {
     open: () => [
-      { time: 'MONITORTIME', sections: [], checks: [] },
+      { timeField: 'MONITORTIME', sections: [], checks: [] },
       newPatrolStore({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
     ],
     fields: ['REMARKS', 'WEATHER'],
@@ -277,7 +277,10 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
     world.fault = fault && { ...fault }
     world.calls = []
     const isNew = form.opened.value.isNew
-    const outcome = await form.save({ keep: async () => keep(), another: async () => !!++savedCount })
+    const outcome = await form.save({
+      storeProgress: async () => keep(),
+      confirmSecondRecord: async () => !!++savedCount,
+    })
     const isGood = !world.fault || world.fault.after >= 0
     world.fault = undefined
     keep()

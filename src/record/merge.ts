@@ -59,8 +59,10 @@ const groupsOf = (
 ]
 
 /** Returns the given fields with their values, and also all other fields of their groups. */
-export function withFieldGroups(fields: string[], record: Row, baseVersion: Row, together: FieldGroups): Row {
-  const whole = groupsOf(together, baseVersion, record, {}).filter((group) => group.some((one) => fields.includes(one)))
+export function withFieldGroups(fields: string[], record: Row, baseVersion: Row, fieldGroups: FieldGroups): Row {
+  const whole = groupsOf(fieldGroups, baseVersion, record, {}).filter((group) =>
+    group.some((one) => fields.includes(one)),
+  )
   return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, record[one]]))
 }
 
@@ -73,13 +75,13 @@ export function merge(
   own: Row,
   baseVersion: Row,
   serverVersion: Row,
-  together: FieldGroups = {},
+  fieldGroups: FieldGroups = {},
   attempts: Row[] = [],
 ): Merged {
   const record = { ...serverVersion }
   const knownServerVersion = { ...serverVersion }
   const clashes: string[][] = []
-  const groups = groupsOf(together, baseVersion, own, serverVersion)
+  const groups = groupsOf(fieldGroups, baseVersion, own, serverVersion)
 
   const changed = changedFieldNames(own, baseVersion)
   const handled = new Set<string>()
@@ -117,10 +119,10 @@ export function mergeForSave(
   own: Row,
   baseVersion: Row,
   serverVersion: Row,
-  together: FieldGroups,
+  fieldGroups: FieldGroups,
   attempts: Row[] = [],
 ): Row {
-  const { record, clashes } = merge(own, baseVersion, { ...baseVersion, ...serverVersion }, together, attempts)
+  const { record, clashes } = merge(own, baseVersion, { ...baseVersion, ...serverVersion }, fieldGroups, attempts)
   const ownFields = [...PHONE_COLUMNS, ...STAMPS, ...clashes.flat()].filter((field) => field in own)
   return { ...own, ...record, ...Object.fromEntries(ownFields.map((field) => [field, own[field]])) }
 }

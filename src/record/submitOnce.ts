@@ -19,23 +19,23 @@ const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.user
 export async function submitOnce(name: string, record: Row, method: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
   const progress = (await kept.get<SaveProgress>(storageKey)) ?? emptyProgress()
-  const savingOf = (existingKey: string, at: string) => ({
+  const createContext = (existingKey: string, at: string) => ({
     opened: { isNew: true },
     existingKey,
     at,
-    unconfirmed: [],
-    step: async () => undefined,
+    unconfirmedRecords: [],
+    runStep: async () => undefined,
     noteSentValues: async () => {},
     setFields: () => {},
     options: () => [],
   })
-  const keep = () => kept.set(storageKey, progress)
+  const storeProgress = () => kept.set(storageKey, progress)
   const outcome = await saveNewRecord(
     { ...method, appendOnly: 'one' },
     { record, typed: {} },
-    savingOf,
+    createContext,
     progress,
-    keep,
+    storeProgress,
     async () => false,
   )
   if (outcome.ok) await kept.remove(storageKey)

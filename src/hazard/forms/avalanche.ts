@@ -49,7 +49,7 @@ const signs = repeatedGroup('现今变形破坏迹象', 7, (n) => [
 /** The form for rockfalls (崩塌). The server calls them "avalanche". */
 export const avalancheForm: SurveyFormTable = {
   kind: kindByName('崩塌')!,
-  blanksCount: true,
+  acceptsSpaces: true,
   withoutColumn: [...fieldsWithoutColumn, ...fourthSurfaceFields, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,

@@ -49,7 +49,7 @@ const yesNo = letterOptions('有 无')
 /** The survey form for debris flows (泥石流). */
 export const debrisflowForm: SurveyFormTable = {
   kind: kindByName('泥石流')!,
-  blanksCount: true,
+  acceptsSpaces: true,
   withoutColumn: [...fieldsWithoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,

@@ -65,7 +65,7 @@ const mainFractures = repeatedGroup('主要构造断裂产状', 2, (n) => [
 /** The survey form for ground fissures (地裂缝). */
 export const landcrackForm: SurveyFormTable = {
   kind: kindByName('地裂缝')!,
-  blanksCount: true,
+  acceptsSpaces: true,
   emptyReason: 'other',
   initialValues: { PX: true, XL: true, HW: true, ZLWZ: true },
   withoutColumn: [

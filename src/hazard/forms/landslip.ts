@@ -49,7 +49,7 @@ const signs = repeatedGroup(
 /** The survey form for landslides (滑坡). */
 export const landslipForm: SurveyFormTable = {
   kind: kindByName('滑坡')!,
-  browse: 'all',
+  lockedWhenBrowsing: 'all',
   withoutColumn: [...fieldsWithoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
   messageFields: {
     setName: 'DISASTERUNITNAME',

@@ -45,9 +45,9 @@ const signs = repeatedGroup(
 /** The survey form for slopes (斜坡). */
 export const slopeForm: SurveyFormTable = {
   kind: kindByName('斜坡')!,
-  blanksCount: true,
+  acceptsSpaces: true,
   emptyReason: 'other',
-  saving: { tells: 'slopeForm', payload: true, failedAt: 'top' },
+  saveMessages: { event: 'slopeForm', payload: true, failedAt: 'top' },
   withoutColumn: [
     ...fieldsWithoutColumn,
     ...fourthSurfaceFields,

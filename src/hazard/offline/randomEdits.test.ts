@@ -457,9 +457,9 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
     await save(form)
   }
   async function save({ form: made, at, shown }: NonNullable<typeof form>): Promise<void> {
-    const typed = Object.keys(made.changed()).filter((field) => fields.includes(field))
+    const typed = Object.keys(made.changedFields()).filter((field) => fields.includes(field))
     const values = Object.fromEntries(fields.map((field) => [field, valueOf(made.record, field)]))
-    const outcome = await made.save({ keep: async () => keep() })
+    const outcome = await made.save({ storeProgress: async () => keep() })
     keep()
     if (!outcome.ok) {
       if (!world.fault) expect(outcome, 'with a good connection the save succeeds').toMatchObject({ ok: true })
@@ -525,7 +525,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
         break
       case 'continues offline': {
         if (form?.at !== 'server' || !recordType.copyToPhone) break
-        const { opened, moveTo, record } = form.form
+        const { opened, reopenInStore: moveTo, record } = form.form
         const { isNew, record: came } = opened.value
         const seen = { ...record }
         if (!isNew) expect(await recordType.copyToPhone(came!), 'the record is copied to the phone').toBe(true)

@@ -6,4 +6,4 @@ import { PLACE_FIELD_GROUPS } from '../survey/placeFields'
 
 /** Names and displayed values of the survey fields, as the survey form shows them. */
 export const loadSurveyFieldLabels = async (kind: HazardKind): Promise<FieldLabels> =>
-  fieldLabelsOf({ ...(await loadSurveyFormTable(kind)), together: PLACE_FIELD_GROUPS })
+  fieldLabelsOf({ ...(await loadSurveyFormTable(kind)), fieldGroups: PLACE_FIELD_GROUPS })

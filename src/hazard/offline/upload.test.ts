@@ -213,7 +213,7 @@ it.each([
     server.lost = true
     expect(await form.save()).toMatchObject({ noResponse: 'sent' })
     server.lost = false
-    await form.moveTo(storeAt(false))
+    await form.reopenInStore(storeAt(false))
     form.record.ISTG = ISTG
     expect(await form.save()).toMatchObject({ ok: true })
     expect(await upload()).toMatchObject(end)
@@ -360,7 +360,7 @@ it("if an online save got no response, a later upload does not take the sent val
     false,
   )
   const opened = (await form.open(''))!
-  const saving = { opened, unconfirmed: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
+  const saving = { opened, unconfirmedRecords: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
@@ -490,7 +490,9 @@ it('a patrol and its task count as one pending upload and are uploaded together'
   )
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
-  expect(await form.save(record, { opened, unconfirmed: [] } as unknown as SaveContext)).toMatchObject({ ok: true })
+  expect(await form.save(record, { opened, unconfirmedRecords: [] } as unknown as SaveContext)).toMatchObject({
+    ok: true,
+  })
   expect(await countUploadItems()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })

@@ -29,7 +29,7 @@ const REFUSED = '不通过'
 
 export const checkForm: FormTable = {
   name: 'check',
-  called: ({ DISASTERUNITNAME }) => (DISASTERUNITNAME ? `${DISASTERUNITNAME}的核查` : '核查结果'),
+  nameOf: ({ DISASTERUNITNAME }) => (DISASTERUNITNAME ? `${DISASTERUNITNAME}的核查` : '核查结果'),
   layout: 'cards',
   sections: [
     {
@@ -49,11 +49,11 @@ const checkMessages = (online: boolean): SaveMessages => ({
   busy: online ? '提交中...' : '保存中...',
   done: online ? '提交成功！' : SAVED_ON_PHONE_MESSAGE,
   doneAt: 'bottom',
-  marked: true,
+  withTick: true,
   failed: '提交失败！',
   failedAlways: true,
   again: '数据已提交，请勿频繁操作！',
-  tells: 'disasterAddSuccess',
+  event: 'disasterAddSuccess',
 })
 
 /**
@@ -99,12 +99,12 @@ export function checkStore(
     const openChecks = Object.values(reply.Result ?? {}).flat()
     return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
   }
-  async function saveOffline(record: Row, { unconfirmed }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: Row, { unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refusedOutcome()
     const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
     const keys = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
-    const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, unconfirmed.map(toColumns))
+    const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, unconfirmedRecords.map(toColumns))
     return saved ? { ok: true, keys: [] } : refusedOutcome()
   }
   return {

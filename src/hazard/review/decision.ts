@@ -42,7 +42,7 @@ export interface ReviewKeys {
 
 export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKeys): FormTable => ({
   name: 'decision',
-  called: () => DISASTERNAME && `${DISASTERNAME}的审批`,
+  nameOf: () => DISASTERNAME && `${DISASTERNAME}的审批`,
   layout: 'cards',
   sections: [
     {
@@ -70,15 +70,15 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
     { field: 'OPTION', message: '请输入审批意见！' },
     { field: 'HCRREALNAME', refuse: (record) => wantsCheck(record) && !record.HCR, message: '请选择核查人！' },
   ],
-  saving: {
+  saveMessages: {
     busy: '提交中...',
     done: '提交成功！',
     doneAt: 'bottom',
-    marked: true,
+    withTick: true,
     failed: '提交失败！',
     failedAlways: true,
     again: '数据已提交，请勿频繁操作！',
-    tells: 'disasterAddSuccess',
+    event: 'disasterAddSuccess',
   },
 })
 

@@ -35,12 +35,12 @@ export const NEW_POINT_DRAFT_KEY_PREFIX = 'new '
  */
 export const patrolForm: FormTable = {
   name: patrolFormNames.record,
-  called: () => '巡查记录',
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
-  browse: 'all',
+  nameOf: () => '巡查记录',
+  saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true, failed: '', event: 'disasterAddSuccess' },
+  lockedWhenBrowsing: 'all',
   // Take both fields from the same user if two users have changed the record: a declaration belongs to the result for
   // which it was written.
-  together: [['ISYHDCHANGE', 'DECLAREGUID']],
+  fieldGroups: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
     {
       title: '基本信息',

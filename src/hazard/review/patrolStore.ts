@@ -24,7 +24,7 @@ import {
   refusedOutcome,
   notSentOutcome,
   type FindSent,
-  type Found,
+  type FoundRecord,
   type FormStore,
   type OpenedForm,
   type Outcome,
@@ -129,7 +129,7 @@ async function findBlocker(
 /**
  * Returns why the patrol of an open form can't be saved now. Call this function before any form of the patrol is sent.
  */
-export const findSaveBlocker = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
+export const findSaveBlocker = ({ opened, attempts: tries }: Pick<Form, 'attempts' | 'opened'>) =>
   findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSamePatrolAsSent(serverVersion, data)))
 
 async function updateTaskStatus(record: Row): Promise<void> {
@@ -179,7 +179,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     void updateLocalPatrol(outcome.record!)
     return { ...outcome, todo: missingDeclarationText(body) }
   }
-  const find: FindSent<Row, Found> = async ({ data }) => {
+  const find: FindSent<Row, FoundRecord> = async ({ data }) => {
     const reply = await (TASKGUID
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
@@ -199,7 +199,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     return rowOfTask
   }
 
-  async function saveOffline(record: Row, { opened, unconfirmed }: SaveContext): Promise<Outcome> {
+  async function saveOffline(record: Row, { opened, unconfirmedRecords }: SaveContext): Promise<Outcome> {
     const [userField, timeField] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
@@ -213,7 +213,7 @@ export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
     // result counts as changed and is saved.
     const withoutDefault = isResult(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...withoutDefault, GUID }
-    const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmed)
+    const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, unconfirmedRecords)
     if (!stored) return refusedOutcome()
     await updateTaskStatus(body)
     return { ok: true, keys: [], record: stored, todo: missingDeclarationText(body) }

@@ -31,7 +31,7 @@ export function phoneSurveyStore(form: SurveyFormTable, records: SurveySourceAnd
       if (!found.record) return { refused: NOT_ON_PHONE }
       return { record: { ...preset, ...found.record }, key: found.mediaKey }
     },
-    async save(record, { opened, unconfirmed }) {
+    async save(record, { opened, unconfirmedRecords }) {
       const loaded = opened.isNew ? undefined : opened.record
       // Merge with the current local copy: an upload may have added changes by colleagues since the form was opened.
       const local = loaded && (await localRecords.find(localTable, 'GUID', text(loaded.GUID)))
@@ -39,7 +39,12 @@ export function phoneSurveyStore(form: SurveyFormTable, records: SurveySourceAnd
       // Keep the source of the local survey, even if the form would save to another source online: the phone has only
       // one survey for each point.
       const localTarget = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
-      const saved = await saveOnPhone(localTable, recordToSave(merged, localTarget), local ?? loaded, unconfirmed)
+      const saved = await saveOnPhone(
+        localTable,
+        recordToSave(merged, localTarget),
+        local ?? loaded,
+        unconfirmedRecords,
+      )
       return saved ? { ok: true, keys: [], record: saved } : refusedOutcome()
     },
   }

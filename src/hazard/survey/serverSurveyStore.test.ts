@@ -28,7 +28,10 @@ test('if a save with a wrong county got no response, the user can still correct 
     return isLost ? outcomeOf(undefined) : { ok: true, keys: ['k'] }
   })
   const opening = sourceAndTargetForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
-  const form = createForm({ ...landslipForm, together: PLACE_FIELD_GROUPS }, serverSurveyStore(landslipForm, opening))
+  const form = createForm(
+    { ...landslipForm, fieldGroups: PLACE_FIELD_GROUPS },
+    serverSurveyStore(landslipForm, opening),
+  )
   await form.load('')
   Object.assign(form.record, fieldsForNewUnifiedCode(form.record, region('510182', '彭州市')))
   await form.save()

@@ -18,8 +18,8 @@ export const OTHER_REASON_CODE = '6'
 
 export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm) {
   const page = usePage()
-  const { record, shown, state, opened } = form
-  const { flags } = shown
+  const { record, readableForm, state, opened } = form
+  const { flags } = readableForm
 
   // ---- Reason why the point was added: stored as text. A text that is not in the list was typed by the user
   const reasons = dictionary.options('XCDYY')
@@ -53,7 +53,7 @@ export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm)
   // ---- Town: the list is loaded when the county changes or the phone goes online
   const towns = shallowRef<Option[]>([])
   watch(
-    () => (shown.online ? countyCodeOf(record) : ''),
+    () => (readableForm.online ? countyCodeOf(record) : ''),
     async (county) => {
       towns.value = []
       if (!county) return

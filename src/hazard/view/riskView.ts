@@ -17,4 +17,4 @@ export interface RiskViewTable extends ViewTable {
  * shows nothing.
  */
 export const codeRow = (label: string, field: string, list: string, more: Settings = {}): ViewRow =>
-  named(label, field, dict(list), { whole: true, ...more })
+  named(label, field, dict(list), { isSingleCode: true, ...more })

@@ -28,11 +28,11 @@ test('a registration needs the type of the identity document, unless the server 
   }
   const form = createForm(registerForm, createProfileStore({ load: async () => filled, send: async () => undefined }))
   await form.load('')
-  expect(form.missing()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
+  expect(form.findInputProblem()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
   // A server that refuses the list must not prevent registrations.
   dictionarynew.mockResolvedValue({ success: false })
   await form.load('')
-  expect(form.missing()).toBeUndefined()
+  expect(form.findInputProblem()).toBeUndefined()
 })
 
 test('if the response to a successful registration was lost, the retry says that the user is registered', async () => {

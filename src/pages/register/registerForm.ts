@@ -68,7 +68,7 @@ export const registerForm = createProfileFormTable(
     code('证件号码', 'identityNumber', {
       star,
       placeholder: '请输入证件号码',
-      leave: (number) => String(number ?? '').toUpperCase(),
+      correctInput: (number) => String(number ?? '').toUpperCase(),
     }),
     pick('性别', 'gender', genderOptions, { when: ({ record }) => !hasIdentityCard(record) }),
     date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
@@ -92,7 +92,7 @@ export const registerForm = createProfileFormTable(
       // The request also contains the name of the document type, which only this list has. So refuse the registration
       // if the request for this list got no response. If the server refused the list, send the registration without the
       // name.
-      { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
+      { field: 'idType', refuse: (_, form) => form.isListMissing(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',
         refuse: (r) => hasIdentityCard(r) && !util.checkSFZ(r.identityNumber),

@@ -36,7 +36,7 @@ export function fieldLabelsOf(table: FormTable): FieldLabels {
   const find = (field: string) => single.find(({ row }) => fieldsOf(row).includes(field))
 
   return {
-    always: table.together,
+    always: table.fieldGroups,
     ifNew: repeated.map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
     sections: table.sections.flatMap(partsOf),
     name(field) {

@@ -7,7 +7,7 @@ import type { FormStore, SaveMethod } from './store'
 import { allRows, type FormTable } from './table'
 
 /** A list of files in a form, such as the photos and videos of a survey. */
-export interface RecordFiles {
+export interface FormFileList {
   /** Assigns the waiting files to the saved records with these keys. `only` selects some of these files. */
   assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): void
   /** Number of files that belong to no record until the form is saved. */
@@ -19,11 +19,11 @@ export interface RecordFiles {
 /** `of`: in a form with several records, the field that holds the key of the file's record. */
 export type Waiting = PendingAttachment & { of?: string }
 
-const namesOf = ({ kept, fileKey }: PendingAttachment) => [kept, fileKey].filter((name) => name !== undefined)
+const fileNamesOf = ({ kept, fileKey }: PendingAttachment) => [kept, fileKey].filter((name) => name !== undefined)
 
 export function createFormFiles(table: FormTable, record: Row) {
   /** The lists of files, by the field that holds the key of their record. '': the form has only one record. */
-  const lists = new Map<string, RecordFiles>()
+  const lists = new Map<string, FormFileList>()
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   const pathFields = allRows(table).flatMap((row) => (row.kind === 'own' && row.photo ? [row.field] : []))
   const photosIn = (values: Row) => photoFields.flatMap((field) => (values[field] ?? []) as StoredFile[])
@@ -46,14 +46,14 @@ export function createFormFiles(table: FormTable, record: Row) {
         if (keys.length) list.assign(keys)
       }),
     /** Returns the names of the current files. A later save recognises the files by these names. */
-    fileNames: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
+    fileNames: () => [...waitingOnline().flatMap(fileNamesOf), ...photosIn(record).map(({ path }) => path)],
 
     /** Removes photos from the record before it is sent: the outbox uploads them separately. */
     withoutPhotos: (method: SaveMethod): SaveMethod => ({
       ...method,
-      save(record, saving) {
+      save(record, context) {
         const otherFields = Object.entries(record).filter(([field]) => !photoFields.includes(field))
-        return method.save(Object.fromEntries(otherFields), saving)
+        return method.save(Object.fromEntries(otherFields), context)
       },
     }),
     async sendPhotos(target: FormStore['photoTarget'], [recordKey = '']: string[], photos = photosIn(record)) {
@@ -64,7 +64,9 @@ export function createFormFiles(table: FormTable, record: Row) {
      * save (`names`) from the current record to the separate record.
      */
     async moveSentFiles(target: FormStore['photoTarget'], recordKey: string, names: string[]) {
-      lists.forEach((list) => list.assign([recordKey], (file) => namesOf(file).some((name) => names.includes(name))))
+      lists.forEach((list) =>
+        list.assign([recordKey], (file) => fileNamesOf(file).some((name) => names.includes(name))),
+      )
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)
       for (const field of photoFields)

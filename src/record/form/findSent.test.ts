@@ -21,7 +21,7 @@ test.each([
 ] as const)('`findKeyInPages` %s', async (_, key, hours, lost, found, pages) => {
   const read = readerOf(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
-  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
+  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { sortedBy: ['TIME', sent] })).toBe(found)
   expect(read).toHaveBeenCalledTimes(pages)
 })
 

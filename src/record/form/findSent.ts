@@ -3,16 +3,17 @@ import type { HazardPage, HazardResult } from '@/common/types'
 import { isSameTime, readServerTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
-const SIZE = 50
+const PAGE_SIZE = 50
 type Reply<T> = Partial<HazardResult<T>> | undefined
 
-interface Where<T> {
+interface SearchOptions<T> {
   /**
    * The time field by which the list is sorted, newest first, and its value in the record that was sent. Pages with
    * older rows are not read.
    */
-  by?: [field: string, sent: unknown]
-  key?: (row: T) => unknown
+  sortedBy?: [timeField: string, sentTime: unknown]
+  /** Returns the key of a row. Default: `GUID`. */
+  keyOf?: (row: T) => unknown
 }
 
 /**
@@ -22,34 +23,34 @@ interface Where<T> {
 export async function findKeyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
   passes: (row: T) => boolean,
-  { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
+  { sortedBy: [timeField, sentTime] = ['', ''], keyOf = ({ GUID }) => GUID }: SearchOptions<T> = {},
 ): Promise<string | false | undefined> {
-  const sentAt = readServerTime(sent ?? '')
+  const sentAt = readServerTime(sentTime ?? '')
   // Count a row as older only if it is at least one minute older, because some servers store no seconds.
-  const isOlder = (last: Date) => !!sentAt && +last + 60_000 <= +sentAt
-  for (let page = 1, seen = 0; ; page++) {
-    const reply = await read(page, SIZE)
+  const isOlder = (time: Date) => !!sentAt && +time + 60_000 <= +sentAt
+  for (let page = 1, readCount = 0; ; page++) {
+    const reply = await read(page, PAGE_SIZE)
     if (!reply?.Success) return undefined
     const rows = reply.Result?.rows ?? []
     const found = rows.find(passes)
-    if (found) return String(key(found) ?? '')
-    seen += rows.length
-    const last = readServerTime(rows.at(-1)?.[field] ?? '')
-    if (!rows.length || seen >= (reply.Result?.records ?? 0) || (last && isOlder(last))) return false
+    if (found) return String(keyOf(found) ?? '')
+    readCount += rows.length
+    const oldest = readServerTime(rows.at(-1)?.[timeField] ?? '')
+    if (!rows.length || readCount >= (reply.Result?.records ?? 0) || (oldest && isOlder(oldest))) return false
   }
 }
 
 /**
  * Finds a record by the key that the phone gave it, and returns its key. `reply`: the server's response to a request
- * for that key. If the server does not know the key, `otherwise` looks for the record: the server may have given the
- * record another key.
+ * for that key. If the server does not know the key, `findOtherwise` looks for the record: the server may have given
+ * the record another key.
  */
 export async function findByKeyOr(
   reply: Reply<unknown>,
-  key: string,
-  otherwise: () => Promise<string | false | undefined>,
+  recordKey: string,
+  findOtherwise: () => Promise<string | false | undefined>,
 ): Promise<string | false | undefined> {
-  return reply?.Success && reply.Result ? key : reply && otherwise()
+  return reply?.Success && reply.Result ? recordKey : reply && findOtherwise()
 }
 
 export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''

@@ -23,7 +23,7 @@ const table: FormTable = {
         heading('说明'),
         pick('类型', 'KIND', letterOptions('甲 乙')),
         pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? letterOptions('一') : [])),
-        pick('单位', 'UNIT', { list: 'units', ask: async () => letterOptions('米') }),
+        pick('单位', 'UNIT', { list: 'units', load: async () => letterOptions('米') }),
         date('出生', 'BIRTH'),
         attitude('产状', 'DIRECTION', 'ANGLE'),
         counts('威胁', ['HOUSES', 'PEOPLE'], ['户', '人']),
@@ -52,7 +52,7 @@ const storeOf = (record: Row, more: Partial<FormStore> = {}): FormStore => ({
   ...more,
 })
 async function open(record: Row, more?: Partial<FormStore>, online = true) {
-  const form = createForm(table, storeOf(record, more), { online: () => online })
+  const form = createForm(table, storeOf(record, more), { isOnline: () => online })
   await form.load('id')
   return form
 }
@@ -69,15 +69,15 @@ it('if the user has not changed a field, a save sends the value that the store h
   const save = vi.fn(storeOf({}).save)
   const form = await open(opened, { save })
   expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
-  expect(form.changed()).toEqual({})
-  expect([...form.counts.values()]).toEqual([2, 0])
-  expect(form.options({ list: 'units', ask: async () => [] })).toEqual(letterOptions('米'))
-  expect(knownOptions(({ record }) => (record.KIND ? letterOptions('一') : []), form.shown)).toHaveLength(1)
+  expect(form.changedFields()).toEqual({})
+  expect([...form.blockCounts.values()]).toEqual([2, 0])
+  expect(form.options({ list: 'units', load: async () => [] })).toEqual(letterOptions('米'))
+  expect(knownOptions(({ record }) => (record.KIND ? letterOptions('一') : []), form.readableForm)).toHaveLength(1)
   form.record.BIRTH = '2001-01-01'
   expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
   await form.save()
   expect(save.mock.calls[0]![0]).toEqual({ ...opened, BIRTH: '2001-01-01', YEAR: '2001', OLD: false })
-  expect(form.changed()).toEqual({})
+  expect(form.changedFields()).toEqual({})
 })
 
 it.each<[Row, boolean, string | undefined]>([
@@ -86,14 +86,14 @@ it.each<[Row, boolean, string | undefined]>([
   [{ NAME: 'a' }, false, undefined],
   [{ NAME: 'a', UNIT: 'A', FROM: '3', TO: '2' }, true, '宽度'],
 ])('the first check that fails for %o (online: %s) is %s', async (record, online, message) =>
-  expect((await open(record, {}, online)).missing()?.message).toBe(message),
+  expect((await open(record, {}, online)).findInputProblem()?.message).toBe(message),
 )
 
 it('if a save with several steps fails, the next save skips finished steps with unchanged data, even after a restart', async () => {
   const ran: string[] = []
   let refuse = true
-  const save: FormStore['save'] = async (record, { step }) => {
-    const cracks = await step('cracks', record.NAME1, async (before?: string) => {
+  const save: FormStore['save'] = async (record, { runStep }) => {
+    const cracks = await runStep('cracks', record.NAME1, async (before?: string) => {
       ran.push(before ? `change ${before}` : 'make')
       return 'c1'
     })
@@ -137,13 +137,13 @@ it('if a record did not load, the form can load it again', async () => {
 
 it('if a list of options did not load, the form can request it again', async () => {
   const answers = [undefined, undefined, []]
-  const from = { list: 'units', ask: async () => answers.shift() }
+  const from = { list: 'units', load: async () => answers.shift() }
   const form = createForm({ sections: [{ title: '', rows: [pick('单位', 'UNIT', from)] }], checks: [] }, storeOf({}))
   await form.load('')
   expect(form.state.value).toBe('ready')
-  await form.lost(from)!()
-  await form.lost(from)!()
-  expect(form.lost(from)).toBeUndefined()
+  await form.retryOfList(from)!()
+  await form.retryOfList(from)!()
+  expect(form.retryOfList(from)).toBeUndefined()
   expect(form.options(from)).toEqual([])
 })
 
@@ -155,7 +155,7 @@ it('if the form switches to another store, a new record keeps the time at which 
   await form.load('id')
   const first = form.record.TIME
   vi.setSystemTime(Date.now() + 3600_000)
-  await form.moveTo(createStore())
+  await form.reopenInStore(createStore())
   expect(form.record.TIME).toBe(first)
   // The form has set the time itself, so there is no input to store.
   expect(form.typedSoFar()).toBeUndefined()

@@ -34,8 +34,8 @@ const table: FormTable = {
     },
   ],
   checks: [],
-  time: 'TIME',
-  together: [['X', 'Y']],
+  timeField: 'TIME',
+  fieldGroups: [['X', 'Y']],
 }
 
 type Step =
@@ -242,13 +242,13 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
       GROUPS.map((group) => [group[0]!, { values: valuesOf(form!.record, group), at: now }]),
     )
     const outcome = await form.save({
-      keep: async () => keep(),
-      files: () => namesOf(form!.record),
-      isOfToday: async () => {
+      storeProgress: async () => keep(),
+      fileNames: () => namesOf(form!.record),
+      askIsOfToday: async () => {
         typingDays = new Set([ofToday ? dayText() : String(form!.record.TIME).slice(0, 10)])
         return ofToday
       },
-      another: async () => {
+      confirmSecondRecord: async () => {
         const isAsSent = GROUPS.every((group) => valuesOf(form!.record, group) === valuesOf(rows.at(-1)!.sent, group))
         expect(isAsSent, 'the user is not asked to send the same input again').toBe(false)
         declined = !another

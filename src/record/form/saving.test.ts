@@ -14,7 +14,7 @@ const table: FormTable = {
     },
   ],
   checks: [],
-  together: [['X', 'Y']],
+  fieldGroups: [['X', 'Y']],
 }
 async function openForm(store: Partial<FormStore>) {
   const base = { draftKey: '', open: async () => ({ record: {}, isNew: true }), save: async () => refusedOutcome() }
@@ -38,18 +38,18 @@ test("a save keeps colleagues' changes, except in fields that the user has chang
   // X and Y have to come from the same user. Values that were taken from another record count as the user's change.
   expect(stored).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
   expect(form.record.TEL).toBe('2')
-  expect(form.changed()).toEqual({})
+  expect(form.changedFields()).toEqual({})
 
   // Input typed during a save is not saved yet.
   const typing = form.save()
   form.record.NAME = '再改'
   await typing
-  expect(form.changed()).toEqual({ NAME: '再改' })
+  expect(form.changedFields()).toEqual({ NAME: '再改' })
 })
 
 test('if input equals the outdated copy on the phone, the input is still restored online', async () => {
-  const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
-    open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
+  const at = (copiedFrom: Row, onPhone?: boolean): Partial<FormStore> => ({
+    open: async () => ({ record: { ...copiedFrom }, copiedFrom, onPhone, isNew: true }),
     find: async () => false,
     save: async () => outcomeOf(undefined),
   })
@@ -69,14 +69,19 @@ test.each([
   ['a draft of a copied record is restored', false],
   ['a form with a copied record goes online', true],
 ])('if %s, the copied fields are read again and input is kept', async (_, moves) => {
-  const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
-    open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
+  const copyOf = (copiedFrom: Row, onPhone?: boolean): Partial<FormStore> => ({
+    open: async (GUID) => ({
+      record: { ...copiedFrom, GUID, DAY: onPhone ? '1' : '2' },
+      copiedFrom,
+      onPhone,
+      isNew: true,
+    }),
   })
   const form = await openForm(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
   Object.assign(form.record, { TEL: '8', X: '2' })
   const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
   const later = moves ? form : await openForm(byNow)
-  if (moves) await form.moveTo({ draftKey: '', save: async () => refusedOutcome(), ...byNow } as FormStore)
+  if (moves) await form.reopenInStore({ draftKey: '', save: async () => refusedOutcome(), ...byNow } as FormStore)
   else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
   // A restored draft keeps the day on which it was started. A form that goes online reads the day again.
   expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
@@ -143,13 +148,13 @@ test("if a stored record can't be changed any more, changed input is sent as a s
   await form.save()
   state.answer = 'done'
   form.record.NAME = 'b'
-  const another = vi.fn(async () => false)
-  expect(await form.save({ another })).toMatchObject({ ok: false, withoutPrefix: true })
+  const confirmSecondRecord = vi.fn(async () => false)
+  expect(await form.save({ confirmSecondRecord })).toMatchObject({ ok: false, withoutPrefix: true })
   expect(rows).toHaveLength(1)
   // Input that equals what was sent counts as saved.
   form.record.NAME = 'a'
-  expect(await form.save({ another })).toMatchObject({ ok: true, keys: ['k0'] })
-  expect(another).toHaveBeenCalledTimes(1)
+  expect(await form.save({ confirmSecondRecord })).toMatchObject({ ok: true, keys: ['k0'] })
+  expect(confirmSecondRecord).toHaveBeenCalledTimes(1)
 })
 
 test.each([
@@ -208,17 +213,17 @@ test('if the user adds photos after a lost response, the next save creates no se
   await form.load('id')
   Object.assign(form.record, { NAME: 'a', PHOTOS: ['1'] })
   state.answer = 'lost'
-  await form.save({ files: () => ['1'] })
+  await form.save({ fileNames: () => ['1'] })
   state.answer = 'done'
   form.record.PHOTOS = ['1', '2']
   // If the user wants no second record, the first record keeps the photos that it was sent with.
   form.record.NAME = 'b'
-  const how = { another: vi.fn(async () => false), onSeparated: vi.fn(async () => undefined) }
+  const how = { confirmSecondRecord: vi.fn(async () => false), onSeparated: vi.fn(async () => undefined) }
   await form.save(how)
   expect(how.onSeparated).toHaveBeenCalledWith('k0', ['1'])
   form.record.NAME = 'a'
   expect(await form.save(how)).toMatchObject({ ok: true, keys: ['k0'] })
-  expect(how.another).toHaveBeenCalledTimes(1)
+  expect(how.confirmSecondRecord).toHaveBeenCalledTimes(1)
   expect(rows).toHaveLength(1)
 })
 
@@ -226,17 +231,17 @@ test('if the server does not return the key of a saved record with photos, the f
   let stored: string | undefined = 'its key'
   const find = vi.fn(async () => stored)
   const form = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
-  expect(await form.save({ files: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
+  expect(await form.save({ fileNames: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
 
   const files: string[] = []
   const late = await openForm({ save: async () => (files.push('a'), { ok: true, keys: [''] }), find })
-  expect(await late.save({ files: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
+  expect(await late.save({ fileNames: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
 
   const second = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   stored = undefined
-  expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', noResponse: 'sent' })
-  expect(second.unanswered()).toBe(true)
-  expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
+  expect(await second.save({ fileNames: () => ['a'] })).toEqual({ ok: false, message: '', noResponse: 'sent' })
+  expect(second.isUnconfirmed()).toBe(true)
+  expect(await second.save({ fileNames: () => [] })).toMatchObject({ ok: false, noResponse: 'unsent' })
 })
 
 test('if the user says that the input belongs to an earlier day, an unconfirmed record of that day counts as saved', async () => {
@@ -244,14 +249,17 @@ test('if the user says that the input belongs to an earlier day, an unconfirmed 
     appendOnly: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
   })
-  const form = createForm({ ...table, time: 'TIME' }, { draftKey: '', ...store } as FormStore)
+  const form = createForm({ ...table, timeField: 'TIME' }, { draftKey: '', ...store } as FormStore)
   await form.load('id')
   form.record.NAME = 'a'
   state.answer = 'lost'
   await form.save()
-  const another = vi.fn(async () => false)
-  expect(await form.save({ another, isOfToday: async () => false })).toMatchObject({ ok: true, keys: ['k0'] })
-  expect(another).not.toHaveBeenCalled()
+  const confirmSecondRecord = vi.fn(async () => false)
+  expect(await form.save({ confirmSecondRecord, askIsOfToday: async () => false })).toMatchObject({
+    ok: true,
+    keys: ['k0'],
+  })
+  expect(confirmSecondRecord).not.toHaveBeenCalled()
   expect(rows).toHaveLength(1)
 })
 
@@ -270,14 +278,14 @@ test('if the response to a step was lost but its request arrived, later saves do
   const made: string[] = []
   let [lost, reachable] = [true, false]
   const form = await openForm({
-    async save({ NAME }, { step }) {
+    async save({ NAME }, { runStep }) {
       const run = async () => {
         made.push(NAME)
         return lost ? undefined : 'new'
       }
       const find = async ({ data }: UnconfirmedRequest<string>) =>
         reachable ? made.includes(data) && 'found' : undefined
-      const key = await step('crack', NAME, run, find)
+      const key = await runStep('crack', NAME, run, find)
       return key ? { ok: true, keys: [key] } : refusedOutcome()
     },
   })
@@ -297,18 +305,18 @@ test('values that load late are set only in empty fields', async () => {
   first.record.TEL = '1'
   await late
   expect(first.record).toMatchObject({ NAME: '点', TEL: '1' })
-  expect(first.changed()).toEqual({ TEL: '1' })
+  expect(first.changedFields()).toEqual({ TEL: '1' })
 
   const evening = await openForm({ open: open('20:00') })
   await evening.restore(first.typedSoFar()!)
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
-  expect(evening.changed()).toEqual({ TEL: '1' })
+  expect(evening.changedFields()).toEqual({ TEL: '1' })
 })
 
 test('if two records are started in the same second, they get different times', async () => {
   const TIME = '2026-03-16 08:00:59'
   const form = createForm(
-    { ...table, time: 'TIME' },
+    { ...table, timeField: 'TIME' },
     {
       draftKey: '',
       open: async () => ({ record: { TIME }, isNew: true }),
@@ -321,7 +329,7 @@ test('if two records are started in the same second, they get different times', 
   await form.save()
   await form.load('two')
   expect(form.record.TIME).toBe('2026-03-16 08:01:00')
-  expect(form.changed()).toEqual({})
+  expect(form.changedFields()).toEqual({})
 })
 
 test("if one record of a form with several records was deleted on the server, the form can't be saved", async () => {

@@ -19,7 +19,7 @@ import {
   refusedOutcome,
   stoppedOutcome,
   notSentOutcome,
-  type Found,
+  type FoundRecord,
   type OpenedForm,
   type Outcome,
   type SaveContext,
@@ -32,7 +32,7 @@ import {
  * Drafts on phones contain `SaveAttempt` and `SaveProgress`, so the names of their fields can't change.
  */
 export interface SaveAttempt extends UnconfirmedRequest {
-  /** Fields that the user had changed. */
+  /** Fields that the user had changed, with their values. `data` contains the whole record. */
   typed: Row
   /** Values that the store sent in place of the form's own values. */
   as?: Row
@@ -65,49 +65,50 @@ export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
  * Stores the progress, so that it survives when the phone closes the app. Wait for this function before each request,
  * because the phone may close the app during the request.
  */
-type Keep = () => Promise<unknown>
+type StoreProgress = () => Promise<unknown>
 
 /**
  * Finds the newest attempt that has arrived at the server. `false`: no attempt has arrived. `undefined`: no response.
  */
-export async function findArrivedAttempt<S, F>(
-  tries: S[],
-  find: ((sent: S) => Promise<F | false | undefined>) | undefined,
-): Promise<{ sent: S; found: F } | false | undefined> {
-  for (const sent of find ? [...tries].reverse() : []) {
-    const found = await find!(sent)
-    if (found !== false) return found && { sent, found }
+export async function findArrivedAttempt<A, F>(
+  attempts: A[],
+  find: ((attempt: A) => Promise<F | false | undefined>) | undefined,
+): Promise<{ attempt: A; found: F } | false | undefined> {
+  for (const attempt of find ? [...attempts].reverse() : []) {
+    const found = await find!(attempt)
+    if (found !== false) return found && { attempt, found }
   }
   return false
 }
 
-export const stepRunner =
-  (progress: SaveProgress, keep: Keep): SaveContext['step'] =>
-  async (name, data, run, find) => {
-    const json = JSON.stringify(data ?? null)
-    const last = progress.steps[name]
-    const tries = progress.sent[name] ?? []
-    if (last?.data === json && !tries.length) return last.result as never
-    const earlier = await findArrivedAttempt(tries, find)
-    if (earlier === undefined) return undefined
-    let result = earlier ? earlier.found : (last?.result as never)
+/** Returns the function that runs the steps of a save: see `SaveContext.runStep`. */
+export const createStepRunner =
+  (progress: SaveProgress, storeProgress: StoreProgress): SaveContext['runStep'] =>
+  async (name, data, send, find) => {
+    const dataText = JSON.stringify(data ?? null)
+    const finished = progress.steps[name]
+    const unconfirmed = progress.sent[name] ?? []
+    if (finished?.data === dataText && !unconfirmed.length) return finished.result as never
+    const arrived = await findArrivedAttempt(unconfirmed, find)
+    if (arrived === undefined) return undefined
+    let result = arrived ? arrived.found : (finished?.result as never)
     // Run the step unless an earlier request has arrived with the same data.
-    if (!earlier || JSON.stringify(earlier.sent.data ?? null) !== json) {
+    if (!arrived || JSON.stringify(arrived.attempt.data ?? null) !== dataText) {
       if (find) {
-        progress.sent[name] = [...tries, { data, at: timeText() } as UnconfirmedRequest<never>]
-        await keep()
+        progress.sent[name] = [...unconfirmed, { data, at: timeText() } as UnconfirmedRequest<never>]
+        await storeProgress()
       }
-      const outcome = await run(result)
-      if (outcome === false && find) {
-        progress.sent[name] = tries
-        void keep()
+      const newResult = await send(result)
+      if (newResult === false && find) {
+        progress.sent[name] = unconfirmed
+        void storeProgress()
       }
-      if (outcome === undefined || outcome === false) return undefined
-      result = outcome
+      if (newResult === undefined || newResult === false) return undefined
+      result = newResult
     }
     delete progress.sent[name]
-    progress.steps[name] = { data: json, result }
-    void keep()
+    progress.steps[name] = { data: dataText, result }
+    void storeProgress()
     return result as never
   }
 
@@ -115,23 +116,23 @@ export const stepRunner =
  * Adds an attempt to the progress, and then sends the record. Removes the attempt again if the server has certainly not
  * stored the record.
  */
-async function sendNoted(
+async function sendAsAttempt(
   attempt: SaveAttempt,
   progress: SaveProgress,
-  keep: Keep,
-  save: () => Promise<Outcome>,
+  storeProgress: StoreProgress,
+  send: () => Promise<Outcome>,
 ): Promise<Outcome> {
   progress.tries.push(attempt)
-  await keep()
-  const outcome = await save()
+  await storeProgress()
+  const outcome = await send()
   if (!outcome.ok && outcome.noResponse !== 'sent' && !outcome.arrived) {
-    progress.tries = progress.tries.filter((tried) => tried !== attempt)
-    void keep()
+    progress.tries = progress.tries.filter((one) => one !== attempt)
+    void storeProgress()
   }
   return outcome
 }
 /** If the save succeeded, adds the whole saved record to the outcome. */
-const savedAs = (record: Row, outcome: Outcome): Outcome =>
+const withSavedRecord = (record: Row, outcome: Outcome): Outcome =>
   outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
 
 export const RECORD_GONE_MESSAGE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
@@ -142,7 +143,7 @@ export interface RecordChange {
   baseVersion: Row
   /** Reads the server version. `gone`: the record was deleted since it was opened. */
   readServerVersion(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
-  together: FieldGroups
+  fieldGroups: FieldGroups
 }
 
 /**
@@ -152,25 +153,27 @@ export interface RecordChange {
  */
 export async function saveExistingRecord(
   method: SaveMethod,
-  { record, baseVersion, readServerVersion, together }: RecordChange,
-  saving: SaveContext,
+  { record, baseVersion, readServerVersion, fieldGroups }: RecordChange,
+  context: SaveContext,
   progress: SaveProgress,
-  keep: Keep,
+  storeProgress: StoreProgress,
 ): Promise<Outcome> {
   const current = await readServerVersion()
   if (!current) return notSentOutcome
   if (current.refused) return refusedOutcome(current.refused)
   if (current.readOnlyBecause) return outdatedOutcome(current.readOnlyBecause)
   if (current.gone) return stoppedOutcome(RECORD_GONE_MESSAGE)
-  const earlier = progress.tries.map(fieldsChangedByAttempt)
-  const merged = current.record ? mergeForSave(record, baseVersion, current.record, together, earlier) : record
-  const typed = withFieldGroups(Object.keys(changedFieldValues(record, baseVersion)), record, baseVersion, together)
-  const outcome = await sendNoted({ data: {}, typed, at: saving.at }, progress, keep, () => method.save(merged, saving))
-  return savedAs(merged, outcome)
+  const attempts = progress.tries.map(fieldsChangedByAttempt)
+  const merged = current.record ? mergeForSave(record, baseVersion, current.record, fieldGroups, attempts) : record
+  const changedFields = Object.keys(changedFieldValues(record, baseVersion))
+  const typed = withFieldGroups(changedFields, record, baseVersion, fieldGroups)
+  const send = () => method.save(merged, context)
+  const outcome = await sendAsAttempt({ data: {}, typed, at: context.at }, progress, storeProgress, send)
+  return withSavedRecord(merged, outcome)
 }
 
-export const keyOfFoundRecord = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
-const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
+export const keyOfFoundRecord = (found: string | FoundRecord): string => (typeof found === 'object' ? found.key : found)
+const recordOfFound = (found: string | FoundRecord) => (typeof found === 'object' ? found.record : undefined)
 
 /** A new record, with the fields that the user has typed. */
 export interface RecordToAdd {
@@ -179,82 +182,82 @@ export interface RecordToAdd {
   /** Names of the files that are uploaded after the save of the record. */
   files?: string[]
   /** Fields with photos, which are uploaded separately. */
-  apart?: string[]
+  photoFields?: string[]
 }
 /** Whether the current input, apart from photos, is the same as in an earlier attempt. */
-const isAsSent = ({ record, typed, apart = [] }: RecordToAdd, sent: SaveAttempt) =>
-  [changedFieldValues(typed, sent.data), changedFieldValues(sent.typed, record)]
+const isSameInput = ({ record, typed, photoFields = [] }: RecordToAdd, attempt: SaveAttempt) =>
+  [changedFieldValues(typed, attempt.data), changedFieldValues(attempt.typed, record)]
     .flatMap(Object.keys)
-    .every((field) => apart.includes(field))
+    .every((field) => photoFields.includes(field))
 
 /**
  * Returns the outcome for a record that can exist only once and that an earlier attempt has already created. If the
  * input has changed since that attempt, the message says that the change was not submitted.
  */
-function firstCounts(
+function alreadyCreatedOutcome(
   method: SaveMethod,
   newRecord: RecordToAdd,
-  { sent, found }: { sent: SaveAttempt; found: string | Found },
+  { attempt, found }: { attempt: SaveAttempt; found: string | FoundRecord },
 ): Outcome {
   const keys = [keyOfFoundRecord(found)]
-  if (isAsSent(newRecord, sent)) return { ok: true, keys }
-  const name = method.nameOf?.(sent.data) ?? '内容'
+  if (isSameInput(newRecord, attempt)) return { ok: true, keys }
+  const name = method.nameOf?.(attempt.data) ?? '内容'
   const message = `${alreadySavedText(name)}。这次的修改没有提交。`
   return { ok: false, message, withoutPrefix: true, earlierKeys: keys }
 }
 
 /**
  * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
- * keeps changes by colleagues. If the created record can't be changed any more and the input is different, `another`
- * asks the user whether to send a second record. `another` returns the second record, or `false` if the user does not
- * want to send it.
+ * keeps changes by colleagues. If the created record can't be changed any more and the input is different,
+ * `getSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the user
+ * does not want to send it.
  */
 export async function saveNewRecord(
   method: SaveMethod,
   newRecord: RecordToAdd,
-  savingOf: (madeKey: string, at: string) => SaveContext,
+  createContext: (existingKey: string, at: string) => SaveContext,
   progress: SaveProgress,
-  keep: Keep,
-  another: (key: string, first: SaveAttempt) => Promise<RecordToAdd | false>,
-  together: FieldGroups = {},
+  storeProgress: StoreProgress,
+  getSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
+  fieldGroups: FieldGroups = {},
 ): Promise<Outcome> {
-  const earlier = await findArrivedAttempt(progress.tries, method.find)
-  if (earlier === undefined) return notSentOutcome
-  let existingKey = earlier ? keyOfFoundRecord(earlier.found) : ''
+  const arrived = await findArrivedAttempt(progress.tries, method.find)
+  if (arrived === undefined) return notSentOutcome
+  let existingKey = arrived ? keyOfFoundRecord(arrived.found) : ''
   let { record } = newRecord
-  if (earlier && method.appendOnly === 'one') return firstCounts(method, newRecord, earlier)
-  if (earlier && method.appendOnly) {
-    if (!earlier.sent.other && isAsSent(newRecord, earlier.sent)) return { ok: true, keys: [existingKey] }
-    const next = await another(existingKey, earlier.sent)
-    if (!next) {
+  if (arrived && method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
+  if (arrived && method.appendOnly) {
+    if (!arrived.attempt.other && isSameInput(newRecord, arrived.attempt)) return { ok: true, keys: [existingKey] }
+    const secondRecord = await getSecondRecord(existingKey, arrived.attempt)
+    if (!secondRecord) {
       for (const attempt of progress.tries) attempt.told = true
-      void keep()
+      void storeProgress()
       return stoppedOutcome('')
     }
-    newRecord = next
-    record = next.record
+    newRecord = secondRecord
+    record = secondRecord.record
     // Start without attempts: the earlier attempts belong to the first record.
     progress.tries = []
     existingKey = ''
-  } else if (earlier) {
-    const current = recordIn(earlier.found)
-    const tried = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
-    if (current) record = mergeForSave(record, tried[0]!, current, together, tried)
+  } else if (arrived) {
+    const serverVersion = recordOfFound(arrived.found)
+    const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
+    if (serverVersion) record = mergeForSave(record, attempts[0]!, serverVersion, fieldGroups, attempts)
   }
   const at = timeText()
   const attempt: SaveAttempt = { data: newRecord.record, typed: newRecord.typed, files: newRecord.files, at }
-  const save = () => method.save(record, savingOf(existingKey, at))
-  if (!method.find) return savedAs(record, await save())
-  const outcome = await sendNoted(attempt, progress, keep, save)
+  const send = () => method.save(record, createContext(existingKey, at))
+  if (!method.find) return withSavedRecord(record, await send())
+  const outcome = await sendAsAttempt(attempt, progress, storeProgress, send)
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
     // Some servers do not return the record key. Look it up, because the files are stored under this key.
-    const stored = await findArrivedAttempt([attempt], method.find)
-    if (!stored) return { ok: false, message: '', noResponse: 'sent' }
-    outcome.keys = [keyOfFoundRecord(stored.found)]
+    const saved = await findArrivedAttempt([attempt], method.find)
+    if (!saved) return { ok: false, message: '', noResponse: 'sent' }
+    outcome.keys = [keyOfFoundRecord(saved.found)]
   }
   // If only one record can exist, the server may have refused this save because an earlier attempt has arrived in the
   // meantime. Then the record of the earlier attempt counts.
   const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
   const arrivedLate = isRefused && (await findArrivedAttempt(progress.tries, method.find))
-  return arrivedLate ? firstCounts(method, newRecord, arrivedLate) : savedAs(record, outcome)
+  return arrivedLate ? alreadyCreatedOutcome(method, newRecord, arrivedLate) : withSavedRecord(record, outcome)
 }

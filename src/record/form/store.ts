@@ -7,7 +7,7 @@ import { refusalReason, isSaved } from '@/common/script/request'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import type { OpenedRecord, StoreOrSelector } from '../store'
-import type { SaveMessages, Source } from './table'
+import type { SaveMessages, OptionSource } from './table'
 
 /** A record that was opened in a form. A save also sends the fields that the form does not show, unchanged. */
 export interface OpenedForm extends OpenedRecord {
@@ -25,7 +25,7 @@ export interface OpenedForm extends OpenedRecord {
    * The original from which this new record was copied. Colleagues may change the original before the new record is
    * saved. So a draft stores only the user's input, and the copied values are read again when the form goes online.
    */
-  copied?: Row
+  copiedFrom?: Row
   /**
    * The record contains input from the draft of another record. So the form keeps using the offline store for it, even
    * after the session goes online.
@@ -78,7 +78,7 @@ export interface UnconfirmedRequest<T = Row> {
 export type FindSent<T, K = string> = (sent: UnconfirmedRequest<T>) => Promise<K | false | undefined>
 
 /** A sent record that was found on the server. `record` includes later changes by colleagues. */
-export interface Found {
+export interface FoundRecord {
   key: string
   record: Row
 }
@@ -95,19 +95,20 @@ export interface SaveContext {
   /** Time of this attempt. */
   at: string
   /** Earlier attempts without a response, for a store that uploads the record later. */
-  unconfirmed: Row[]
+  unconfirmedRecords: Row[]
   /**
    * Runs one step of a save with several steps, and returns its result. `undefined`: the step failed. The result is
    * stored with the draft: a later attempt skips the step, or repeats it if `data` has changed.
-   * - `run` sends the request. `before`: the result of an earlier run; change that record instead of creating another.
+   * - `send` sends the request. `earlierResult`: the result of an earlier run; change that record instead of creating
+   *   another.
    *   Returns `false` if the server refused the request, and `undefined` after any other failure: the request may have
    *   arrived.
    * - `find` looks for the result of an earlier run whose response was lost.
    */
-  step<D, T>(
+  runStep<D, T>(
     name: string,
     data: D,
-    run: (before: T | undefined) => Promise<T | false | undefined>,
+    send: (earlierResult: T | undefined) => Promise<T | false | undefined>,
     find?: FindSent<D, T>,
   ): Promise<T | undefined>
   /**
@@ -118,17 +119,17 @@ export interface SaveContext {
   /** Sets fields in the form, whatever the outcome of the save. */
   setFields(fields: Row): void
   /** Returns the options of a row, including lists that were read from a server. */
-  options(from: Source): Option[]
+  options(from: OptionSource): Option[]
 }
 
 /** Saves a record, and finds out after a lost response whether the record was saved. */
 export interface SaveMethod {
-  save(record: Row, saving: SaveContext): Promise<Outcome>
+  save(record: Row, context: SaveContext): Promise<Outcome>
   /**
    * After a lost response, looks for the new record on the server. Returns its key, and the record itself if it can
    * still be changed.
    */
-  find?: FindSent<Row, string | Found>
+  find?: FindSent<Row, string | FoundRecord>
   /**
    * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
    * record can exist.
@@ -199,18 +200,18 @@ export const outdatedOutcome = (message: string): Outcome => ({
 export const notSentOutcome: Outcome = { ok: false, message: '', noResponse: 'unsent' }
 
 /**
- * Converts the response to a save into an outcome. `made` returns the keys and fields that the response contains.
- * `done`: whether the server has stored the record.
+ * Converts the response to a save into an outcome. `readResult` returns the keys and fields that the response
+ * contains. `isStored`: whether the server has stored the record.
  */
 export function outcomeOf<R extends object>(
   reply: R | undefined,
-  made: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
-  done = isSaved(reply),
+  readResult: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
+  isStored = isSaved(reply),
 ): Outcome {
   if (!reply) return { ok: false, message: '', noResponse: 'sent' }
-  if (!done) return refusedOutcome(refusalReason(reply))
-  // Some servers return only that the save succeeded. Then add an empty `Result`, so that `made` can read it.
-  const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
+  if (!isStored) return refusedOutcome(refusalReason(reply))
+  // Some servers return only that the save succeeded. Then add an empty `Result`, so that `readResult` can read it.
+  const { keys = [], record } = readResult({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 

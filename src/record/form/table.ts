@@ -11,7 +11,7 @@ import { notDateWarning } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
-import type { OptionSource as Listed } from '../codes'
+import type { CodeList as CodeList } from '../codes'
 import type { FieldGroup } from '../merge'
 
 /** The part of the form that functions in a form table can read. */
@@ -23,7 +23,7 @@ export interface FormState {
   /** Values that rows share while the form is open. They are never saved. */
   readonly flags: Row
   /** Whether a list of options could not be loaded, because the server did not respond. */
-  isLost(from: Source): boolean
+  isListMissing(from: OptionSource): boolean
 }
 
 export interface RowSettings {
@@ -39,10 +39,10 @@ export interface RowSettings {
   disabled?: boolean
   lockedWhen?: (form: FormState) => boolean
   /** Locks the row in "browse" mode. Not needed in forms with `browse: 'all'`, which lock all rows. */
-  browseLocks?: boolean
+  lockedWhenBrowsing?: boolean
   when?: (form: FormState) => boolean
   /** Returns the corrected value when the user leaves the field. */
-  leave?: (value: unknown) => unknown
+  correctInput?: (value: unknown) => unknown
   /**
    * Called when the user leaves the field. Returns a warning if the value is doubtful. The value stays as it was typed.
    */
@@ -50,17 +50,17 @@ export interface RowSettings {
 }
 
 /** A list of options that is read from a server when the form opens. */
-export interface AskedList {
+export interface ServerList {
   /** Name of the list. Rows that use the same name share one list. */
   list: string
   /**
    * Reads the list. `undefined`: no response, so the row offers to load the list again. If the server refuses, return
    * an empty list.
    */
-  ask: () => Promise<Option[] | undefined>
+  load: () => Promise<Option[] | undefined>
 }
 /** Where the options of a row come from: a known list, a list that a server returns, or a function. */
-export type Source = Listed | AskedList | ((form: FormState) => Option[])
+export type OptionSource = CodeList | ServerList | ((form: FormState) => Option[])
 
 type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
@@ -71,13 +71,19 @@ export type InputRow =
    */
   | RowOf<
       'pick',
-      { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row; always?: boolean }
+      {
+        field: string
+        from: OptionSource
+        nameField?: string
+        fills?: (key: string, form: FormState) => Row
+        always?: boolean
+      }
     >
   /**
    * 'many': several codes, joined by ",", chosen in a bottom sheet. 'checks': the same, with visible checkboxes.
    * 'radio': one code, with visible options.
    */
-  | RowOf<'many' | 'checks' | 'radio', { field: string; from: Source }>
+  | RowOf<'many' | 'checks' | 'radio', { field: string; from: OptionSource }>
   /**
    * `stamp`: the time that is stored with the day. Default: none. 'now': the current time; 'unseen': the current time,
    * but only the day is shown; 'minute': a time that the user picks. `typed`: the user can also type the date.
@@ -200,7 +206,7 @@ export interface SaveMessages {
   busy?: string
   done?: string
   /** Shows `done` with a tick. */
-  marked?: true
+  withTick?: true
   doneAt?: 'top' | 'centre' | 'bottom'
   /** Shown after a failed save, followed by the server's reason. */
   failed?: string
@@ -212,7 +218,7 @@ export interface SaveMessages {
   /** Milliseconds until the page closes after the save. */
   leaveAfter?: number
   /** Name of the event that tells other pages about the save. `payload` is sent with the event. */
-  tells?: string
+  event?: string
   payload?: unknown
 }
 
@@ -227,17 +233,17 @@ export interface FormTable {
    * Returns the name of a record for messages. Default: the value of the first row with a star whose kind is 'text',
    * 'own' or 'opens'.
    */
-  called?: (record: Row) => string
+  nameOf?: (record: Row) => string
   /** 'panels' (default): only one section is open. 'cards': all sections are open, one below the other. */
   layout?: 'panels' | 'cards'
   /** Run in this order. The user sees the message of the first check that fails. */
   checks: Check[]
   /** Accepts a field that contains only spaces as filled in. */
-  blanksCount?: boolean
+  acceptsSpaces?: boolean
   derive?: Derived[]
   /** Locks all rows in "browse" mode. */
-  browse?: 'all'
-  saving?: SaveMessages
+  lockedWhenBrowsing?: 'all'
+  saveMessages?: SaveMessages
   /**
    * 'offered' (default): when the record is opened again, the app asks the user whether to restore the draft.
    * 'returned': for a form that returns its record to another page. The form has no draft. If the phone closes the app,
@@ -248,12 +254,12 @@ export interface FormTable {
    * The field with the date of a new record, which the form sets itself. If the record was started on an earlier day,
    * the user is asked which day the record belongs to.
    */
-  time?: string
+  timeField?: string
   /**
    * Groups of fields that belong together, such as longitude and latitude. If a colleague has changed the record too,
    * all values of a group are taken from the same user.
    */
-  together?: FieldGroup[]
+  fieldGroups?: FieldGroup[]
 }
 
 // ---- functions that build rows
@@ -263,7 +269,7 @@ const input =
   (label: string, field: string, more: More<'text'> = {}): InputRow => ({ kind, label, field, ...more })
 const choice =
   <K extends 'pick' | 'many' | 'checks' | 'radio'>(kind: K) =>
-  (label: string, field: string, from: Source, more: More<K> = {}): InputRow =>
+  (label: string, field: string, from: OptionSource, more: More<K> = {}): InputRow =>
     ({ kind, label, field, from, ...more }) as InputRow
 
 export const text = input('text')
@@ -380,7 +386,7 @@ export { dict } from '../codes'
 
 // ---- functions that read a table
 /** Returns the options that are known without a request. */
-export function knownOptions(from: Source, form?: FormState): Option[] {
+export function knownOptions(from: OptionSource, form?: FormState): Option[] {
   if (Array.isArray(from)) return from
   if (typeof from === 'function') return form ? from(form) : []
   return 'dict' in from ? dictionary.options(from.dict) : []
@@ -428,7 +434,7 @@ export function lastFilledBlockNumber(group: Group, record: Row): number {
 export function recordName(table: FormTable, record: Row): string {
   const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
   const first = named && fieldsOf(named)[0]
-  return String((table.called ? table.called(record) : first && record[first]) ?? '')
+  return String((table.nameOf ? table.nameOf(record) : first && record[first]) ?? '')
 }
 
 /** Returns the props that every control takes from its row. */

@@ -142,7 +142,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       async save() {
         end = undefined
         const over = formDraft.markSaving(
-          form.save({ keep: formDraft.writeDraft }).then((outcome) => {
+          form.save({ storeProgress: formDraft.writeDraft }).then((outcome) => {
             if (outcome.ok) formDraft.deleteDraft()
             return outcome.ok
           }),
@@ -194,12 +194,12 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       await open.formDraft.writeDraft()
     }
     const saves = now.does === 'saves' || now.does === 'saves and waits'
-    if (saves && open && !saving && Object.keys(open.form.changed()).length) {
+    if (saves && open && !saving && Object.keys(open.form.changedFields()).length) {
       pendingSaves.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
       saving = true
     }
     if (now.does === 'leaves' && open)
-      if (saving || open.form.unanswered() || !Object.keys(open.form.changed()).length) open = undefined
+      if (saving || open.form.isUnconfirmed() || !Object.keys(open.form.changedFields()).length) open = undefined
     if (now.does === 'response arrives') await answer(now.ends)
     if (now.does === 'saves and waits') while (pendingSaves.length) await answer(now.ends)
     if (now.does === 'closes the app') {
@@ -214,7 +214,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   for (let left = 20; left && (open || disk.size); left--) {
     const [place = ''] = disk.keys()
     if (!open) await next(true, place.includes(':new:') ? undefined : place.split(':').at(-1))
-    if (Object.keys(open!.form.changed()).length) {
+    if (Object.keys(open!.form.changedFields()).length) {
       const { end, over } = await open!.save()
       end('well')
       expect(await over, 'with a good connection the first tap saves').toBe(true)
@@ -337,9 +337,9 @@ test.each<[string, { k?: object; earlier?: object }, string[], string[], number]
 
 test("if a draft was continued in an offline copy, a colleague's later change is still a conflict", async () => {
   const draft = { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' }
-  const copied = { NAME: 'copy', TEAM: 'copy' }
+  const copiedFrom = { NAME: 'copy', TEAM: 'copy' }
   const openCopy = () =>
-    openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
+    openRecord(['ok'], true, { record: { ...copiedFrom }, copiedFrom, onPhone: true, isNew: true, key: 'n' })
   storeDrafts({ k: draft })
   const offline = await openCopy()
   expect(offline.shown).toEqual(['mine', 'copy'])

@@ -1,4 +1,5 @@
-/* The form as components use it: the engine, its draft, the files of the record, and the save. */
+/* The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
+   parts, see engine.ts. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
 import { isSessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
@@ -6,7 +7,7 @@ import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
 import { selectStore } from '../store'
 import { createForm, type Form } from './engine'
-import { createFormFiles, type RecordFiles } from './files'
+import { createFormFiles, type FormFileList } from './files'
 import type { FormOptions } from './formRecord'
 import { draftTimeText } from './restoreQuestion'
 import {
@@ -26,20 +27,20 @@ const FORM: InjectionKey<RecordForm> = Symbol('form')
 export const useContainingForm = () => inject(FORM)!
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
-const ONLINE_ONLY = '此记录只能在联网时保存，已填写的内容会保留'
-const SEND_ANOTHER = {
+const ONLINE_ONLY_MESSAGE = '此记录只能在联网时保存，已填写的内容会保留'
+const SECOND_RECORD_QUESTION = {
   title: '提示',
   text: '上次提交的内容其实已经保存，不能再修改。要把现在的内容作为新的一条提交吗？',
   ok: '再提交一条',
   cancel: '取消',
 }
 
-export interface RecordFormHow extends FormOptions {
+export interface RecordFormOptions extends FormOptions {
   /**
    * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
    * Without this function, or if it returns no key, the store's draft keys are used.
    */
-  names?: () => string[]
+  draftKeys?: () => string[]
   /** Called when a file of this record was added to the phone or deleted from it. */
   onPhoneFilesChanged?: () => void
 }
@@ -51,38 +52,38 @@ export interface RecordFormHow extends FormOptions {
 export function useRecordForm(
   table: FormTable,
   stores: FormStores,
-  { names, onPhoneFilesChanged, ...how }: RecordFormHow = {},
+  { draftKeys, onPhoneFilesChanged, ...options }: RecordFormOptions = {},
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const openedOnline = isOnline()
   let store = selectStore(stores, openedOnline)
-  const form: Form = createForm(table, store, how)
+  const form: Form = createForm(table, store, options)
   const { record, state, opened } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.locked())
   const saveMessages = reactive<SaveMessages>({})
   function updateMessages() {
     for (const word in saveMessages) delete saveMessages[word as keyof SaveMessages]
-    Object.assign(saveMessages, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saving)
+    Object.assign(saveMessages, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saveMessages)
   }
   updateMessages()
   /** Whether the record and its files are stored on the phone. Otherwise they are sent to the server. */
   const onPhone = () => !!opened.value.onPhone
   const files = createFormFiles(table, record)
-  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, names })
+  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, names: draftKeys })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = draft.load(updateMessages))
 
   // ---- the phone goes online or offline while the form is open
-  let moving: Promise<unknown> = Promise.resolve()
+  let lastSwitch: Promise<unknown> = Promise.resolve()
   /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
    * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
    * the files, and the store that it began with.
    */
   function switchStore(online: boolean): Promise<void> {
-    const moved = Promise.allSettled([moving, saving]).then(async () => {
+    const thisSwitch = Promise.allSettled([lastSwitch, runningSave]).then(async () => {
       const isOpen = state.value === 'ready'
       if (typeof stores !== 'function') {
         // Load the record again if it could not be read before: it may be available now.
@@ -91,26 +92,27 @@ export function useRecordForm(
       }
       // A read-only record is never saved, so it needs no other store.
       if (isOpen && opened.value.readOnlyBecause) return
-      const loaded = isOpen && !opened.value.isNew
+      const isExisting = isOpen && !opened.value.isNew
       // Keep the phone's store for a record that was opened on the phone: it is saved there, and uploaded with the
       // other pending records.
-      if (loaded && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
-      const next = selectStore(stores, online)
-      const isAvailable = !loaded || !next.copyToPhone || (await next.copyToPhone(opened.value))
-      if (!isAvailable || !(await move(next))) page.toast(ONLINE_ONLY, { at: 'bottom' })
+      if (isExisting && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
+      const nextStore = selectStore(stores, online)
+      const isAvailable = !isExisting || !nextStore.copyToPhone || (await nextStore.copyToPhone(opened.value))
+      if (!isAvailable || !(await continueInStore(nextStore))) page.toast(ONLINE_ONLY_MESSAGE, { at: 'bottom' })
     })
-    moving = moved.catch(() => undefined)
-    return moved
+    lastSwitch = thisSwitch.catch(() => undefined)
+    return thisSwitch
   }
-  async function move(next: FormStore): Promise<boolean> {
+  /** Keeps the input and the pending files. `false`: the other store can't take over the record. */
+  async function continueInStore(nextStore: FormStore): Promise<boolean> {
     await draft.waitForRestore()
-    const waiting = files.waitingOnline()
+    const waitingFiles = files.waitingOnline()
     const isOpen = state.value === 'ready'
-    if (!isOpen) form.setStore(next)
-    else if (!(await form.moveTo(next))) return false
-    store = next
+    if (!isOpen) form.setStore(nextStore)
+    else if (!(await form.reopenInStore(nextStore))) return false
+    store = nextStore
     updateMessages()
-    if (isOpen) await draft.moveToStore(waiting)
+    if (isOpen) await draft.moveToStore(waitingFiles)
     else await load()
     return true
   }
@@ -119,66 +121,67 @@ export function useRecordForm(
    * `false`: the data could not be read.
    */
   async function refreshCopy(): Promise<boolean> {
-    if (!form.isCopy()) return true
+    if (!form.isFromLocalCopy()) return true
     await Promise.all(pendingWork)
-    return move(store)
+    return continueInStore(store)
   }
 
   // ---- saving
-  let saving: Promise<Outcome> | undefined
+  let runningSave: Promise<Outcome> | undefined
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
-  const hasTyped = () => Object.keys(form.changed()).length > 0
+  const hasInput = () => Object.keys(form.changedFields()).length > 0
   /** Whether the last save got no response, or was impossible offline. */
-  let noResponse = false
-  /** Whether the input is discarded when the user leaves, even after an unconfirmed save. */
-  const discardsInput = table.drafts === 'returned'
+  let hadNoResponse = false
+  /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
+  const returnsRecord = table.drafts === 'returned'
   /**
    * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
    * On a full phone the draft can't be stored.
    */
   const staysAsDraft = () =>
-    !discardsInput && draft.isStoringInput() && !draft.isStorageFull() && (noResponse || form.unanswered())
+    !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
   /** Whether leaving the form would lose input. */
   const hasUnsavedInput = () =>
     draft.isStoringInput() &&
     !staysAsDraft() &&
     (draft.hasInputSinceDeferredSave() ??
-      (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
+      (hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
   /** Whether leaving the form would lose photos. */
-  const hasUnsavedPhotos = () => pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.changed())
+  const hasUnsavedPhotos = () =>
+    pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.changedFields())
 
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
-  const isSaved = () => wasSaved && !hasTyped() && (onPhone() || !files.waiting())
+  const isSaved = () => wasSaved && !hasInput() && (onPhone() || !files.waiting())
 
   /**
    * Asks the user whether a record that was started on an earlier day gets today's date. `undefined`: the user has not
    * answered.
    */
-  async function isOfToday(startedAt: string): Promise<boolean | undefined> {
+  async function askIsOfToday(startedAt: string): Promise<boolean | undefined> {
     const day = draftTimeText(startedAt).split(' ')[0]
     const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
     return answer === undefined ? undefined : answer === 0
   }
-  async function run(wrap?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+  async function saveAndSendFiles(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     // Wait only for a change of the store that began before this save: a later change waits for the save.
-    const earlierMove = moving
+    const earlierSwitch = lastSwitch
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
     await draft.waitForRestore()
-    await earlierMove
+    await earlierSwitch
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
     if (!(await refreshCopy())) return notSentOutcome
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
     // Use the store as it is now: the phone may have gone offline since the tap.
-    const way = wrap?.(store) ?? store
+    const saveMethod = wrapStore?.(store) ?? store
     const outcome = await form.save({
-      way: store.photoTarget ? files.withoutPhotos(way) : way,
-      keep: draft.writeDraft,
-      another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
-      isOfToday,
-      files: files.fileNames,
+      saveMethod: store.photoTarget ? files.withoutPhotos(saveMethod) : saveMethod,
+      storeProgress: draft.writeDraft,
+      confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
+      askIsOfToday,
+      fileNames: files.fileNames,
       onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
     })
     const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
@@ -189,7 +192,7 @@ export function useRecordForm(
       // Assign the files to their record before the draft is deleted, because the draft contains them.
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it.
-      if (!discardsInput) void draft.deleteDraft()
+      if (!returnsRecord) void draft.deleteDraft()
     }
     return outcome
   }
@@ -197,27 +200,27 @@ export function useRecordForm(
    * Corrects the outcome of a save if the session has expired: the server has refused the last request, but earlier
    * requests may have arrived.
    */
-  async function checkSession(outcome: Outcome): Promise<Outcome> {
+  async function correctIfSessionExpired(outcome: Outcome): Promise<Outcome> {
     if (outcome.ok || !outcome.noResponse || !isSessionExpired()) return outcome
-    if (outcome.noResponse === 'sent') form.noteRefusal()
+    if (outcome.noResponse === 'sent') form.markLastAttemptRefused()
     await draft.writeDraft()
-    return { ...outcome, noResponse: form.unanswered() ? 'sent' : 'unsent' }
+    return { ...outcome, noResponse: form.isUnconfirmed() ? 'sent' : 'unsent' }
   }
-  /** Saves the form. `way` wraps the form's own store, for a page that saves several records together. */
-  async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
-    if (saving) {
+  /** Saves the form. `wrapStore` wraps the form's own store, for a page that saves several records together. */
+  async function Savedata(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+    if (runningSave) {
       if (saveMessages.again) page.toast(saveMessages.again)
       return refusedOutcome()
     }
     if (state.value !== 'ready') return refusedOutcome()
-    const release = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
+    const hideBusyMessage = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
     try {
-      const outcome = await (saving = draft.markSaving(run(way).then(checkSession)))
-      noResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
+      const outcome = await (runningSave = draft.markSaving(saveAndSendFiles(wrapStore).then(correctIfSessionExpired)))
+      hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome
     } finally {
-      saving = undefined
-      release()
+      runningSave = undefined
+      hideBusyMessage()
     }
   }
 
@@ -244,7 +247,7 @@ export function useRecordForm(
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',
     /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
-    isOnPhoneAfterSwitch: () => moving.then(onPhone),
+    isOnPhoneAfterSwitch: () => lastSwitch.then(onPhone),
     /**
      * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
      * record can exist.
@@ -256,7 +259,7 @@ export function useRecordForm(
     staysAsDraft,
     isSaved,
     /** Returns the save that is running. `undefined`: no save is running. */
-    runningSave: () => saving,
+    runningSave: () => runningSave,
     /**
      * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined` or `false`,
      * the work has failed, and the save is stopped.
@@ -272,10 +275,10 @@ export function useRecordForm(
       return noted
     },
     /** Registers a list of files. The component that shows the list calls this. */
-    registerFileList: (of: string, list: RecordFiles) => void files.lists.set(of, list),
+    registerFileList: (keyField: string, list: FormFileList) => void files.lists.set(keyField, list),
   }
   provide(FORM, recordForm)
-  provide(INPUT_WARNINGS_INJECTION_KEY, form.doubts)
+  provide(INPUT_WARNINGS_INJECTION_KEY, form.inputWarnings)
   return recordForm
 }
 export type RecordForm = ReturnType<typeof useRecordForm>

@@ -116,7 +116,7 @@ export function useFormPage(
   /** Tells the page that opened this form, and all other pages, that the record is saved. */
   function announceSave(): void {
     saved = true
-    if (saveMessages.tells) page.bus.emit(saveMessages.tells, saveMessages.payload ?? { msg: '页面更新' })
+    if (saveMessages.event) page.bus.emit(saveMessages.event, saveMessages.payload ?? { msg: '页面更新' })
   }
 
   /** Tells the user that the record is saved, and leaves the page, runs `then`, or keeps the form open. */
@@ -128,7 +128,7 @@ export function useFormPage(
     if (text)
       page.toast(text, {
         at: saveMessages.doneAt,
-        icon: saveMessages.marked && 'success',
+        icon: saveMessages.withTick && 'success',
         ...(text === SAVED && BRIEF_TOAST),
       })
     announceSave()
@@ -162,7 +162,7 @@ export function useFormPage(
   const continuesOffline = async () =>
     form.canGoOffline && !form.onPhone() && (await offerToWorkOffline()) && (await form.isOnPhoneAfterSwitch())
 
-  const isUnconfirmed = () => form.tries().length > 0 || form.staysAsDraft()
+  const isUnconfirmed = () => form.attempts().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
   const leave = askBeforeLeaving(
     () => !finished && form.hasUnsavedInput(),

@@ -4,12 +4,12 @@
  * is the GUID of the record's plan.
  */
 import type { Row } from '@/platform/types'
-import type { CodeFormat, OptionSource } from '../codes'
+import type { CodeFormat, CodeList } from '../codes'
 
 /** The value of a field. With `from`, the field contains codes, and their names are shown. */
 export interface FieldValue extends CodeFormat {
   field: string
-  from?: OptionSource
+  from?: CodeList
   /** Shows only the date, without the time. */
   day?: true
   /** Shown instead if this value is empty. */
@@ -103,7 +103,7 @@ export const plain = (label: string, field: string, more: More = {}): ViewRow =>
   ...more,
 })
 /** Returns a row that shows the names of one or more codes. */
-export const named = (label: string, field: string, from: OptionSource, more: More & CodeFormat = {}): ViewRow => ({
+export const named = (label: string, field: string, from: CodeList, more: More & CodeFormat = {}): ViewRow => ({
   kind: 'row',
   label,
   field,

@@ -19,7 +19,7 @@ test.each<[unknown, string, CodeFormat?]>([
   ['1,9,2', '一,9,二', { unknown: 'itself' }],
   ['1, 2', '一,'],
   ['4,5', '四五'],
-  ['1,2', '', { whole: true }],
+  ['1,2', '', { isSingleCode: true }],
   ['9', ''],
   ['九', '九', { unknown: 'itself' }],
   [null, '', { unknown: 'itself' }],

@@ -42,7 +42,7 @@ export const traineeFormTable = createProfileFormTable(
     photoRow('照片', 'picturePath'),
     text('姓名', 'realName', { star }),
     pick('证件类型', 'idType', optionsFromFlatCodeList('idType'), { star }),
-    code('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
+    code('证件号码', 'identityNumber', { star, correctInput: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genderOptions, { always: true, lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
     readOnlyText('年龄', 'age'),

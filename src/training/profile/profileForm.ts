@@ -10,7 +10,7 @@ import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { NoRecordResult } from '@/components/useRecord'
 import { outcomeOf, refusedOutcome, type FormStore, type SaveContext } from '@/record/form/store'
-import { customRow, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
+import { customRow, type ServerList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
 
@@ -22,9 +22,9 @@ export const serverOptions = <T>(
   list: string,
   call: () => Promise<TrainingResult<T> | undefined>,
   options: (found: T) => Option[] | undefined,
-): AskedList => ({
+): ServerList => ({
   list,
-  async ask() {
+  async load() {
     const reply = await call()
     return reply && ((reply.success && options(reply.data)) || [])
   },
@@ -64,7 +64,7 @@ export const createProfileFormTable = (rows: FormRow[], more: Pick<FormTable, 'c
   sections: [{ title: '', rows }],
   layout: 'cards',
   drafts: 'returned',
-  saving: { busy: '', failed: '', failedAt: 'centre', again: '数据已提交，请勿频繁操作' },
+  saveMessages: { busy: '', failed: '', failedAt: 'centre', again: '数据已提交，请勿频繁操作' },
   ...more,
 })
 

@@ -11,7 +11,7 @@ export const preventionPlanView: ViewTable = {
       rows: [
         plain('统一编号', 'basic.UNIFIEDCODE'),
         plain('灾害点名称', 'basic.DISASTERNAME'),
-        named('规模等级', 'basic.DISASTERLEVEL', dict('DISASTERLEVEL'), { whole: true }),
+        named('规模等级', 'basic.DISASTERLEVEL', dict('DISASTERLEVEL'), { isSingleCode: true }),
         plain('野外编号', 'basic.OUTDOORCODE'),
         plain('省', 'basic.PROVINCENAME'),
         plain('市', 'basic.CITYNAME'),
@@ -26,7 +26,7 @@ export const preventionPlanView: ViewTable = {
         plain('纬度', 'basic.LATITUDE'),
         plain('威胁财产（万元）', 'basic.THREATENASSETS'),
         plain('威胁人口（人）', 'basic.THREATENPEOPLE'),
-        named('险情等级', 'basic.DANGERLEVEL', dict('DANGERLEVEL'), { whole: true }),
+        named('险情等级', 'basic.DANGERLEVEL', dict('DANGERLEVEL'), { isSingleCode: true }),
       ],
     },
     {
@@ -186,7 +186,7 @@ const yesNo: Option[] = optionsFromZero('否 是')
  * shown unchanged.
  */
 const optionText = (label: string, field: string, from: Option[]): ViewRow =>
-  named(label, field, from, { whole: true, unknown: 'itself' })
+  named(label, field, from, { isSingleCode: true, unknown: 'itself' })
 
 /** Shows the relocation of a household. */
 export const relocationView: ViewTable = {

@@ -32,7 +32,7 @@ async function edit(profile: Partial<SignupProfile>, initial = false) {
   const load = async () => profileToEdit({ ...received, ...profile })
   const form = createForm(signupProfileForm(initial), createProfileStore({ load, send: async () => undefined }))
   await form.load('')
-  return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
+  return { record: form.record as SignupProfile, objection: () => form.findInputProblem()?.message }
 }
 
 it('the sign-up form derives gender, birthday and age from the number of an identity card', async () => {

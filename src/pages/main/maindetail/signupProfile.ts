@@ -34,7 +34,7 @@ const rows = (disabled: boolean) =>
     pick('学历', 'qualification', optionsFromCodeTree('education'), star),
     date('参加工作时间', 'startWorkTime'),
     pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
-    decimal('本岗位年限', 'positionYears', { leave: toWholeYears }),
+    decimal('本岗位年限', 'positionYears', { correctInput: toWholeYears }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
     phone('联系电话', 'phone', star),

@@ -61,7 +61,7 @@ const form = (level: FormRow, more: FormRow[]): FormTable => ({
     { title: '多媒体', rows: [customRow(PhotosRow, '平面图', 'plan'), customRow(PhotosRow, '剖面图', 'section')] },
   ],
   checks: [],
-  saving: { busy: '', failed: '' },
+  saveMessages: { busy: '', failed: '' },
 })
 
 export const changeForm = form(pick('灾害等级', 'DISASTERLEVEL', levels, { ...star, placeholder: '请选择灾害等级' }), [

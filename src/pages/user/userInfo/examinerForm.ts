@@ -38,7 +38,7 @@ export const examinerForm = createProfileFormTable(
     photoRow('照片', 'picturePath'),
     readOnlyText('账号', 'account'),
     text('姓名', 'name', { star }),
-    code('身份证号', 'identityNumber', { star, maxlength: 18, leave: (n) => String(n ?? '').toUpperCase() }),
+    code('身份证号', 'identityNumber', { star, maxlength: 18, correctInput: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genderOptions, { disabled }),
     readOnlyText('出生日期', 'birthdate'),
     readOnlyText('年龄', 'age'),

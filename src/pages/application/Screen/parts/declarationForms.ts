@@ -107,10 +107,10 @@ const POSITION_FIELDS = [
 ]
 const shared = {
   layout: 'cards',
-  browse: 'all',
+  lockedWhenBrowsing: 'all',
   checks,
-  together: [POSITION_FIELDS, ...PLACE_FIELD_GROUPS],
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+  fieldGroups: [POSITION_FIELDS, ...PLACE_FIELD_GROUPS],
+  saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true, failed: '' },
 } satisfies Partial<FormTable>
 
 /** The form for a new or changed hazard point: "bg" stands for 变更. */

@@ -137,8 +137,11 @@ export function declarationStore(
   /** A new declaration of a known point begins with a copy of the point's survey. */
   function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
     // Clear the approval status of the survey: the new declaration is not in an approval yet.
-    const copied: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
-    return { ...newDeclaration(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.stateType), copied }
+    const copiedFrom: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
+    return {
+      ...newDeclaration(id, { ...copiedFrom, OCCURTIME: copiedFrom.OCCURTIME || dayText() }, table.stateType),
+      copiedFrom,
+    }
   }
   async function read(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)

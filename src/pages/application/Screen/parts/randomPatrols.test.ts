@@ -282,7 +282,7 @@ const SURVEY: SurveyFormTable = {
   kind: kindByName(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
   checks: [],
-  together: PLACE_FIELD_GROUPS,
+  fieldGroups: PLACE_FIELD_GROUPS,
 }
 function degreesAt(second: string): Row {
   const [orzLongitude, orzLatitude] = [103, 31].map((degree) => ({ degree, minute: 0, second: Number(second) }))
@@ -384,14 +384,14 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       })
 
     const saved = new Set<Form>()
-    const partOf = (name: string, form: Form): SavableForm & { changed(): Row } => ({
-      changed: form.changed,
-      isSaved: () => saved.has(form) && !Object.keys(form.changed()).length,
+    const partOf = (name: string, form: Form): SavableForm & { changedFields(): Row } => ({
+      changedFields: form.changedFields,
+      isSaved: () => saved.has(form) && !Object.keys(form.changedFields()).length,
       async Savedata(way) {
         const store = stores.get(form)!
         const outcome = await form.save({
-          way: way?.(store) ?? store,
-          keep: async () => storeDraft(name, form.typedSoFar()),
+          saveMethod: way?.(store) ?? store,
+          storeProgress: async () => storeDraft(name, form.typedSoFar()),
         })
         if (outcome.ok) saved.add(form)
         storeDraft(name, form.typedSoFar())

@@ -14,7 +14,7 @@ import type { PatrolRecord } from '@/core/records'
 import { comparablePositionOf } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
-import { outcomeOf, notSentOutcome, type Found, type Outcome, type SaveMethod } from '@/record/form/store'
+import { outcomeOf, notSentOutcome, type FoundRecord, type Outcome, type SaveMethod } from '@/record/form/store'
 import { declarationToSave, positionFromDegrees } from './declarationStore'
 
 /** Progress of a patrol that is not completely saved yet: the keys of the parts that the server has stored. */
@@ -89,7 +89,7 @@ const createDeclarationAndRecord =
       if (!task || !found) return task && found
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (
-        comparablePositionOf((found as Found).record) !==
+        comparablePositionOf((found as FoundRecord).record) !==
         comparablePositionOf({ ...data, ...positionFromDegrees(data, true) })
       )
         return false
@@ -139,7 +139,7 @@ const updateCreatedRecord =
     ...recordStore,
     async find({ data, at }) {
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
-      const { key, record } = (found || {}) as Found
+      const { key, record } = (found || {}) as FoundRecord
       return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),

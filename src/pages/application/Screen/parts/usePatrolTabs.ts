@@ -169,8 +169,8 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
      */
     async checkComplete(requiredForms: RequiredForm[]): Promise<boolean> {
       for (const { tab, form, asItStands } of requiredForms) {
-        const isLoaded = form?.state.value === 'ready' && !form.isCopy()
-        if (isLoaded && !form.missing(asItStands)) continue
+        const isLoaded = form?.state.value === 'ready' && !form.isFromLocalCopy()
+        if (isLoaded && !form.findInputProblem(asItStands)) continue
         // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
         if (!visibleTabs.value.includes(tab)) tabsForResult.value = [...visibleTabs.value, tab]
         await nextTick()

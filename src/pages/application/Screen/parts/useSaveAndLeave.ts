@@ -102,7 +102,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
   function hasMoreInput(): boolean {
     const recordForm = formIn(RECORD_TAB)
     return forms().some(
-      (form) => form !== recordForm && (Object.keys(form.changed()).length > 0 || form.hasUnsavedPhotos()),
+      (form) => form !== recordForm && (Object.keys(form.changedFields()).length > 0 || form.hasUnsavedPhotos()),
     )
   }
 
@@ -222,7 +222,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
    */
   async function deferDrafts(isIncomplete: boolean): Promise<boolean> {
     for (const form of forms()) {
-      if (form.onPhone() && !form.isCopy()) continue
+      if (form.onPhone() && !form.isFromLocalCopy()) continue
       await form.deferSave()
       if (isIncomplete && form.isStorageFull()) return false
     }

@@ -33,13 +33,13 @@ export const consultationForm: FormTable = {
     },
   ],
   checks: [],
-  saving: {
+  saveMessages: {
     done: '保存成功!',
-    marked: true,
+    withTick: true,
     failed: '保存失败!',
     failedAlways: true,
     leaveAfter: 500,
-    tells: 'hsAddSuccess',
+    event: 'hsAddSuccess',
   },
 }
 
@@ -54,7 +54,7 @@ const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
   findKeyInPages(
     (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
     (one) => matchesSent(one, { HSTIME, HSNAME }),
-    { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
+    { sortedBy: ['HSTIME', HSTIME], keyOf: ({ YJHSID }) => YJHSID },
   )
 
 /** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
@@ -96,11 +96,11 @@ export function newConsultationStore(): FormStore {
     },
     async save(record, saving) {
       if (created) return created.save(record, saving)
-      const { step, existingKey } = saving
+      const { runStep, existingKey } = saving
       const people = record.invited as Person[]
       let failure: Outcome = notSentOutcome
       const members = idsOf(people)
-      const group = await step('group', members, async (before?: { id: string; members: string[] }) => {
+      const group = await runStep('group', members, async (before?: { id: string; members: string[] }) => {
         await importAccounts(people)
         const result = await changeGroup(async (client) => {
           if (!before) {

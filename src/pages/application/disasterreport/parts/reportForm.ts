@@ -90,7 +90,7 @@ export const reportForm: FormTable = {
     { field: 'XZQHNAME', message: '请选择行政区划！' },
     { field: 'ALARMLEVEL', message: '请选择灾害等级！' },
   ],
-  saving: { busy: '保存中...', failed: '保存失败!', tells: 'disasterAddSuccess' },
+  saveMessages: { busy: '保存中...', failed: '保存失败!', event: 'disasterAddSuccess' },
 }
 
 const NUMBERS = ['LONGITUDE', 'LATITUDE', 'THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS']
@@ -136,7 +136,7 @@ export const reportStore = (data?: string): FormStore => {
       return findKeyInPages(
         (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
         (row) => matchesSent(row, { ALARMTIME: at }),
-        { by: ['OCCURTIME', data.OCCURTIME], key: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
+        { sortedBy: ['OCCURTIME', data.OCCURTIME], keyOf: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
       )
     },
   }

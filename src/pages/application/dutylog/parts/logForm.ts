@@ -29,7 +29,7 @@ const telephone = (rows: Row[]): Row => {
 
 export const logForm: FormTable = {
   layout: 'cards',
-  called: ({ DUTYDATE }) => `${dayText(DUTYDATE)} 值班日志`,
+  nameOf: ({ DUTYDATE }) => `${dayText(DUTYDATE)} 值班日志`,
   sections: [
     {
       title: '',
@@ -61,15 +61,15 @@ export const logForm: FormTable = {
     { field: 'PERSONJB', message: '请选择接班人！' },
     { field: 'PERSONJJ', message: '请选择交班人！' },
   ],
-  saving: {
+  saveMessages: {
     busy: '正在保存...',
     done: '保存成功!',
     doneAt: 'bottom',
-    marked: true,
+    withTick: true,
     failed: '保存失败!',
     failedAlways: true,
     leaveAfter: 500,
-    tells: 'dutyAddSuccess',
+    event: 'dutyAddSuccess',
   },
 }
 
@@ -90,6 +90,6 @@ export const logStore: FormStore = {
     findKeyInPages(
       (page, size) => dutyApi.getduty(page, size, hazardToken(), DUTYNAME),
       (log) => matchesSent(log, { DUTYDATE, DUTYNAME }),
-      { by: ['DUTYDATE', DUTYDATE] },
+      { sortedBy: ['DUTYDATE', DUTYDATE] },
     ),
 }

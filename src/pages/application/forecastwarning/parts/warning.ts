@@ -30,7 +30,7 @@ export const warningForm: FormTable = {
     { field: 'WARNINGTIME', message: '请选择预警时间！' },
     { field: 'WARNINGLEVEL', message: '请选择预警级别！' },
   ],
-  saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'forecAddSuccess' },
+  saveMessages: { busy: '', failed: '新增失败!', failedAt: 'top', event: 'forecAddSuccess' },
 }
 
 export const warningStore: FormStore = {
@@ -48,6 +48,6 @@ export const warningStore: FormStore = {
     findKeyInPages(
       async (page, size) => (await forecastApi.getWarnlist(page, size, hazardToken(), DISASTERNAME)).data,
       (row) => matchesSent(row, { WARNINGTIME, WARNINGLEVEL }),
-      { by: ['WARNINGTIME', WARNINGTIME] },
+      { sortedBy: ['WARNINGTIME', WARNINGTIME] },
     ),
 }

@@ -20,7 +20,7 @@ export const articleForm: FormTable = {
     { field: 'TITLE', message: '请输入标题！' },
     { field: 'CONTEND', message: '请输入预警内容！' },
   ],
-  saving: { failed: '新增失败!', tells: 'fzknowledgeAddSuccess' },
+  saveMessages: { failed: '新增失败!', event: 'fzknowledgeAddSuccess' },
 }
 
 const FILES = {
@@ -40,6 +40,6 @@ export const articleStore: FormStore = {
     findKeyInPages(
       (page, size) => knowledgeApi.getlist(page, size, hazardToken()),
       (row) => matchesSent(row, { TITLE: data.TITLE, SENDTIME: at }),
-      { by: ['SENDTIME', at] },
+      { sortedBy: ['SENDTIME', at] },
     ),
 }

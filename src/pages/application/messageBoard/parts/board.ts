@@ -9,11 +9,11 @@ import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent
 import { outcomeOf, findKeyInRows, type FindSent, type FormStore } from '@/record/form/store'
 import { multiline, readOnlyText, star, text, type FormTable, type SaveMessages } from '@/record/form/table'
 
-const saving: SaveMessages = {
+const saveMessages: SaveMessages = {
   busy: '正在保存...',
   done: '保存成功!',
   doneAt: 'bottom',
-  marked: true,
+  withTick: true,
   failed: '保存失败!',
   failedAlways: true,
   leaveAfter: 500,
@@ -21,7 +21,7 @@ const saving: SaveMessages = {
 
 export const questionForm: FormTable = {
   layout: 'cards',
-  time: 'CREATEDATE',
+  timeField: 'CREATEDATE',
   sections: [
     { title: '基本信息', rows: [readOnlyText('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
     { title: '提问内容', rows: [multiline('', 'DESCRIBTION')] },
@@ -30,14 +30,14 @@ export const questionForm: FormTable = {
     { field: 'PROBLEMNAME', message: '请选择标题！' },
     { field: 'DESCRIBTION', message: '请输入内容！' },
   ],
-  saving: { ...saving, tells: 'messageledgeAddSuccess' },
+  saveMessages: { ...saveMessages, event: 'messageledgeAddSuccess' },
 }
 export const answerForm: FormTable = {
   layout: 'cards',
-  time: 'ANSWERTIME',
+  timeField: 'ANSWERTIME',
   sections: [{ title: '回复内容', rows: [multiline('', 'ANSWER')] }],
   checks: [{ field: 'ANSWER', message: '请输入回复内容！' }],
-  saving,
+  saveMessages,
 }
 
 /** Store for a new question or answer of the message board. The phone generates the key of the new record. */

@@ -95,7 +95,7 @@ test.each([
   server.widths = widths
   const form = await patrol('LF4')
   await form.restore(firstForm.typedSoFar()!)
-  Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedSteps))
+  Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedRequestsOf))
   expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])

@@ -136,7 +136,7 @@ type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 /** Registers the new cracks of a watched point one after the other, each only once. `undefined`: success. */
 async function registerCracks(
   record: Row,
-  { step, setFields }: SaveContext,
+  { runStep, setFields }: SaveContext,
   isOwn: IsOwn,
 ): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
@@ -178,7 +178,7 @@ async function registerCracks(
       }
       return false
     }
-    const key = await step(
+    const key = await runStep(
       stepOf(crack),
       newCrack,
       async (before?: string) => {

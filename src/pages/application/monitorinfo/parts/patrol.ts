@@ -36,7 +36,7 @@ export const saveMessages: SaveMessages = {
   failed: '新增失败!',
   failedAt: 'top',
   failedAlways: true,
-  tells: 'monitorAddSuccess',
+  event: 'monitorAddSuccess',
   payload: { msg: '页面更新' },
 }
 
@@ -91,7 +91,7 @@ export function newPatrolStore(
       findKeyInPages(
         async (page, size) => (await monitorRecordApi.getWarnlist(page, size, hazardToken(), UNIFIEDCODE)).data,
         (row) => matchesSent(row, { MONITORTIME, UPLOADID: session.userId() }),
-        { by: ['MONITORTIME', MONITORTIME] },
+        { sortedBy: ['MONITORTIME', MONITORTIME] },
       ),
   }
 }

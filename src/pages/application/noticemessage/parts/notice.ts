@@ -25,7 +25,7 @@ export const noticeForm: FormTable = {
     { field: 'F_AuthorName', message: '请输入发布人！' },
     { field: 'F_CreateDate', message: '请选择发布时间！' },
   ],
-  saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'noticeAddSuccess' },
+  saveMessages: { busy: '', failed: '新增失败!', failedAt: 'top', event: 'noticeAddSuccess' },
 }
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
@@ -55,6 +55,6 @@ export const noticeStore: FormStore = {
       (row) => matchesSent(row, { F_FullHead, F_CreateDate }),
       // The server sorts by release time, which is either the time of the save or the date that the user entered. So
       // search back to the earlier of the two.
-      { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
+      { sortedBy: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], keyOf: ({ F_NewsId }) => F_NewsId },
     ),
 }

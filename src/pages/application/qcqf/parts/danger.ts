@@ -52,7 +52,7 @@ const people = (label: string, key: keyof typeof copiedPersonFields, action: str
 
 export const dangerForm: FormTable = {
   layout: 'cards',
-  time: 'OCCURTIME',
+  timeField: 'OCCURTIME',
   sections: [
     {
       title: '险情基本信息',
@@ -83,7 +83,7 @@ export const dangerForm: FormTable = {
     { field: 'RECEIVEPERSON', message: '请选择接警人！' },
     { field: 'JSR', message: '请选择接收人！' },
   ],
-  saving: saveMessages,
+  saveMessages: saveMessages,
 }
 
 /** Fields that are empty in a new report. The server also expects those that this form never fills in. */
@@ -140,7 +140,7 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
         findKeyInPages(
           (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
           (row) => matchesSent(row, { DANGECASETITLE, OCCURTIME, ALARMPERSON }),
-          { by: ['OCCURTIME', OCCURTIME], key: (row) => row.UNIFIEDCODE || row.GUID },
+          { sortedBy: ['OCCURTIME', OCCURTIME], keyOf: (row) => row.UNIFIEDCODE || row.GUID },
         ),
       )
     },

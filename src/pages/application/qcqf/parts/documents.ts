@@ -61,7 +61,7 @@ export const PLAN_TAB = '防灾预案表'
 export const WORK_CARD_TAB = '工作明白卡'
 
 export const documentsForm: FormTable = {
-  called: ({ 'basic.DISASTERNAME': name }) => (name ? `${name}的预案` : ''),
+  nameOf: ({ 'basic.DISASTERNAME': name }) => (name ? `${name}的预案` : ''),
   sections: [
     {
       part: PLAN_TAB,
@@ -181,7 +181,7 @@ export const documentsForm: FormTable = {
     { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
     { field: 'basic.DISASTERNAME', message: '请输入灾害点名称！' },
   ],
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
+  saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true },
 }
 
 /** Returns a new plan or work card, in which all fields are empty texts. It does not have the fields `less`. */

@@ -85,8 +85,8 @@ export const householdForm: FormTable = {
     { field: 'UNIFIEDCODE', message: '请选择统一编号！' },
     { field: 'HOUSEHOLDERNAME', message: '请输入户主姓名！' },
   ],
-  browse: 'all',
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
+  lockedWhenBrowsing: 'all',
+  saveMessages: { done: '保存成功！', doneAt: 'bottom', withTick: true },
 }
 
 /** For each document of a hazard point: the fields that the card of a household copies from it. */

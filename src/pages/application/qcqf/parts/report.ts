@@ -11,7 +11,7 @@ import { photos, type SaveMessages, type Section } from '@/record/form/table'
 export const saveMessages: SaveMessages = {
   busy: '正在保存...',
   done: '保存成功!',
-  marked: true,
+  withTick: true,
   doneAt: 'bottom',
   failed: '保存失败!',
   failedAlways: true,

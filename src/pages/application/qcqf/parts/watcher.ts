@@ -28,7 +28,7 @@ export const watcherForm = (page: Page): FormTable => ({
         code('电话', 'OBSERVATIONPHONE', {
           ...star,
           placeholder: '请输入',
-          leave(value) {
+          correctInput(value) {
             if (!isEmpty(value) && !isPhone(value)) page.toast(WRONG_PHONE, { at: 'bottom' })
             return value
           },
@@ -60,7 +60,7 @@ export const watcherForm = (page: Page): FormTable => ({
     { field: 'COUNTY', message: '请输入县(区)！' },
     { field: 'TOWN', message: '请输入乡镇！' },
   ],
-  saving: { done: '新增成功！', doneAt: 'bottom', marked: true, failed: '新增失败！' },
+  saveMessages: { done: '新增成功！', doneAt: 'bottom', withTick: true, failed: '新增失败！' },
 })
 
 const BLANK: Row = {

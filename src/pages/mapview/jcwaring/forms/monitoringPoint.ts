@@ -7,7 +7,7 @@ const editable = { placeholder: '请输入' }
 export const monitoringPointForm: FormTable = {
   layout: 'cards',
   checks: [],
-  saving: { failed: '保存失败!', tells: 'disasterAddSuccess' },
+  saveMessages: { failed: '保存失败!', event: 'disasterAddSuccess' },
   sections: [
     {
       title: '基本信息',
