@@ -74,10 +74,10 @@ describe.each(tables)('%s', (_, view) => {
     const faulty = items.flatMap(inner).flatMap((item) => {
       if (item.kind !== 'row') return []
       const failed: string[] = []
-      for (let value: Value | undefined = item; value; value = value.or) {
+      for (let value: Value | undefined = item; value; value = value.ifEmpty) {
         const record: Row = {}
         fillIn(value, record)
-        const shown = valueText({ ...value, or: undefined }, record)
+        const shown = valueText({ ...value, ifEmpty: undefined }, record)
         if (!shown || /undefined|null|\[object|[{}]/.test(shown)) failed.push(`${item.label}: "${shown}"`)
       }
       return failed

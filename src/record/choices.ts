@@ -15,10 +15,10 @@ export interface FieldLabels extends FieldGroups {
    * Returns a value that contains what the user and the colleague have added. `undefined`: the values can't be
    * combined.
    */
-  both?(field: string, own: Row, serverVersion: Row, baseVersion: Row): string | undefined
+  combine?(field: string, own: Row, serverVersion: Row, baseVersion: Row): string | undefined
 }
 
-export interface Choice {
+export interface ConflictChoice {
   /**
    * Contains the fields and both values. If a value changes later, the `id` changes too, and an earlier decision no
    * longer applies.
@@ -31,12 +31,12 @@ export interface Choice {
   mine: string
   theirs: string
   /** The fields with what the user and the colleague have added. `undefined`: the two values can't be combined. */
-  both?: Row
+  combined?: Row
 }
 /** The value that the user decides to keep. */
-export type Stays = 'mine' | 'theirs' | 'both'
+export type KeptValue = 'mine' | 'theirs' | 'both'
 /** The user's decisions, by the `id` of the choice. */
-export type Chosen = Record<string, Stays>
+export type Decisions = Record<string, KeptValue>
 
 /**
  * Returns one choice for each conflict, in the order of the fields on the screen. `clashes`: for each conflict, the
@@ -48,9 +48,9 @@ export function conflictChoicesOf(
   serverVersion: Row,
   baseVersion: Row,
   labels: FieldLabels,
-): Choice[] {
+): ConflictChoice[] {
   const order = labels.sections?.flatMap(({ fields }) => fields) ?? []
-  const positionOf = ({ fields }: Choice) =>
+  const positionOf = ({ fields }: ConflictChoice) =>
     Math.min(...fields.map((field) => order.indexOf(field) + 1 || order.length + 1))
   return clashes
     .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, labels))
@@ -62,8 +62,8 @@ function choiceOf(
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  { name, show, both, sections }: FieldLabels,
-): Choice {
+  { name, show, combine, sections }: FieldLabels,
+): ConflictChoice {
   // Leave out fields without a label, such as the code of a region: users don't know the codes, and the name of the
   // region is another field. If no field has a label, show all fields.
   const fieldsWithName = fields.filter(name)
@@ -73,7 +73,7 @@ function choiceOf(
       ? show(shown[0]!, of[shown[0]!])
       : shown.map((field) => `${name(field) ?? field}：${show(field, of[field]) || '（空）'}`).join('\n')
   const names = [...new Set(shown.map((field) => name(field) ?? field))]
-  const combined = Object.fromEntries(fields.map((field) => [field, both?.(field, own, serverVersion, baseVersion)]))
+  const combined = Object.fromEntries(fields.map((field) => [field, combine?.(field, own, serverVersion, baseVersion)]))
   return {
     id: JSON.stringify(fields.map((field) => [field, textOf(own[field] ?? ''), textOf(serverVersion[field] ?? '')])),
     fields,
@@ -81,6 +81,6 @@ function choiceOf(
     name: names.join('、'),
     mine: values(own),
     theirs: values(serverVersion),
-    both: fields.every((field) => combined[field] !== undefined) ? combined : undefined,
+    combined: fields.every((field) => combined[field] !== undefined) ? combined : undefined,
   }
 }

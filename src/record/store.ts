@@ -38,7 +38,7 @@ export const storeForJsonRecord = (json: string | undefined): RecordStore => ({
  * Returns a store that reads several records and combines them into one, each under its name. Records that have loaded
  * are shown even if another record fails to load, and they stay visible while the missing record is requested again.
  */
-export function combineRecordsOf(stores: Record<string, RecordStore>): RecordStore {
+export function combineStores(stores: Record<string, RecordStore>): RecordStore {
   const loaded: Row = {}
   return {
     async open(show) {

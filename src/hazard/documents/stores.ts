@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { readWholeList } from '@/common/script/request'
 import type { Page, Query, Row } from '@/platform/types'
-import { combineRecordsOf, type RecordStore } from '@/record/store'
+import { combineStores, type RecordStore } from '@/record/store'
 import { recordStoreByKey } from '../recordByKey'
 
 /** Returns the unified code of the point from a page query. Some pages call it `DISASTERCODE` or `guid`. */
@@ -28,13 +28,13 @@ const shareWithTabs = (page: Page, store: RecordStore, { message = '', failureTe
 const basic = (code: string) => recordStoreByKey(hazardApi.getjbobj, code)
 
 export const preventionPlanStore = (page: Page, code: string): RecordStore =>
-  combineRecordsOf({
+  combineStores({
     basic: shareWithTabs(page, basic(code), { message: 'planobj' }),
     plan: shareWithTabs(page, recordStoreByKey(hazardApi.getlplane, code), { message: 'formInfo' }),
   })
 
 export const workCardStore = (page: Page, code: string): RecordStore =>
-  combineRecordsOf({
+  combineStores({
     work: shareWithTabs(page, recordStoreByKey(hazardApi.getwcdata, code), {
       message: 'wkobj',
       failureText: '明白工作卡数据请求失败！',

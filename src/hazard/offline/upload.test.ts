@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import type { Stays } from '@/record/choices'
+import type { KeptValue } from '@/record/choices'
 import type { SaveContext } from '@/record/form/store'
 
 const currentUser = vi.hoisted(() => ({ id: '12', name: '何敏' }))
@@ -147,7 +147,7 @@ async function upload(...answers: ((question: Question) => void)[]) {
   return { asked, state: progress.state, sent: progress.sent, troubles: progress.failures.map(({ reason }) => reason) }
 }
 const choose =
-  (...stays: Stays[]) =>
+  (...stays: KeptValue[]) =>
   (question: Question) =>
     'choices' in question && question.answer(stays)
 

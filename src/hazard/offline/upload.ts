@@ -9,7 +9,7 @@ import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
-import type { Stays } from '@/record/choices'
+import type { KeptValue } from '@/record/choices'
 import { changeTrackingStatements, unchangedCondition } from './downloadMarks'
 import { findUploadItems, type UploadItem } from './pendingUploads'
 import { notUploadedCondition, runStatementsOrThrow, saveMetadataStatement } from './rowMetadata'
@@ -85,7 +85,8 @@ export function createUpload() {
       if (answer === 'all') confirmedTypes.add(all)
       return !!answer
     },
-    askAboutConflicts: (question) => askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined),
+    askAboutConflicts: (question) =>
+      askQuestion<KeptValue[] | undefined>((answer) => ({ ...question, answer }), undefined),
     addNotice: (text) => void progress.notices.push({ title: progress.title, text }),
     addFailure: (reason) => void progress.failures.push({ title: progress.title, reason }),
   }

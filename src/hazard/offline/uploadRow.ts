@@ -17,7 +17,13 @@ import {
 import { readMediaRows } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { conflictChoicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
+import {
+  conflictChoicesOf,
+  type ConflictChoice,
+  type Decisions,
+  type FieldLabels,
+  type KeptValue,
+} from '@/record/choices'
 import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
 import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
@@ -59,17 +65,17 @@ export const moveFilesToNewKeysStatement: Statement = {
 /** A question about the conflicts of one record. */
 export interface ConflictQuestion {
   title: string
-  choices: Choice[]
+  choices: ConflictChoice[]
   /** Answers that the user has given to these conflicts in an earlier upload. */
-  chosen: Chosen
+  chosen: Decisions
   /** Stores the answers that the user has given so far, for the next upload. */
-  storeChosen(chosen: Chosen): void
+  storeChosen(chosen: Decisions): void
   /** Takes one answer for each conflict. `undefined`: the user decides later. */
-  answer(answers: Stays[] | undefined): void
+  answer(answers: KeptValue[] | undefined): void
 }
 /** Questions and messages to the user during the upload of a row. */
 export interface UploadDialog extends Pick<PendingRow, 'askYesNo' | 'addNotice'> {
-  askAboutConflicts(question: Omit<ConflictQuestion, 'answer'>): Promise<Stays[] | undefined>
+  askAboutConflicts(question: Omit<ConflictQuestion, 'answer'>): Promise<KeptValue[] | undefined>
   /** Tells the user that a part of the row was not uploaded, although the upload of the row continues. */
   addFailure(reason: string): void
 }
@@ -190,14 +196,14 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
 }
 
 /** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */
-async function resolveConflicts(row: RowToUpload, choices: Choice[], serverVersion: Row): Promise<Row> {
+async function resolveConflicts(row: RowToUpload, choices: ConflictChoice[], serverVersion: Row): Promise<Row> {
   const { guid, title, local, askAboutConflicts } = row
-  const chosen = (await readMetadata<Chosen>(ANSWERS_TYPE, guid)) ?? {}
-  const storeChosen = (answers: Chosen) => void database.batch([saveMetadataStatement(ANSWERS_TYPE, guid, answers)])
+  const chosen = (await readMetadata<Decisions>(ANSWERS_TYPE, guid)) ?? {}
+  const storeChosen = (answers: Decisions) => void database.batch([saveMetadataStatement(ANSWERS_TYPE, guid, answers)])
   const answers = await askAboutConflicts({ title, choices, chosen, storeChosen })
   if (!answers) throw new UploadError(OPEN_CONFLICT_MESSAGE)
   const resolved: Row = {}
-  choices.forEach(({ fields, both = local }, index) => {
+  choices.forEach(({ fields, combined: both = local }, index) => {
     const source = { mine: local, theirs: serverVersion, both }[answers[index]!]
     for (const field of fields) resolved[field] = source[field]
   })

@@ -19,7 +19,7 @@ export const approvalResultView: ViewTable = {
         plain('灾害点', 'DISASTERNAME', { when: { fields: ['DISASTERNAME'], is: Boolean } }),
         named('审核结果', 'auditstatus', optionsFromZero('待审核 审核中 审核通过 审核不通过')),
         plain('理由', 'auditReason'),
-        plain('审核意见', 'auditOpinion', { or: { text: '无' } }),
+        plain('审核意见', 'auditOpinion', { ifEmpty: { text: '无' } }),
       ],
     },
   ],

@@ -28,7 +28,7 @@ const WRITE_OFFS: Record<string, Pick<Tab, 'title' | 'load'>> = {
 }
 function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewQuery): Tab[] {
   const source = origin === '1' ? REPORT : UPDATETYPE === 'D' ? WRITE_OFFS[origin] : undefined
-  return source ? [{ ...source, props: { GUID, UNIFIEDCODE }, anew: true }] : []
+  return source ? [{ ...source, props: { GUID, UNIFIEDCODE }, recreatedOnOpen: true }] : []
 }
 
 const SURVEY = '调查表'
@@ -39,9 +39,9 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
   load: surveyViewLoaderOf(kindByNameOrSlope(item.type)),
   props: surveyProps(item),
   // Load the survey before the user opens its tab: the tab with the range needs the position from the survey.
-  early: true,
+  createdWithPage: true,
   // Read the survey again at each visit of the tab: a colleague may have corrected it meanwhile.
-  anew: true,
+  recreatedOnOpen: true,
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
 /** Returns the tab that shows the risk survey. This tab replaces `surveyTab` for items that come from a risk survey. */
@@ -49,7 +49,7 @@ export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewLoaderOf(kindByNameOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),
   props: surveyProps(item),
-  anew: true,
+  recreatedOnOpen: true,
 })
 
 export interface ReviewTabOptions {
@@ -76,7 +76,7 @@ export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, decisi
         ...position,
         rowData: { DISASTERNAME, DISASTERTYPE, SJLY, UNIFIEDCODE },
       },
-      anew: true,
+      recreatedOnOpen: true,
     },
     ...(decisionTab ? [decisionTab] : []),
   ]

@@ -149,7 +149,7 @@ export const avalancheView: SurveyViewTable = {
     {
       title: '防治措施及建议',
       rows: [
-        named('监测建议', 'MONITORSUGGESTION', monitoring, { or: olderMonitoringField }),
+        named('监测建议', 'MONITORSUGGESTION', monitoring, { ifEmpty: olderMonitoringField }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),
@@ -164,6 +164,6 @@ export const avalancheView: SurveyViewTable = {
         named('防灾预案/群测群防点', 'PREVENTIONPLAN', dict('HIDDENDANGER')),
       ],
     },
-    { title: '多媒体', rows: 'media', late: true },
+    { title: '多媒体', rows: 'media', loadsWhenSelected: true },
   ],
 }

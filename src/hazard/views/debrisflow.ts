@@ -16,7 +16,11 @@ const monitoring = letterOptions('雨情 泥位 专人值守')
  */
 const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: CodeFormat = {}) => [
   named(label, answer, yesNo, ifIs(answer, 'B')),
-  named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
+  named(label, field, from, {
+    ...how,
+    ifEmpty: { field: answer, from: yesNo },
+    ...when(answer, (code) => code !== 'B'),
+  }),
 ]
 
 /** Shows the survey of a debris flow (泥石流). */
@@ -162,7 +166,7 @@ export const debrisflowView: SurveyViewTable = {
         plain('威胁财产(万元)', 'THREATENASSETS'),
         plain('威胁户数(户)', 'THREATENHOME'),
         named('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER'), {
-          or: { field: 'HIDDENPOINT', from: dict('HIDDENDANGER') },
+          ifEmpty: { field: 'HIDDENPOINT', from: dict('HIDDENDANGER') },
         }),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),

@@ -156,7 +156,7 @@ export const landslipView: SurveyViewTable = {
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
           optionsFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
-          { or: olderMonitoringField },
+          { ifEmpty: olderMonitoringField },
         ),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),

@@ -1,12 +1,12 @@
 /* Views of points that were written off (核销). Each type of reason for a write-off has its own view. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
-import { combineRecordsOf, type RecordStore } from '@/record/store'
+import { combineStores, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
 import { recordStoreByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
 
-/** `prefix`: comes before the field names in a view that combines several records (see `combineRecordsOf`). */
+/** `prefix`: comes before the field names in a view that combines several records (see `combineStores`). */
 const worksRows = (prefix: string): ViewItem[] => [
   heading('完成工程治理'),
   plain('防治工程等级/工程投资', `${prefix}ZLGCQK`),
@@ -59,7 +59,7 @@ export const writeOffByWorksView = writeOffView(worksRows)
 
 /** Returns the store for a view of a write-off. `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
-  combineRecordsOf({
+  combineStores({
     point: recordStoreByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,

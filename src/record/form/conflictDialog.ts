@@ -1,21 +1,21 @@
 /* The conflict dialog for drafts. If a colleague has changed fields that the draft contains, the user chooses which
    values to keep. */
 import { shallowRef } from 'vue'
-import { conflictChoicesOf, type Choice, type Chosen } from '../choices'
+import { conflictChoicesOf, type ConflictChoice, type Decisions } from '../choices'
 import type { ChooseValues } from './applyDraft'
 import type { FormTable } from './table'
 import { fieldLabelsOf } from './fieldLabels'
 
 interface Choosing {
-  choices: Choice[]
-  answer(chosen: Chosen): void
+  choices: ConflictChoice[]
+  answer(chosen: Decisions): void
 }
 
 export function useConflictDialog(table: FormTable) {
   const choosing = shallowRef<Choosing>()
   const choose: ChooseValues = async (clashes, mine, serverVersion, baseVersion) => {
     const choices = conflictChoicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
-    const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
+    const chosen = await new Promise<Decisions>((answer) => (choosing.value = { choices, answer }))
     choosing.value = undefined
     const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)
     return Object.fromEntries(kept.map((field) => [field, mine[field]]))

@@ -11,7 +11,7 @@ import type { PendingAttachment } from '@/components/m-video/attachments'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { createFormFiles } from './files'
-import type { Choice, Chosen } from '../choices'
+import type { ConflictChoice, Decisions } from '../choices'
 import { outcomeOf, refusedOutcome, type FormStore, type OpenedForm, type Outcome } from './store'
 import { text, type FormTable } from './table'
 import { useDraft } from './useDraft'
@@ -298,9 +298,9 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
   const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
-  const theirs = (now?: { choices: Choice[] }) =>
+  const theirs = (now?: { choices: ConflictChoice[] }) =>
     Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
-  watch(formDraft.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
+  watch(formDraft.choosing, (now) => now?.answer(theirs(now) as Decisions), { flush: 'sync' })
   await formDraft.load()
   const { NAME, TEAM } = form.record
   const questions = dialog.mock.calls.map(([{ text }]) => text)

@@ -40,7 +40,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
     field: keyof Q & string
     placeholder: string
     /** Loads the list again when the user empties the search field. */
-    reloads?: boolean
+    reloadsWhenEmptied?: boolean
   }
   menus?: FilterMenu[]
   /**
@@ -64,13 +64,13 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   card?: (row: T) => Card
   tap?: (row: T) => unknown
   /** Lets the user select rows. The button in the title bar passes them to `onSelected`. */
-  choose?: {
+  selection?: {
     key: (row: T) => unknown
     onSelected: (rows: T[]) => unknown
     /** Only one row can be selected. */
-    one?: boolean
+    onlyOne?: boolean
     /** Keeps the selection when the list is loaded again, as after a search. By default, the selection is cleared. */
-    lasting?: boolean
+    staysAfterReload?: boolean
   }
 }
 

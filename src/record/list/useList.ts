@@ -9,13 +9,13 @@ export interface TableList<T, Q extends object> {
   table: ListTable<T, Q>
   list: List<Q, T>
   /** The selected rows. The map key is the key of the row. */
-  marked: Map<unknown, T>
-  mark: (row: T) => void
+  selectedRows: Map<unknown, T>
+  toggleRow: (row: T) => void
   /**
    * Passes the selected rows to `choose.onSelected`, in the order of the list. Rows that are no longer in the list come
    * first.
    */
-  hand: () => void
+  passOnSelection: () => void
   /** Loads the list again from page 1. */
   restart: () => Promise<void>
 }
@@ -27,30 +27,30 @@ export interface TableList<T, Q extends object> {
 export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>): TableList<T, Q> {
   const page = usePage()
   const list = usePagedList<T, Q>(table, (table.filter ?? {}) as Q)
-  const { title, choose } = table
+  const { title, selection } = table
   if (title)
     watch(
       () => list.state,
       (state) => (state === 'more' || state === 'end') && page.setTitle(title(list.total)),
     )
 
-  const marked = shallowReactive(new Map<unknown, T>())
+  const selectedRows = shallowReactive(new Map<unknown, T>())
   watch(
     () => list.restartCount,
-    () => choose?.lasting || marked.clear(),
+    () => selection?.staysAfterReload || selectedRows.clear(),
   )
-  function mark(row: T) {
-    const key = choose!.key(row)
-    if (marked.delete(key)) return
-    if (choose!.one) marked.clear()
-    marked.set(key, row)
+  function toggleRow(row: T) {
+    const key = selection!.key(row)
+    if (selectedRows.delete(key)) return
+    if (selection!.onlyOne) selectedRows.clear()
+    selectedRows.set(key, row)
   }
-  function hand() {
-    const keys = list.rows.map((row) => choose!.key(row))
-    const inOrder = [...marked].sort(([a], [b]) => keys.indexOf(a) - keys.indexOf(b))
-    choose!.onSelected(inOrder.map(([, row]) => row))
+  function passOnSelection() {
+    const keys = list.rows.map((row) => selection!.key(row))
+    const inOrder = [...selectedRows].sort(([a], [b]) => keys.indexOf(a) - keys.indexOf(b))
+    selection!.onSelected(inOrder.map(([, row]) => row))
   }
-  if (choose) page.onTitleButton(hand)
+  if (selection) page.onTitleButton(passOnSelection)
 
-  return { table, list, marked, mark, hand, restart: () => list.restart() }
+  return { table, list, selectedRows, toggleRow, passOnSelection, restart: () => list.restart() }
 }

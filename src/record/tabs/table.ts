@@ -7,16 +7,16 @@ export interface Tab {
   name?: string
   /**
    * Loads the code of the component. Called each time the component is created: normally when the user first opens the
-   * tab, but see `anew` and `early`.
+   * tab, but see `recreatedOnOpen` and `createdWithPage`.
    */
   load: () => Promise<Component | { default: Component }>
   props?: Record<string, unknown>
   /** Event listeners for the component, by the name of the event. */
   on?: Record<string, (...payload: never[]) => unknown>
   /** Creates the component again each time the tab is opened. By default, the component keeps its state. */
-  anew?: true
+  recreatedOnOpen?: true
   /** Creates the component when the page opens, and keeps it until the page closes. */
-  early?: true
+  createdWithPage?: true
   /** Hides the tab from the user. If the component already exists, it keeps its state. */
   hidden?: boolean
 }

@@ -13,14 +13,14 @@ export type Line =
   | ({ kind: 'row' } & LabelledValue)
   | { kind: 'heading'; label: string }
   | { kind: 'grid'; columns: number; cells: LabelledValue[] }
-  | { kind: 'table'; field: string; heads: string[]; rows: string[][]; records: Row[]; opens?: true }
+  | { kind: 'table'; field: string; heads: string[]; rows: string[][]; records: Row[]; isClickable?: true }
   | { kind: 'slot'; name: string }
 
 const plainText = (value: unknown) => String(value ?? '')
 
 export function valueText(value: Value, record: Row): string {
   const shown = 'field' in value ? fieldText(value, valueAt(record, value.field)) : fillTemplate(value.text, record)
-  return shown || !value.or ? shown : valueText(value.or, record)
+  return shown || !value.ifEmpty ? shown : valueText(value.ifEmpty, record)
 }
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
@@ -58,7 +58,7 @@ export function viewLines(items: ViewItem[], record: Row): Line[] {
         case 'grid':
           return [{ kind: 'grid', columns: item.columns, cells: shown(item.rows, record) }]
         case 'list': {
-          const { field, rows, opens } = item
+          const { field, rows, isClickable } = item
           const records = listAt(record, field)
           if (item.as === 'blocks')
             return records.flatMap((one, at): Line[] => [
@@ -73,7 +73,7 @@ export function viewLines(items: ViewItem[], record: Row): Line[] {
               heads,
               rows: records.map((one) => rows.map((row) => valueText(row, one))),
               records,
-              opens,
+              isClickable,
             },
           ]
         }

@@ -13,7 +13,7 @@ export interface FieldValue extends CodeFormat {
   /** Shows only the date, without the time. */
   day?: true
   /** Shown instead if this value is empty. */
-  or?: Value
+  ifEmpty?: Value
 }
 /**
  * Text with fields in braces: '{HOUSES}户{PEOPLE}人'. The text stays if a field is empty. A part in brackets is left out
@@ -21,7 +21,7 @@ export interface FieldValue extends CodeFormat {
  */
 export interface TextValue {
   text: string
-  or?: Value
+  ifEmpty?: Value
 }
 export type Value = FieldValue | TextValue
 
@@ -62,7 +62,7 @@ export interface ViewList extends Settings {
   /** Title of each block. The number of the block is added. */
   label?: string
   /** Makes the first cell of each record a button. A tap on this button emits `pick` with the record. */
-  opens?: true
+  isClickable?: true
 }
 /** Content that the page provides, in the slot with this name. */
 export interface ViewSlot extends Settings {
@@ -80,7 +80,7 @@ export interface ViewSection {
   /** The field with the key of the files. Default: the record key. */
   key?: string
   /** Loads the files only while their tab is selected. */
-  late?: true
+  loadsWhenSelected?: true
 }
 export interface ViewTable {
   /**
@@ -89,12 +89,12 @@ export interface ViewTable {
    */
   tabs?: 'top' | 'side'
   /** Shown if the record does not exist. */
-  none?: string
+  notFoundText?: string
   sections: ViewSection[]
 }
 
 // ---- functions that build the items of a view, and their conditions
-type More = Settings & Pick<FieldValue, 'or'>
+type More = Settings & Pick<FieldValue, 'ifEmpty'>
 
 export const plain = (label: string, field: string, more: More = {}): ViewRow => ({
   kind: 'row',
@@ -125,7 +125,7 @@ export const attitude = (label: string, direction: string, angle: string, more: 
 export const heading = (label: string, more: Settings = {}): ViewHeading => ({ kind: 'heading', label, ...more })
 export const group = (more: Settings, rows: ViewItem[]): ViewGroup => ({ kind: 'group', rows, ...more })
 export const grid = (columns: number, rows: ViewRow[]): ViewGrid => ({ kind: 'grid', columns, rows })
-export const list = (field: string, rows: ViewRow[], more: Settings & { opens?: true } = {}): ViewList => ({
+export const list = (field: string, rows: ViewRow[], more: Settings & { isClickable?: true } = {}): ViewList => ({
   kind: 'list',
   as: 'table',
   field,
@@ -154,12 +154,14 @@ export const ifSet = (field: string): Settings => when(field, (value) => value !
 export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
-const holds = (value: unknown) => String(value ?? '') !== ''
+const isFilled = (value: unknown) => String(value ?? '') !== ''
 /**
  * `ifAny`: shows the row if at least one of the fields has a value. `ifNone`: shows the row if all fields are empty.
  */
-export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(holds) } })
-export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => !values.some(holds) } })
+export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(isFilled) } })
+export const ifNone = (...fields: string[]): Settings => ({
+  when: { fields, is: (...values) => !values.some(isFilled) },
+})
 
 // ---- functions that read a table
 /** Returns the value of a field. `field` may be a path, such as 'plan.GUID'. */
@@ -170,7 +172,7 @@ export const fieldsOfTemplate = (text: string): string[] =>
   [...text.matchAll(/\{([^}]+)\}/g)].map(([, field]) => field!)
 const fieldsOfValue = (value: Value): string[] => [
   ...('field' in value ? [value.field] : fieldsOfTemplate(value.text)),
-  ...(value.or ? fieldsOfValue(value.or) : []),
+  ...(value.ifEmpty ? fieldsOfValue(value.ifEmpty) : []),
 ]
 /** Returns all fields that an item reads. Fields in a list get the name of the list as a prefix: 'readings.WIDTH'. */
 export function fieldsOf(item: ViewItem): string[] {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { optionsFromZero, letterOptions } from '@/core/options'
 import { dict, codeNames, type CodeFormat } from '../codes'
-import { combineRecordsOf, storeForJsonRecord, type OpenedRecord } from '../store'
+import { combineStores, storeForJsonRecord, type OpenedRecord } from '../store'
 import { viewLines } from './lines'
 import * as words from './table'
 import { fieldsOf, type ViewItem } from './table'
@@ -70,7 +70,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['the name of a code from a fixed list', named('级', 'CODE', letterOptions('大 小')), [row('级', '小')]],
   [
     'another field if the first field is empty',
-    named('级', 'NOTHING', optionsFromZero('大 小'), { or: { field: 'NAME' } }),
+    named('级', 'NOTHING', optionsFromZero('大 小'), { ifEmpty: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
   ['a fixed text', text('号', '1'), [row('号', '1')]],
@@ -141,7 +141,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
 
 test('`fieldsOf` returns all fields that a view reads', () => {
   const items = [
-    text('地', '{A}[{B}村]', { or: { field: 'C' } }),
+    text('地', '{A}[{B}村]', { ifEmpty: { field: 'C' } }),
     group(ifSet('D'), [list('readings', [plain('位置', 'PLACE')])]),
   ]
   expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
@@ -151,14 +151,14 @@ test('if one of several records does not load, `combineRecordsOf` still shows th
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: storeForJsonRecord('{"B":2}') }
-  expect(await combineRecordsOf(both).open((part) => parts.push(part))).toEqual({
+  expect(await combineStores(both).open((part) => parts.push(part))).toEqual({
     record: { case: { A: 1 }, plan: { B: 2 } },
   })
   expect(parts).toHaveLength(2)
   parts.length = 0
-  expect(
-    await combineRecordsOf({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part)),
-  ).toBe(undefined)
+  expect(await combineStores({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part))).toBe(
+    undefined,
+  )
   expect(parts).toEqual([{ record: { case: { A: 1 } } }])
 })
 

@@ -110,7 +110,7 @@ export const workCardView: ViewTable = {
 
 /** A row for a field that some servers store in the household card, and others in the basic record of the point. */
 const ofHousehold = (label: string, field: string): ViewRow =>
-  plain(label, `household.${field}`, { or: { field: `basic.${field}` } })
+  plain(label, `household.${field}`, { ifEmpty: { field: `basic.${field}` } })
 
 /** Shows the card of one household, with data from the other documents of its point. */
 export const householdCardView: ViewTable = {

@@ -63,7 +63,7 @@ export default {
       const list = shapesIn(value)
       return list ? `${list.length} 个图形` : textOf(value)
     },
-    both: (field, own, serverVersion, baseVersion) =>
+    combine: (field, own, serverVersion, baseVersion) =>
       field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, serverVersion.BOUNDARY, baseVersion.BOUNDARY) : undefined,
   }),
 

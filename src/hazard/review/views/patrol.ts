@@ -2,7 +2,7 @@ import { patrolLevelOptions } from '@/core/review'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
 export const patrolView: ViewTable = {
-  none: '这项任务还没有巡查记录',
+  notFoundText: '这项任务还没有巡查记录',
   sections: [
     {
       title: '基本信息',

@@ -70,7 +70,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   const declarationTab = (key: string, table: DeclarationTable, title = key): Tab => ({
     title,
     name: key,
-    early: true,
+    createdWithPage: true,
     load: () => import('./DeclarationTab.vue'),
     props: {
       table,
@@ -90,7 +90,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
    * form stays a draft, and is restored if the user changes the kind back. A save on the server deletes this draft.
    */
   function surveyTab(): Tab {
-    const tab = { title: SURVEY_TAB, early: true } as const
+    const tab = { title: SURVEY_TAB, createdWithPage: true } as const
     const kind = patrol.kind.value
     if (!kind) return { ...tab, load: () => import('./NoKind.vue') }
     const { DECLAREID } = openedKeys.value
@@ -128,7 +128,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
           XCRECORDID: openedKeys.value.XCRECORDID,
           declareGuid: progress.declarationKeyFor,
         },
-        early: true,
+        createdWithPage: true,
       },
       [CHANGE_TAB]: declarationTab(CHANGE_TAB, bgScreen, addsPoint && !hasChosenResult.value ? '申请表' : CHANGE_TAB),
       [WRITE_OFF_TAB]: declarationTab(WRITE_OFF_TAB, hxScreen),
@@ -137,7 +137,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
         title: RANGE_TAB,
         load: () => import('@/hazard/map/mapDraw.vue'),
         props: { Code: SJLYID, Type: SJLY, rowData: patrol.point.value, isEdit: false, LONGITUDE, LATITUDE },
-        anew: true,
+        recreatedOnOpen: true,
       },
     }
   })

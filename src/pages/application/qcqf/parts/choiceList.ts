@@ -20,7 +20,7 @@ export function useChoiceList({ ask, filter, search, card, event }: ChoiceList) 
   const page = usePage()
   return useList<Row>({
     filter,
-    search: { ...search, reloads: true },
+    search: { ...search, reloadsWhenEmptied: true },
     async load({ page, size, filter }) {
       const reply = await ask(page, size, hazardToken(), filter)
       return readPage(reply)

@@ -11,7 +11,7 @@ const ifPositioned: Settings = {
  * codes exist in two formats.
  */
 export const reportView: ViewTable = {
-  none: '没有查到这条灾险情',
+  notFoundText: '没有查到这条灾险情',
   sections: [
     {
       title: '基本信息',

@@ -1,7 +1,7 @@
 import { plain, type ViewTable } from '@/record/view/table'
 
 export const logView: ViewTable = {
-  none: '没有查到这条值班日志',
+  notFoundText: '没有查到这条值班日志',
   sections: [
     {
       title: '基本信息',

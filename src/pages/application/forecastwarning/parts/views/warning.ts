@@ -1,7 +1,7 @@
 import { plain, type ViewTable } from '@/record/view/table'
 
 export const warningView: ViewTable = {
-  none: '没有查到这条预警',
+  notFoundText: '没有查到这条预警',
   sections: [
     {
       title: '详细信息',

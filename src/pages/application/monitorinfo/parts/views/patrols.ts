@@ -50,7 +50,9 @@ export const slopePatrolView: ViewTable = {
         seen('树木枯萎', 'WITHEROFTREES'),
         seen('动物惊慌异常', 'ANIMALSABNORMAL'),
         plain('备注', 'REMARKS'),
-        list('widths', [plain('裂缝编号', 'MONITORPOINTCODE'), plain('裂缝宽度(mm)', 'MONITORVALUE')], { opens: true }),
+        list('widths', [plain('裂缝编号', 'MONITORPOINTCODE'), plain('裂缝宽度(mm)', 'MONITORVALUE')], {
+          isClickable: true,
+        }),
       ],
     },
     { title: '多媒体信息', rows: 'media', key: 'GUID' },

@@ -1,7 +1,7 @@
 import { heading, plain, slot, type ViewTable } from '@/record/view/table'
 
 export const noticeView: ViewTable = {
-  none: '没有查到这条信息',
+  notFoundText: '没有查到这条信息',
   sections: [
     {
       title: '详细信息',

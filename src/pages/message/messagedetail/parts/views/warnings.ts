@@ -3,7 +3,7 @@ import { named, plain, type ViewTable } from '@/record/view/table'
 const levels = ['蓝色预警', '黄色预警', '橙色预警', '红色预警'].map((value, n) => ({ key: String(n + 1), value }))
 
 export const weatherWarningView: ViewTable = {
-  none: '没有查到这条预警',
+  notFoundText: '没有查到这条预警',
   sections: [
     {
       title: '预警信息',
@@ -12,7 +12,7 @@ export const weatherWarningView: ViewTable = {
   ],
 }
 export const monitoringWarningView: ViewTable = {
-  none: '没有查到这条预警',
+  notFoundText: '没有查到这条预警',
   sections: [
     {
       title: '基本信息',
