@@ -259,8 +259,8 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
   let savedCount = 0
   let isOver = false
   function keep() {
-    const typed = form.typedSoFar()
-    draft = typed && { id: form.id(), typed: JSON.stringify(typed) }
+    const typed = form.unsavedInput()
+    draft = typed && { id: form.newRecordKey(), typed: JSON.stringify(typed) }
   }
   async function open(existing?: Row) {
     vi.setSystemTime(Date.now() + 61_000)

@@ -425,7 +425,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   let draft: { typed: string; isNew: boolean } | undefined
   function keep() {
     if (world.isClosed || !form) return
-    const typed = form.form.typedSoFar()
+    const typed = form.form.unsavedInput()
     draft = typed && { typed: JSON.stringify(typed), isNew: !!form.form.opened.value.isNew }
   }
   async function open(at: Place): Promise<typeof form> {

@@ -53,7 +53,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
         ...own,
         async save(record, saving) {
           if (!isOfflineSurvey()) return own.save(record, saving)
-          if (await addToDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
+          if (await addToDraft(form.unsavedInput(), true)) return { ok: true, keys: [] }
           // If the phone has no room for the draft, the survey is saved in the local copy.
           await moveLocalMedia(photoKey, String(record.GUID))
           return own.save(record, saving)
@@ -66,7 +66,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
     async moveToDeclaration(): Promise<void> {
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
-      if (!(await addToDraft(form.typedSoFar()))) return
+      if (!(await addToDraft(form.unsavedInput()))) return
       await form.deleteDraft()
       skipRestoreQuestion(page)
       recreate()

@@ -373,7 +373,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   const {
     readableForm,
-    locked,
+    isLocked,
     isRowLocked,
     blockCounts,
     openFolds,
@@ -384,7 +384,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   } = formRecord
   return {
     table,
-    ...{ record, state, opened, isGone, refusal, readableForm, locked, isRowLocked, blockCounts, openFolds },
+    ...{ record, state, opened, isGone, refusal, readableForm, isLocked, isRowLocked, blockCounts, openFolds },
     ...{ options, retryOfList, inputWarnings, findInputProblem },
     load,
     isFromLocalCopy,
@@ -407,11 +407,11 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     /** For one step of a save that has several steps: returns the requests that got no response. */
     unconfirmedRequestsOf: (step: string): Row[] => (progress.sent[step] ?? []).map(({ data }) => data),
     /** Record key of a new record. */
-    id: () => newKey,
-    typedSoFar: unsavedInput,
+    newRecordKey: () => newKey,
+    unsavedInput,
     restore,
     /** Whether restoring a draft can change the opened record. */
-    adds: (draft: DraftInput): boolean => {
+    wouldChangeRecord: (draft: DraftInput): boolean => {
       const merge = mergeDraft(draft)
       return !merge || merge.clashes.length > 0 || Object.keys(changedFieldValues(merge.merged, record)).length > 0
     },

@@ -102,7 +102,7 @@ it('if a save with several steps fails, the next save skips finished steps with 
   }
   const first = await open({ NAME: 'a', NAME1: 'x' }, { save })
   expect(await first.save()).toEqual({ ok: false, message: '满' })
-  const kept = JSON.parse(JSON.stringify(first.typedSoFar()))
+  const kept = JSON.parse(JSON.stringify(first.unsavedInput()))
 
   const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
   await again.restore(kept)
@@ -158,7 +158,7 @@ it('if the form switches to another store, a new record keeps the time at which 
   await form.reopenInStore(createStore())
   expect(form.record.TIME).toBe(first)
   // The form has set the time itself, so there is no input to store.
-  expect(form.typedSoFar()).toBeUndefined()
+  expect(form.unsavedInput()).toBeUndefined()
   vi.useRealTimers()
 })
 

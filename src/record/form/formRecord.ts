@@ -42,9 +42,9 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
 
   // ---- locked, folded and repeated rows
   const isBrowsing = () => mode() === 'browse'
-  const locked = () => !!opened.value.readOnlyBecause || (isBrowsing() && table.lockedWhenBrowsing === 'all')
+  const isLocked = () => !!opened.value.readOnlyBecause || (isBrowsing() && table.lockedWhenBrowsing === 'all')
   const isRowLocked = (row: RowSettings): boolean =>
-    !!row.disabled || locked() || (isBrowsing() && !!row.lockedWhenBrowsing) || !!row.lockedWhen?.(readableForm)
+    !!row.disabled || isLocked() || (isBrowsing() && !!row.lockedWhenBrowsing) || !!row.lockedWhen?.(readableForm)
 
   const blockCounts = shallowReactive(new Map<Group, number>())
   const groups = rows.filter((row) => row.kind === 'group')
@@ -113,7 +113,7 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
       state,
       opened,
       isGone,
-      locked,
+      isLocked,
       isRowLocked,
       blockCounts,
       updateBlockCounts,

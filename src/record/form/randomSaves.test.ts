@@ -178,8 +178,8 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   let form: Form | undefined
   let draft: string | undefined
   const keep = () => {
-    const typed = form!.typedSoFar()
-    draft = typed && JSON.stringify({ id: form!.id(), ...typed })
+    const typed = form!.unsavedInput()
+    draft = typed && JSON.stringify({ id: form!.newRecordKey(), ...typed })
   }
   async function open(id: string = NewGuid()): Promise<void> {
     form = createForm(table, store)
@@ -197,7 +197,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
     const differs = [...unsavedInput].some(
       (typed) => typed[1].values !== valuesOf(form!.record, groupOf(typed[0])) && !isOverwritten(typed, key),
     )
-    if (differs) expect(last && form.adds(last), 'input is offered as a draft').toBe(true)
+    if (differs) expect(last && form.wouldChangeRecord(last), 'input is offered as a draft').toBe(true)
     if (!last) return void (typingDays = new Set())
     if (restores) {
       await form.restore(last, async (clashes, own) => {

@@ -51,7 +51,8 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
     const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
     // If the draft would change nothing in the record, the server already has its input.
-    if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.adds(draft)) return 'not needed'
+    if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft))
+      return 'not needed'
 
     const needsNoQuestion = isDeferredSave(draft) || drafts.some(({ isBeingSaved }) => isBeingSaved)
     const isWanted = needsNoQuestion || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
@@ -59,7 +60,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     const toRestore = isWanted ? draft : withoutLaterInput(draft)
     if (!toRestore) return 'not needed'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
-    if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
+    if (opened.value.isNew && draft.id && draft.id !== form.newRecordKey()) await form.load(draft.id)
     if (state.value !== 'ready' || !(await form.restore(toRestore, choose))) return undefined
     return toRestore
   }

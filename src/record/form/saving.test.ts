@@ -60,8 +60,8 @@ test('if input equals the outdated copy on the phone, the input is still restore
   ]
   sent.record.TEL = '23'
   expect(await sent.save()).toMatchObject({ noResponse: 'sent' })
-  await offline.restore(JSON.parse(JSON.stringify(sent.typedSoFar())))
-  await later.restore(JSON.parse(JSON.stringify(offline.typedSoFar())))
+  await offline.restore(JSON.parse(JSON.stringify(sent.unsavedInput())))
+  await later.restore(JSON.parse(JSON.stringify(offline.unsavedInput())))
   expect(later.record).toEqual({ NAME: '新', TEL: '23' })
 })
 
@@ -82,7 +82,7 @@ test.each([
   const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
   const later = moves ? form : await openForm(byNow)
   if (moves) await form.reopenInStore({ draftKey: '', save: async () => refusedOutcome(), ...byNow } as FormStore)
-  else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
+  else await later.restore(JSON.parse(JSON.stringify(form.unsavedInput())))
   // A restored draft keeps the day on which it was started. A form that goes online reads the day again.
   expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
 })
@@ -131,7 +131,7 @@ test('after a lost response, the next save changes the stored record instead of 
   state.reachable = false
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
 
-  const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
+  const kept = JSON.parse(JSON.stringify(form.unsavedInput()))
   const again = await openForm(store)
   await again.restore(kept)
   Object.assign(state, { answer: 'done', reachable: true })
@@ -308,7 +308,7 @@ test('values that load late are set only in empty fields', async () => {
   expect(first.changedFields()).toEqual({ TEL: '1' })
 
   const evening = await openForm({ open: open('20:00') })
-  await evening.restore(first.typedSoFar()!)
+  await evening.restore(first.unsavedInput()!)
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
   expect(evening.changedFields()).toEqual({ TEL: '1' })
 })
@@ -340,7 +340,7 @@ test("if one record of a form with several records was deleted on the server, th
   form.record.NAME = 'b'
   stored['plan.GUID'] = ''
   for (let starts = 0; starts < 2; starts++) {
-    const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
+    const kept = JSON.parse(JSON.stringify(form.unsavedInput()))
     form = await openForm({ open, save })
     await form.restore(kept)
     expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('已经没有') })

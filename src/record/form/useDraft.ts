@@ -49,7 +49,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
   const draftKeys = () =>
     (names().length ? names() : [store().draftKey, ...(store().earlierDraftKeys ?? [])]) as [string, ...string[]]
-  const newRecordKey = () => (opened.value.isNew ? form.id() : '')
+  const newRecordKey = () => (opened.value.isNew ? form.newRecordKey() : '')
   const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
@@ -64,7 +64,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   let deferredSave: DeferredSave | undefined
   /** The latest input, and when it was typed. */
   let latest = { input: '', at: '' }
-  const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
+  const currentInput = () => JSON.stringify(form.unsavedInput()?.fields)
   function noteInputTime(): string {
     const input = currentInput()
     if (input !== latest.input) latest = { input, at: timeText() }
@@ -74,12 +74,12 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   function draftToStore(): Draft | undefined {
     const { files, here } = photos.current()
     if (!isStoring) return withoutLaterInput({ files, here, saved: deferredSave })
-    const typed = form.typedSoFar()
+    const typed = form.unsavedInput()
     const isNew = !!opened.value.isNew
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
     if (!typed && !files.length && !(isNew && here.length) && !deferredSave) return undefined
     const at = noteInputTime()
-    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
+    return { ...(isNew && { id: form.newRecordKey() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
   }
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, () => warnStorageFull(page)) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
@@ -136,7 +136,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
     else if (hasDrafts)
       drafts = [...drafts, ...(await restorer.findDraftsOfThisRecord(await findDraftsOfNewRecords(formName), drafts))]
-    restoring = form.locked() ? undefined : restoreAndStart(drafts)
+    restoring = form.isLocked() ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
   }

@@ -61,7 +61,7 @@ export function useRecordForm(
   const form: Form = createForm(table, store, options)
   const { record, state, opened } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
-  const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.locked())
+  const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.isLocked())
   const saveMessages = reactive<SaveMessages>({})
   function updateMessages() {
     for (const word in saveMessages) delete saveMessages[word as keyof SaveMessages]

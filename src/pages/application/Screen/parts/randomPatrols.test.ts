@@ -325,7 +325,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     await progress.restore()
     const { storedParts } = progress
     async function withDraft(name: string, form: Form): Promise<Form> {
-      const draft = form.locked() ? undefined : draftOf(name)
+      const draft = form.isLocked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], input: Row) => {
         expect(isShared, `a conflict needs a colleague: ${clashes}`).toBe(true)
         // In a conflict, this user always chooses their own values.
@@ -373,7 +373,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, noteSavedKeys),
       ])
       // In the app, the record's form sends an event that sets this field.
-      if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.stateType
+      if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.isLocked()) form.record.STATETYPE = FORMS[tab]!.stateType
       return form
     }
     const survey = () =>
@@ -391,10 +391,10 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const store = stores.get(form)!
         const outcome = await form.save({
           saveMethod: way?.(store) ?? store,
-          storeProgress: async () => storeDraft(name, form.typedSoFar()),
+          storeProgress: async () => storeDraft(name, form.unsavedInput()),
         })
         if (outcome.ok) saved.add(form)
-        storeDraft(name, form.typedSoFar())
+        storeDraft(name, form.unsavedInput())
         return outcome
       },
     })
@@ -439,7 +439,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   }
 
   async function savePage(submits: boolean, fault?: Fault) {
-    if (!page || page.record.locked()) return undefined
+    if (!page || page.record.isLocked()) return undefined
     const { record } = page.record
     const typed = { XCINFO: record.XCINFO, answer: String(record.ISYHDCHANGE) }
     const declares = page.declares()
@@ -480,13 +480,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   }
 
   async function type(name: string, form: Form | undefined, fields: Row) {
-    if (!form || form.state.value !== 'ready' || form.locked()) return
+    if (!form || form.state.value !== 'ready' || form.isLocked()) return
     Object.assign(form.record, fields)
     // Initial values of a new record don't count as input, not even when the user typed them again.
-    const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
+    const { first = {}, fields: typed = {} } = form.unsavedInput() ?? {}
     const own = Object.entries(typed).filter(([field, value]) => (value ?? '') !== (first[field] ?? ''))
     unsavedInput[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...unsavedInput[name], ...fields }
-    storeDraft(name, form.typedSoFar())
+    storeDraft(name, form.unsavedInput())
   }
   const inputs = {
     record: (XCINFO: string) => type('record', page?.record, { XCINFO }),
@@ -563,7 +563,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   page = await open(false)
   if (isNew && world.isDone) return
   expect(page, 'the patrol opens').toBeTruthy()
-  if (!page!.record.locked()) {
+  if (!page!.record.isLocked()) {
     expect(page!.record.record, 'the input of the record is restored').toMatchObject(unsavedInput.record ?? {})
     if (page!.declares())
       expect((await page!.declaration()).record, 'the input of the declaration is restored').toMatchObject(

@@ -94,7 +94,7 @@ test.each([
   if (widths.length) server.cracks.push(crack('theirs', 'LF4'))
   server.widths = widths
   const form = await patrol('LF4')
-  await form.restore(firstForm.typedSoFar()!)
+  await form.restore(firstForm.unsavedInput()!)
   Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedRequestsOf))
   expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })

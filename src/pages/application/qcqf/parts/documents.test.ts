@@ -69,7 +69,7 @@ test('if a colleague has deleted the documents of a point, a save does not creat
   const newForm = await opened('5101', { 'plan.ALARMSIGNAL': '长锣' })
   expect(await newForm.save()).toMatchObject({ ok: true })
   const form = await opened('5101', { 'plan.ALARMSIGNAL': '哨' })
-  const draft = form.typedSoFar()!
+  const draft = form.unsavedInput()!
   delete onServer.plan
   delete onServer.work
   for (const again of [form, await opened('5101')]) {

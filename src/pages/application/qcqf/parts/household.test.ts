@@ -68,7 +68,7 @@ test('if the save of a new household card got no response, the retry updates thi
 
   // The phone has closed the app. The user opens the form again and restores the draft.
   const form = await opened({ JBData, type: 'news' })
-  await form.restore(JSON.parse(JSON.stringify(first.typedSoFar())))
+  await form.restore(JSON.parse(JSON.stringify(first.unsavedInput())))
   form.record.ADDRESS = '三组'
   expect(await form.save()).toMatchObject({ ok: true, keys: ['new1'] })
   expect(stored).toMatchObject([{ ADDRESS: '二组' }, { ADDRESS: '三组', HOUSEHOLDNOTES: '先关电闸', ALARMTEL: '1381' }])
