@@ -371,17 +371,8 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     return true
   }
 
-  const {
-    readableForm,
-    isLocked,
-    isRowLocked,
-    blockCounts,
-    openFolds,
-    options,
-    retryOfList,
-    inputWarnings,
-    findInputProblem,
-  } = formRecord
+  const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
+  const { options, retryOfList, inputWarnings, findInputProblem } = formRecord
   return {
     table,
     ...{ record, state, opened, isGone, refusal, readableForm, isLocked, isRowLocked, blockCounts, openFolds },

@@ -118,11 +118,8 @@ export function createFormRecord(table: FormTable, { isOnline = () => true, mode
       blockCounts,
       updateBlockCounts,
       openFolds,
-      options,
-      retryOfList,
-      inputWarnings,
-      findInputProblem,
     },
+    ...{ options, retryOfList, inputWarnings, findInputProblem },
     loadLists: () => Promise.all([...serverLists.values()].map(loadList)),
     /** Returns a copy of a record with its derived fields, as the form shows it. */
     withDerivedFields: (row: Row | undefined) => setDerivedFields(copyAsJson(row ?? {})),
