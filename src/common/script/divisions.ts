@@ -30,8 +30,8 @@ const serverDivisions: DivisionSource = {
 }
 
 /**
- * Administrative divisions from the phone database. The id of a division is used as its code, because the phone database
- * finds the children of a division by this id.
+ * Administrative divisions from the phone database. The id of a division is used as its code, because the phone
+ * database finds the children of a division by this id.
  */
 export const localDivisions: DivisionSource = {
   async children(of) {

@@ -1,5 +1,5 @@
-/* Sends the calls to both back-ends. `endpoint` makes the function for one call. The readers below it convert a response
-   to the result of the call. */
+/* Sends the calls to both back-ends. `endpoint` makes the function for one call. The readers below it convert a
+   response to the result of the call. */
 import type { Credentials, Endpoint, HazardPage, HazardResult, ListResult, Refusal } from '@/common/types'
 import { convertTimes } from '@/core/serverTimes'
 import { encodeFields, http, withQuery } from '@/platform/http'

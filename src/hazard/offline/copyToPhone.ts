@@ -32,8 +32,8 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 }
 
 /**
- * Copies a survey to the phone. `record`: the record as the server sent it. `source`: the source from which the form has
- * read the record. `target`: the source to which the form would save it. Returns `false` if the form can't continue
+ * Copies a survey to the phone. `record`: the record as the server sent it. `source`: the source from which the form
+ * has read the record. `target`: the source to which the form would save it. Returns `false` if the form can't continue
  * offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {

@@ -1,7 +1,7 @@
 /*
- * Uploads the work that was saved offline, row by row, asks the user the questions that come up, and shows the progress.
- * `uploadRow.ts` uploads a single row. Each file in `tables/` describes how the rows of a table are sent; a new table
- * needs only a new file there.
+ * Uploads the work that was saved offline, row by row, asks the user the questions that come up, and shows the
+ * progress. `uploadRow.ts` uploads a single row. Each file in `tables/` describes how the rows of a table are sent; a
+ * new table needs only a new file there.
  */
 import { reactive } from 'vue'
 import { FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
@@ -57,8 +57,8 @@ async function prepareRows(): Promise<void> {
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
 /**
- * The upload that was started last. A new upload waits until the previous one has finished its current row. The user may
- * have closed the page with an open question of the previous upload, so the new upload shows this question.
+ * The upload that was started last. A new upload waits until the previous one has finished its current row. The user
+ * may have closed the page with an open question of the previous upload, so the new upload shows this question.
  */
 let latestUpload: { progress: UploadProgress; ended: Promise<void> }
 

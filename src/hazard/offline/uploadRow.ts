@@ -106,7 +106,8 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
     return uploadFiles(row, guid)
   }
   const newGuid = await saveRecord(row).catch(async (error) => {
-    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier save.
+    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
+    // save.
     if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFiles(row, guid)
     throw error
   })

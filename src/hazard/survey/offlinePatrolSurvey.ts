@@ -67,7 +67,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
       if (!(await addToDraft(form.unsavedInput()))) return
-      await form.deleteDraft()
+      await form.finishDraft()
       skipRestoreQuestion(page)
       recreate()
     },

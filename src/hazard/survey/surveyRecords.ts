@@ -1,5 +1,5 @@
-/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. The field `sjly` is the
-   data source of a record: '2' for patrols, '3' for survey projects. */
+/* Decides which record a survey form reads, which record it saves, and which draft keys it uses. The field `sjly` is
+   the data source of a record: '2' for patrols, '3' for survey projects. */
 import type { Query, Row } from '@/platform/types'
 import type { RecordFamily, RecordSource } from '../records'
 

@@ -268,7 +268,9 @@ export function discardClearedShapes(e: EditorState) {
   e.shell.restoreButton.hidden = true
 }
 
-/** Handles a tap on the map. A tap that hits no shape hides the edit box and stores the name that the user is typing. */
+/**
+ * Handles a tap on the map. A tap that hits no shape hides the edit box and stores the name that the user is typing.
+ */
 export function onMapTap(e: EditorState, pixel: number[]) {
   // A tap a few pixels beside a shape also selects the shape: keep its edit box open then.
   if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return

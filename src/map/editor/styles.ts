@@ -99,7 +99,9 @@ export function applyToolStyle(e: EditorState, feature: Feature) {
   }
 }
 
-/** Styles a finished shape and adds it to `featuresBak`, but not to the map: the drawing tool or the caller does that. */
+/**
+ * Styles a finished shape and adds it to `featuresBak`, but not to the map: the drawing tool or the caller does that.
+ */
 export function addFeature(e: EditorState, feature: Feature) {
   applyToolStyle(e, feature)
   e.featuresBak.push(feature)

@@ -22,9 +22,7 @@ export function useLayer(
   const { map, rowList, reveal, mode, selected, around, messages, requests } = context
   const loadRows = rowLoader(requests)
 
-  /**
-   * Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring points.
-   */
+  /** Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring points. */
   const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : 1)
   const layer = computed((): Omit<MapLayer, 'list'> => mapLayers[isActive.value])
   const reportLoadFailure = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)

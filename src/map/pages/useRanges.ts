@@ -112,8 +112,8 @@ export function useRanges(
   type SaveResult = 'saved' | 'later' | 'theirs' | { reason: string }
 
   /**
-   * Returns whose shapes to keep. If both the user and a colleague have changed them, the user decides. `undefined`: the
-   * user has not decided.
+   * Returns whose shapes to keep. If both the user and a colleague have changed them, the user decides. `undefined`:
+   * the user has not decided.
    */
   async function chooseVersion(storedNow: StoredRange[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
     if (!isChangedByColleague(records, storedNow, unconfirmedSaves)) return 'mine'

@@ -14,7 +14,8 @@ interface State {
 /**
  * Makes the browser's history follow the page stack. Each page has one history entry, which contains the stack up to
  * that page. One more entry lies below the first page, so that the app notices a back press on that page. The stack
- * changes immediately, but the history changes asynchronously: `followStack` compares the two and makes the next change.
+ * changes immediately, but the history changes asynchronously: `followStack` compares the two and makes the next
+ * change.
  */
 export function syncHistory(o: {
   stack: () => StoredPage[]

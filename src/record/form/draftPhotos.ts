@@ -25,7 +25,9 @@ export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
     noteChange(paths: string[], isAdded: boolean) {
       localPaths = [...localPaths.filter((path) => !paths.includes(path)), ...(isAdded ? paths : [])]
     },
-    /** Moves the photos to where the form needs them now. `waiting`: files that were waiting for an upload until now. */
+    /**
+     * Moves the photos to where the form needs them now. `waiting`: files that were waiting for an upload until now.
+     */
     async move(waiting: Waiting[] = []): Promise<void> {
       // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
       if (onPhone()) localPaths = [...new Set([...localPaths, ...waiting.map(fileLocation)])]

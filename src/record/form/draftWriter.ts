@@ -21,8 +21,9 @@ export function markSaving<T>(key: string, save: Promise<T>): Promise<T> {
 }
 
 /**
- * `currentDraft` returns the draft to write; `undefined` deletes the stored draft. Nothing is written before `start`, so
- * that a draft stays unchanged while the user is asked about it. `onStorageFull` is called when the phone has no room.
+ * `currentDraft` returns the draft to write; `undefined` deletes the stored draft. Nothing is written before `start`,
+ * so that a draft stays unchanged while the user is asked about it. `onStorageFull` is called when the phone has no
+ * room.
  */
 export function createDraftWriter(formName: string, currentDraft: () => Draft | undefined, onStorageFull?: () => void) {
   const thisForm = {}
@@ -38,8 +39,8 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
 
   return {
     /**
-     * Starts to write the draft. `newRecordKey`: '' for an existing record. `restoredKeys`: storage keys of the restored
-     * drafts, which the new draft replaces.
+     * Starts to write the draft. `newRecordKey`: '' for an existing record. `restoredKeys`: storage keys of the
+     * restored drafts, which the new draft replaces.
      */
     async start(draftKey: string, newRecordKey: string, restoredKeys: string[] = []): Promise<void> {
       writeTo(draftStorageKey(formName, draftKey, newRecordKey))

@@ -13,9 +13,9 @@ export function createOtherDrafts(
 ) {
   const findDrafts = (store: FormStore) => findDraftsOfRecord(formName, [store.draftKey])
   return {
-    /** Adds input and the form's photos. `isSaved`: the input becomes a deferred save. */
-    addToDraftOf: (store: FormStore, input: Draft, isSaved?: boolean): Promise<boolean> =>
-      addToDraft(formName, store.draftKey, { ...input, here: localPhotos() }, isSaved),
+    /** Adds input and the form's photos. `asDeferredSave`: see `addToDraft`. */
+    addToDraftOf: (store: FormStore, input: Draft, asDeferredSave?: boolean): Promise<boolean> =>
+      addToDraft(formName, store.draftKey, { ...input, here: localPhotos() }, asDeferredSave),
     /** Discards the drafts, except for deferred saves. */
     async discardDraftsOf(store: FormStore): Promise<void> {
       for (const stored of await findDrafts(store)) if (!stored.isBeingSaved) await discardStoredDraft(stored)

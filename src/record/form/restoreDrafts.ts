@@ -2,8 +2,8 @@
  * What happens to the drafts of a record when the user opens the record again:
  * - If the server already has the input of a draft, the draft is deleted.
  * - If the draft is a deferred save, or if it is still being saved, it is restored without a question.
- * - Otherwise the app asks the user. If they don't want the draft, its input and its photos are deleted; a deferred save
- *   within the draft is restored. The photos of the record itself stay.
+ * - Otherwise the app asks the user. If they don't want the draft, its input and its photos are deleted. A deferred
+ *   save within the draft is restored. The photos of the record itself stay.
  */
 import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
@@ -38,13 +38,11 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
   })
 
   /**
-   * Merges these drafts into one and restores it, if necessary after asking the user. `questionNumber`: see `askOnceToRestore`.
-   * 'not needed': the caller deletes the drafts. `undefined`: the user has not answered, or the record did not load.
+   * Merges these drafts into one and restores it, if necessary after asking the user. `questionNumber`: see
+   * `askOnceToRestore`. 'delete': the server has the input, or the user doesn't want it. `undefined`: the user has not
+   * answered, or the record did not load.
    */
-  async function mergeAndRestore(
-    drafts: StoredDraft[],
-    questionNumber: number,
-  ): Promise<Draft | 'not needed' | undefined> {
+  async function mergeAndRestore(drafts: StoredDraft[], questionNumber: number): Promise<Draft | 'delete' | undefined> {
     const merged = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
     // Leave out photos that have been uploaded since.
     const draft = { ...merged, here: (await findUnsentFiles(merged.here)).map(fileLocation) }
@@ -52,13 +50,13 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
     // If the draft would change nothing in the record, the server already has its input.
     if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft))
-      return 'not needed'
+      return 'delete'
 
     const needsNoQuestion = isDeferredSave(draft) || drafts.some(({ isBeingSaved }) => isBeingSaved)
     const isWanted = needsNoQuestion || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
     if (isWanted === undefined) return undefined
     const toRestore = isWanted ? draft : withoutLaterInput(draft)
-    if (!toRestore) return 'not needed'
+    if (!toRestore) return 'delete'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.newRecordKey()) await form.load(draft.id)
     if (state.value !== 'ready' || !(await form.restore(toRestore, choose))) return undefined
@@ -67,20 +65,22 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
 
   return {
     /**
-     * Restores one draft of the open record, and deletes those that are not needed. Returns the restored draft and the
-     * storage keys of its parts. `undefined`: the page was closed before the user answered, and the drafts stay.
+     * Restores one draft of the open record, and deletes the drafts before it. Returns the restored draft and the
+     * storage keys of its parts. `undefined`: the user has not answered, or the record did not load. Then the drafts
+     * stay. This can load a new record again, under the record key of its draft.
      */
     async restoreDrafts(drafts: StoredDraft[]): Promise<{ draft?: Draft; storageKeys: string[] } | undefined> {
+      if (!drafts.length) return { storageKeys: [] }
+      // In a merge, later drafts override earlier ones. Put deferred saves first, so that typed input overrides them.
       const isDeferred = ({ draft }: StoredDraft) => isDeferredSave(draft)
+      const deferredFirst = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
       // For new records, each draft is a record of its own, so ask about each draft separately. All drafts of an
-      // existing record are merged. Then later drafts override earlier ones: put typed drafts last, so that their input
-      // overrides what was saved offline.
-      const merged = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
-      const groups = opened.value.isNew ? drafts.map((one) => [one]) : drafts.length ? [merged] : []
+      // existing record are merged.
+      const groups = opened.value.isNew ? drafts.map((one) => [one]) : [deferredFirst]
       for (const [n, group] of groups.entries()) {
         const draft = await mergeAndRestore(group, n)
         if (!draft) return undefined
-        if (draft !== 'not needed') return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
+        if (draft !== 'delete') return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
         await Promise.all(
           group.map(async (stored) => {
             await files.deletePhotos(stored.draft.fields)
@@ -90,17 +90,18 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
       }
       // Take a new record key. The form still has the key of the draft that the user has just discarded, and a record
       // on the server may have the same key.
-      if (opened.value.isNew && drafts.length) await form.load(NewGuid())
+      if (opened.value.isNew) await form.load(NewGuid())
       return { storageKeys: [] }
     },
 
     /** Returns the drafts of new records whose save has created this record, although the response was lost. */
-    async findDraftsOfThisRecord(ofNewRecords: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
+    async findDraftsThatCreatedRecord(ofNewRecords: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
       const values = Object.values(opened.value.record ?? {})
       const isThis = async ({ storageKey, draft }: StoredDraft) => {
         if (known.some((one) => one.storageKey === storageKey)) return false
         const { tries } = draft.achieved ?? emptyProgress()
-        if (!tries.length || values.includes(draft.id)) return !!tries.length
+        if (!tries.length) return false
+        if (values.includes(draft.id)) return true
         const arrived = await findArrivedAttempt(tries, store().find)
         return !!arrived && values.includes(keyOfFoundRecord(arrived.found))
       }

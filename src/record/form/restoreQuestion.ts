@@ -1,5 +1,5 @@
-/* The question to the user whether to restore drafts. `askOnceToRestore` decides whether to ask: all forms of a page share the
-   answer. */
+/* The question to the user whether to restore drafts. `askOnceToRestore` decides whether to ask: all forms of a page
+   share the answer. */
 import { parseLocalDate, timeText } from '@/core/dates'
 import type { Page, PageRef } from '@/platform/types'
 
@@ -59,13 +59,15 @@ interface Answer {
 const answersByPage = new WeakMap<PageRef, Answer[]>()
 /**
  * Asks the user whether to restore a draft, unless a form of this page has already asked question number `n`. New
- * records can have several drafts, and ask about each of them. `undefined`: the page was closed before the user answered.
+ * records can have several drafts, and ask about each of them. `undefined`: the page was closed before the user
+ * answered.
  */
 export async function askOnceToRestore(page: Page, n: number, summary: DraftSummary): Promise<boolean | undefined> {
   const answers = answersByPage.get(page.ref) ?? []
   answersByPage.set(page.ref, answers)
   const { discardedAt } = answers[n] ?? {}
-  // The user typed this draft on this page, after they had discarded an earlier one. The answer was about the earlier one.
+  // The user typed this draft on this page, after they had discarded an earlier one. The answer was about the
+  // earlier one, so restore this draft without a question.
   if (discardedAt && summary.at && summary.at >= discardedAt) return true
   if (!answers[n]) {
     const restores = askToRestore(page, pageSummaries.get(page.ref) ?? summary)
@@ -75,8 +77,8 @@ export async function askOnceToRestore(page: Page, n: number, summary: DraftSumm
   return answers[n].restores
 }
 /**
- * Makes a page restore up to two drafts without a question. For a page that replaces a form while the user is filling it
- * in: the new form continues with the input of the old form.
+ * Makes a page restore up to two drafts without a question. For a page that replaces a form while the user is filling
+ * it in: the new form continues with the input of the old form.
  */
 export const skipRestoreQuestion = (page: Page) => {
   const restores = Promise.resolve(true)

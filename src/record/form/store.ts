@@ -88,8 +88,8 @@ export interface SaveContext {
   /** The record as it was opened or last saved. */
   opened: OpenedForm
   /**
-   * Key of the record that an earlier attempt to save this new record has already created. This save must then change that
-   * record. '': there is no such record.
+   * Key of the record that an earlier attempt to save this new record has already created. This save must then change
+   * that record. '': there is no such record.
    */
   existingKey: string
   /** Time of this attempt. */

@@ -32,7 +32,7 @@ export interface StoredDraft {
 }
 
 // ---- the drafts of one form
-/** Returns the drafts with these storage keys, the newest last. */
+/** Returns the drafts with these storage keys, the newest last, ready to be restored. */
 async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
   const found = await Promise.all(storageKeys.map(async (key) => ({ key, draft: await kept.get<Draft>(key) })))
   return (
@@ -85,9 +85,14 @@ export async function hasStoredInput(formName: string, draftKey: string, userId 
 
 /**
  * Adds input to the draft of a record that is not open. When the record is opened, the app asks the user whether to
- * restore the draft, unless `isSaved` makes it a deferred save. Returns `false` if the phone has no room for the draft.
+ * restore the draft, unless `asDeferredSave` is set. Returns `false` if the phone has no room for the draft.
  */
-export async function addToDraft(formName: string, draftKey: string, input: Draft, isSaved = false): Promise<boolean> {
+export async function addToDraft(
+  formName: string,
+  draftKey: string,
+  input: Draft,
+  asDeferredSave = false,
+): Promise<boolean> {
   const storageKey = draftStorageKey(formName, draftKey)
   const existing = await kept.get<Draft>(storageKey)
   const merged = mergeDrafts(existing ?? { fields: {} }, input)
@@ -97,7 +102,7 @@ export async function addToDraft(formName: string, draftKey: string, input: Draf
   if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
     return !existing || kept.remove(storageKey)
   merged.at = input.at ?? ((!Object.keys(input.fields).length && existing?.at) || timeText())
-  if (isSaved) merged.saved = toDeferredSave(merged)
+  if (asDeferredSave) merged.saved = toDeferredSave(merged)
   return kept.set(storageKey, merged)
 }
 
@@ -108,7 +113,7 @@ export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, 
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
   await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
 }
-/** Deletes a draft and its photos, even if it is a deferred save. */
+/** Deletes a draft and its photos, even if it is a deferred save. Photos in fields of the record stay. */
 export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
   await deleteDraftPhotos(draft)
   // Stop a form that is still saving after its page was closed: it must not write the draft again.
@@ -144,7 +149,7 @@ export async function movePhotosToMediaTable(
 export interface PageDraft extends StoredDraft {
   draftKey: string
 }
-/** Returns the drafts whose draft key begins with `prefix`, from all pages with several forms. */
+/** Returns the user's drafts whose draft key begins with `prefix`, from all forms. */
 export async function findDraftsByPrefix(prefix: string): Promise<PageDraft[]> {
   const positionIn = (storageKey: string) => storageKey.indexOf(`:${prefix}`)
   const storageKeys = (await kept.keys(draftPrefixOf())).filter((key) => positionIn(key) > 0)

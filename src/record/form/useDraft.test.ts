@@ -143,7 +143,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
         end = undefined
         const over = formDraft.markSaving(
           form.save({ storeProgress: formDraft.writeDraft }).then((outcome) => {
-            if (outcome.ok) formDraft.deleteDraft()
+            if (outcome.ok) formDraft.finishDraft()
             return outcome.ok
           }),
         )
@@ -375,7 +375,7 @@ test('if the user discards input that was typed after an offline save, the input
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const formDraft = await type()
-  formDraft.deleteDraft()
+  formDraft.finishDraft()
   expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 

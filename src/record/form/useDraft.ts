@@ -40,16 +40,19 @@ interface FormContext {
    * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
    * Without this function, or if it returns no key, the store's draft keys are used.
    */
-  names?: () => string[]
+  contentDraftKeys?: () => string[]
 }
 
-export function useDraft({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
+export function useDraft({ page, table, form, files, store, onPhone, contentDraftKeys }: FormContext) {
   const { record, opened } = form
   const formName = table.name ?? page.ref.route
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
-  const draftKeys = () =>
-    (names().length ? names() : [store().draftKey, ...(store().earlierDraftKeys ?? [])]) as [string, ...string[]]
-  const newRecordKey = () => (opened.value.isNew ? form.newRecordKey() : '')
+  function draftKeys(): [string, ...string[]] {
+    const [current, ...earlier] = contentDraftKeys?.() ?? []
+    return current ? [current, ...earlier] : [store().draftKey, ...(store().earlierDraftKeys ?? [])]
+  }
+  /** Each new record has a draft of its own. '': the record is not new. */
+  const keyOfNewRecord = () => (opened.value.isNew ? form.newRecordKey() : '')
   const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
@@ -65,6 +68,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
   /** The latest input, and when it was typed. */
   let latest = { input: '', at: '' }
   const currentInput = () => JSON.stringify(form.unsavedInput()?.fields)
+  /** Returns when the current input was typed: now, if it has changed since the last call. */
   function noteInputTime(): string {
     const input = currentInput()
     if (input !== latest.input) latest = { input, at: timeText() }
@@ -90,7 +94,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     onAppHidden(() => writer.writeNow())
     onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
-  /** Stores no more input, and deletes the draft. */
+  /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
   function endDraft() {
     deferredSave = undefined
     isStoring = false
@@ -119,7 +123,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     }
     isStoring = true
     // First write the new draft, with the photos: only then the old drafts and the rows of the photos can be deleted.
-    await writer?.start(draftKeys()[0], newRecordKey(), storageKeys)
+    await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
     await deletePhotoRows()
   }
   /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
@@ -128,6 +132,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
     const isNotBeingSaved = ({ isBeingSaved }: StoredDraft) => !isBeingSaved
     const [firstKey] = draftKeys()
+    // Read the drafts first: a new record opens with the record key of its draft.
     let drafts = await findDrafts()
     if (!(await form.load(drafts.find(isNotBeingSaved)?.draft.id || NewGuid()))) return
     onLoaded()
@@ -135,7 +140,10 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
     if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
     else if (hasDrafts)
-      drafts = [...drafts, ...(await restorer.findDraftsOfThisRecord(await findDraftsOfNewRecords(formName), drafts))]
+      drafts = [
+        ...drafts,
+        ...(await restorer.findDraftsThatCreatedRecord(await findDraftsOfNewRecords(formName), drafts)),
+      ]
     restoring = form.isLocked() ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
@@ -176,7 +184,7 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
      * an upload in the previous store.
      */
     async moveToStore(waiting: Waiting[]) {
-      await writer?.moveTo(draftKeys()[0], newRecordKey())
+      await writer?.moveTo(draftKeys()[0], keyOfNewRecord())
       // Clear the key, so that the file list of the new store reads the files only after they are moved.
       mediaKey.value = ''
       await nextTick()
@@ -187,8 +195,8 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
     },
 
     // ---- after a save, or when the user leaves
-    /** Deletes the draft, because its input was saved or moved to another draft. */
-    async deleteDraft() {
+    /** Deletes the draft, but not its photos: its input was saved, or moved to another draft. */
+    async finishDraft() {
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())
@@ -209,7 +217,9 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       isStoring = true
       updateDraft()
     },
-    /** Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it. */
+    /**
+     * Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it.
+     */
     async deferSave() {
       const draft = isStoring && draftToStore()
       if (!draft) return
@@ -218,8 +228,9 @@ export function useDraft({ page, table, form, files, store, onPhone, names = () 
       await writeDraft()
       if (writer?.isStorageFull()) deferredSave = earlier
     },
-    /** Whether input or photos were added since the deferred save. `undefined`: there is none. */
-    hasInputSinceDeferredSave: () => deferredSave && !isDeferredSave(draftToStore()!),
+    hasDeferredSave: () => !!deferredSave,
+    /** Whether input or photos were added since the deferred save. */
+    hasInputSinceDeferredSave: () => !!deferredSave && !isDeferredSave(draftToStore()!),
     /** Whether discarding the draft would delete photos. */
     hasUnsavedPhotos: () => photoPathsOf(photos.current()).some((photo) => !deferredSave?.photos.includes(photo)),
     /**

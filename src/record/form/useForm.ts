@@ -68,10 +68,10 @@ export function useRecordForm(
     Object.assign(saveMessages, { busy: '保存中...' }, store.saveMessages?.(!!opened.value.isNew) ?? table.saveMessages)
   }
   updateMessages()
-  /** Whether the record and its files are stored on the phone. Otherwise they are sent to the server. */
+  /** Whether the form reads the record from the phone, and stores its files there. */
   const onPhone = () => !!opened.value.onPhone
   const files = createFormFiles(table, record)
-  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, names: draftKeys })
+  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, contentDraftKeys: draftKeys })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = draft.load(updateMessages))
 
@@ -145,8 +145,9 @@ export function useRecordForm(
   const hasUnsavedInput = () =>
     draft.isStoringInput() &&
     !staysAsDraft() &&
-    (draft.hasInputSinceDeferredSave() ??
-      (hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
+    (draft.hasDeferredSave()
+      ? draft.hasInputSinceDeferredSave()
+      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.changedFields())
@@ -191,8 +192,9 @@ export function useRecordForm(
       wasSaved = true
       // Assign the files to their record before the draft is deleted, because the draft contains them.
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
-      // Keep the input if the form passes its record to another page: the user may return to correct it.
-      if (!returnsRecord) void draft.deleteDraft()
+      // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
+      // the draft to be deleted: `finishDraft` stops storing input at once.
+      if (!returnsRecord) void draft.finishDraft()
     }
     return outcome
   }
@@ -227,13 +229,10 @@ export function useRecordForm(
   /** Returns the name of the record for messages. */
   const nameForMessages = () => recordName(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, updateDraft, isStoringInput, waitForRestore, addToDraftOf, askAboutDraftsOf } = draft
-  const { moveInputToDraftOf, discardInput, discardDraftsOf, deleteDraft, deferSave, resumeDraft, isStorageFull } =
-    draft
   const recordForm = {
     ...form,
-    ...{ mediaKey, choosing, updateDraft, isStoringInput, waitForRestore, addToDraftOf, askAboutDraftsOf },
-    ...{ moveInputToDraftOf, discardInput, discardDraftsOf, deleteDraft, deferSave, resumeDraft, isStorageFull },
+    // The functions below replace those with the same names.
+    ...draft,
     nameForMessages,
     saveMessages,
     needsNetwork,

@@ -107,7 +107,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
   }
 
   /**
-   * Decides which forms the save includes, and brings them up to date. `requiredForms`: the forms that must be complete.
+   * Decides which forms the save includes, and brings them up to date. `requiredForms`: the forms that must be
+   * complete.
    */
   async function prepareSave(submits: boolean) {
     const recordForm = formIn(RECORD_TAB)
@@ -174,8 +175,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
       recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findSaveBlocker(recordForm) : undefined },
       declarationForm:
         declarationTab && declarationForm && progress.wrapDeclarationForm(declarationForm, declarationTab),
-      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
-      // local copy. A survey that was opened online may have none: it stays in its own draft.
+      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs
+      // a local copy. A survey that was opened online may have none: it stays in its own draft.
       surveyForm:
         surveyForm && (toServer || surveyForm.onPhone())
           ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol }

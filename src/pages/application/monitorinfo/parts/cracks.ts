@@ -167,8 +167,8 @@ async function registerCracks(
       const registeredKeys = cracks.map((one) => serverKeyOf(one, record))
       for (const one of onServer) {
         if (!isSame(one, sent) || registeredKeys.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
-        // If the crack on the server has a width, a colleague has registered it: this form sends no widths before it has
-        // registered all its own cracks.
+        // If the crack on the server has a width, a colleague has registered it: this form sends no widths before it
+        // has registered all its own cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
         const isFromThisForm = !measured && (one.MONITORPOINTCODE !== NEW_CRACK_CODE || (await isOwn(one)))
