@@ -4,8 +4,10 @@ import { textOf } from '@/common/script/db/db'
 import type { Row } from '@/platform/types'
 import type { FieldGroups } from './merge'
 
-/** How the conflict dialog names and shows the fields of a record. */
-export interface FieldLabels extends FieldGroups {
+/**
+ * How the conflict dialog names and shows the fields of a record, and which fields a merge treats as a group.
+ */
+export interface FieldRules extends FieldGroups {
   /** Returns the label of a field. `undefined`: no screen shows the field. */
   name(field: string): string | undefined
   show(field: string, value: unknown): string
@@ -47,13 +49,13 @@ export function conflictChoicesOf(
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  labels: FieldLabels,
+  fieldRules: FieldRules,
 ): ConflictChoice[] {
-  const order = labels.sections?.flatMap(({ fields }) => fields) ?? []
+  const order = fieldRules.sections?.flatMap(({ fields }) => fields) ?? []
   const positionOf = ({ fields }: ConflictChoice) =>
     Math.min(...fields.map((field) => order.indexOf(field) + 1 || order.length + 1))
   return clashes
-    .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, labels))
+    .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, fieldRules))
     .sort((one, other) => positionOf(one) - positionOf(other))
 }
 
@@ -62,7 +64,7 @@ function choiceOf(
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  { name, show, combine, sections }: FieldLabels,
+  { name, show, combine, sections }: FieldRules,
 ): ConflictChoice {
   // Leave out fields without a label, such as the code of a region: users don't know the codes, and the name of the
   // region is another field. If no field has a label, show all fields.

@@ -385,7 +385,7 @@ async function send(answer: (question: Question) => void) {
         if (question) answer(question)
       } catch (error) {
         wrong.push(error)
-        if (question && 'yes' in question) question.answer(false)
+        if (question && 'yesLabel' in question) question.answer(false)
         else question?.answer(undefined)
       }
     },
@@ -489,7 +489,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   // ---- Uploads
   const upload = (stays: Stays) =>
     send((question) => {
-      if ('yes' in question) throw new Error(question.text)
+      if ('yesLabel' in question) throw new Error(question.text)
       if (stays === 'later') return question.answer(undefined)
       for (const { id } of question.choices)
         for (const [field, mine, theirs] of JSON.parse(id) as string[][]) {

@@ -271,7 +271,7 @@ it("if a colleague has unsaved input for a patrol or a check, another user's upl
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
   for (const at of ['patrol:t', 'check:check']) await kept.set(`draft:77:${at}`, draft)
   Object.assign(currentUser, { id: '12', name: '何敏' })
-  const { sent, troubles } = await upload((question) => 'yes' in question && question.answer(true))
+  const { sent, troubles } = await upload((question) => 'yesLabel' in question && question.answer(true))
   expect(sent).toBe(0)
   expect(troubles.toSorted()).toEqual([
     expect.stringContaining('请周伟先在“巡排查”中'),
@@ -287,7 +287,7 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   const colleaguePatrol = (await localRecords.find(PATROLS, 'GUID', 'x'))!
   await localRecords.save(PATROLS, { ...colleaguePatrol, NOTE: '看过了' }, colleaguePatrol)
 
-  const say = (yes: boolean) => (question: Question) => 'yes' in question && question.answer(yes)
+  const say = (yes: boolean) => (question: Question) => 'yesLabel' in question && question.answer(yes)
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
   expect(server.patrol).toBeNull()
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['t', { author: '周伟' }]]))

@@ -17,15 +17,15 @@ import { moveFilesToNewKeysStatement, uploadRow, type ConflictQuestion, type Upl
 import { UploadError } from './uploadTable'
 
 /**
- * A question that the user answers with yes or no, or about conflicts. `yes`, `all`: labels of the buttons; `all` also
- * says yes to all further questions of this type.
+ * A question that the user answers with yes or no, or about conflicts. `yesToAllLabel`: label of the button
+ * that also says yes to all further questions of this type.
  */
 export type Question =
-  { text: string; yes: string; all?: string; answer(yes: boolean | 'all'): void } | ConflictQuestion
+  { text: string; yesLabel: string; yesToAllLabel?: string; answer(yes: boolean | 'all'): void } | ConflictQuestion
 
 export interface UploadProgress {
-  /** 'stopped': the user or an unexpected error has ended the upload. 'lost': the server no longer responds. */
-  state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
+  /** 'stopped': the user or an unexpected error has ended the upload. 'noResponse': the server no longer responds. */
+  state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'noResponse'
   total: number
   sent: number
   /** Name of the record that is being sent. */
@@ -76,13 +76,15 @@ export function createUpload() {
         resolve(answer)
       })
     })
-  /** Types of questions that the user has answered with “all” during this upload. */
-  const confirmedTypes = new Set<string | undefined>()
+  /**
+   * Labels of the buttons with which the user has said yes to all questions of one type. Each type has its own label.
+   */
+  const confirmedLabels = new Set<string | undefined>()
   const dialog: UploadDialog = {
-    async askYesNo(text, yes, all) {
-      if (confirmedTypes.has(all)) return true
-      const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
-      if (answer === 'all') confirmedTypes.add(all)
+    async askYesNo(text, yesLabel, yesToAllLabel) {
+      if (confirmedLabels.has(yesToAllLabel)) return true
+      const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yesLabel, yesToAllLabel, answer }), false)
+      if (answer === 'all') confirmedLabels.add(yesToAllLabel)
       return !!answer
     },
     askAboutConflicts: (question) =>
@@ -127,11 +129,11 @@ export function createUpload() {
         progress.sent++
       } catch (error) {
         if (!(error instanceof UploadError)) throw error
-        const { reason, canRetry } = error
+        const { reason, isNoResponse } = error
         failedGroups.add(groupOf(item))
         progress.failures.push({ title, reason })
-        if (!canRetry) await runStatementsOrThrow(saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason))
-        else if (!(await doesServerRespond())) return 'lost'
+        if (!isNoResponse) await runStatementsOrThrow(saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason))
+        else if (!(await doesServerRespond())) return 'noResponse'
       }
     }
     return 'done'
@@ -167,7 +169,7 @@ export function createUpload() {
     stop() {
       if (progress.state === 'running') progress.state = 'stopping'
       const { question } = progress
-      if (question && 'yes' in question) question.answer(false)
+      if (question && 'yesLabel' in question) question.answer(false)
       else question?.answer(undefined)
     },
   }

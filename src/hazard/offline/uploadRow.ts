@@ -21,7 +21,7 @@ import {
   conflictChoicesOf,
   type ConflictChoice,
   type Decisions,
-  type FieldLabels,
+  type FieldRules,
   type KeptValue,
 } from '@/record/choices'
 import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
@@ -103,19 +103,18 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
   if (!isRecordPending) {
     const readOnlyReason = hasFilesOfEarlierSave ? undefined : await uploadTable.whyReadOnly?.(row)
     if (readOnlyReason) throw new UploadError(readOnlyReason)
-    return uploadFiles(row, guid)
+    return uploadFilesOfRow(row, guid)
   }
   const newGuid = await saveRecord(row).catch(async (error) => {
-    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
-    // save.
-    if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFiles(row, guid)
+    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier save.
+    if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFilesOfRow(row, guid)
     throw error
   })
-  await uploadFiles(row, newGuid)
+  await uploadFilesOfRow(row, newGuid)
 }
 
 // ---- Record
-const NO_FIELD_LABELS: FieldLabels = { name: () => undefined, show: (_, value) => textOf(value) }
+const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => textOf(value) }
 
 /**
  * Saves the record of a row on the server, and stores the result on the phone. Returns the `GUID` of the row, which the
@@ -124,22 +123,22 @@ const NO_FIELD_LABELS: FieldLabels = { name: () => undefined, show: (_, value) =
 async function saveRecord(row: RowToUpload): Promise<string> {
   const { uploadTable, guid } = row
   const readOnlyReason = await uploadTable.whyReadOnly?.(row)
-  const labels = (await uploadTable.fieldLabels?.()) ?? NO_FIELD_LABELS
+  const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
   const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
 
   const { record, needsSave } = serverVersion
-    ? await mergeWithServer(row, serverVersion, readOnlyReason, labels)
+    ? await mergeWithServer(row, serverVersion, readOnlyReason, fieldRules)
     : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
   // If the save gets no response, the next upload needs the record as it was sent.
   if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
 
-  const rowBefore = { ...record, GUID: guid }
+  const storedRow = { ...record, GUID: guid }
   const saved = needsSave ? await uploadTable.saveOnServer(key, record, row, serverVersion) : undefined
-  const newRow = saved?.row ?? rowBefore
+  const newRow = saved?.row ?? storedRow
   const newGuid: string = newRow.GUID
   const savedKeys = saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid))
   const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
-  await overwriteRow(uploadTable.table, newRow, rowBefore, labels, (isChanged) => [
+  await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
     deleteMetadataStatement(guid, ...outdatedTypes),
     ...(newGuid === guid ? [] : [saveMetadataStatement(NEW_KEY_TYPE, guid, newGuid), moveFilesToNewKeysStatement]),
     saveMetadataStatement(BASE_VERSION_TYPE, newGuid, withoutPhoneColumns(newRow)),
@@ -160,14 +159,18 @@ async function mergeWithServer(
   row: RowToUpload,
   serverVersion: Row,
   readOnlyReason: string | undefined,
-  labels: FieldLabels,
+  fieldRules: FieldRules,
 ): Promise<{ record: Row; needsSave: boolean }> {
   const { uploadTable, guid, local, baseVersion = {} } = row
-  const attempts = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
-  const { record, knownServerVersion, clashes } = merge(local, baseVersion, serverVersion, labels, attempts)
+  const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
+  const {
+    record,
+    knownServerVersion,
+    clashes: conflicts,
+  } = merge(local, baseVersion, serverVersion, fieldRules, unconfirmedSaves)
   // Ask only about fields that a screen shows. In other fields the server's value is kept.
-  const conflicts = clashes.filter((fields) => fields.some(labels.name))
-  const choices = conflictChoicesOf(conflicts, local, serverVersion, baseVersion, labels)
+  const visibleConflicts = conflicts.filter((fields) => fields.some(fieldRules.name))
+  const choices = conflictChoicesOf(visibleConflicts, local, serverVersion, baseVersion, fieldRules)
   // Report a read-only record only if something is left to send. An earlier upload may have saved everything, although
   // it got no response.
   if (readOnlyReason && (choices.length || changedFieldNames(record, serverVersion).length))
@@ -175,11 +178,11 @@ async function mergeWithServer(
   if (choices.length) Object.assign(record, await resolveConflicts(row, choices, serverVersion))
 
   // Store the merged record before the save, so that the user is not asked again if the save fails.
-  const attempt = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, labels)
-  await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, labels, () => [
+  const nextSave = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
+  await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
     ...moveRangesToNewCodeStatements(local, record),
     saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
-    saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...attempts, attempt]),
+    saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...unconfirmedSaves, nextSave]),
     deleteMetadataStatement(guid, ANSWERS_TYPE),
   ])
   const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
@@ -213,7 +216,7 @@ async function resolveConflicts(row: RowToUpload, choices: ConflictChoice[], ser
 
 // ---- Files
 /** Uploads the pending files of a row whose record is on the server. `guid`: the current `GUID` of the row. */
-async function uploadFiles({ uploadTable, local, addFailure }: RowToUpload, guid: string): Promise<void> {
+async function uploadFilesOfRow({ uploadTable, local, addFailure }: RowToUpload, guid: string): Promise<void> {
   const { recordKeyForFiles } = uploadTable
   let canRetry = false
   if (recordKeyForFiles) {
@@ -248,13 +251,13 @@ function withoutPhoneColumns(row: Row): Row {
 const overwriteRow = (
   table: string,
   record: Row,
-  read: Row,
+  rowAsRead: Row,
   fieldGroups: FieldGroups,
   moreStatements: (isChanged: boolean) => Statement[],
 ) =>
   runInWriteQueue(async () => {
-    const current = await readRow(table, read.GUID)
-    const isChanged = changedFieldNames(current, replaceNulls(read)).length > 0
-    const merged = isChanged ? { ...mergeForSave(current, read, record, fieldGroups), GUID: record.GUID } : record
+    const current = await readRow(table, rowAsRead.GUID)
+    const isChanged = changedFieldNames(current, replaceNulls(rowAsRead)).length > 0
+    const merged = isChanged ? { ...mergeForSave(current, rowAsRead, record, fieldGroups), GUID: record.GUID } : record
     await runStatementsOrThrow(...overwriteStatements(table, merged, current), ...moreStatements(isChanged))
   })

@@ -3,14 +3,14 @@
  * descriptions; `upload.ts` and `uploadRow.ts` use them without knowing any table.
  */
 import type { Row } from '@/platform/types'
-import type { FieldLabels } from '@/record/choices'
+import type { FieldRules } from '@/record/choices'
 import { hasStoredInput } from '@/record/form/storedDrafts'
 
-/** Why something was not uploaded. `canRetry`: the server gave no usable response, and a retry may succeed. */
+/** Why something was not uploaded. `isNoResponse`: the server gave no usable response. */
 export class UploadError extends Error {
   constructor(
     readonly reason: string,
-    readonly canRetry = false,
+    readonly isNoResponse = false,
   ) {
     super(reason)
   }
@@ -26,10 +26,10 @@ export const deletionHint = (listName = '') => `不再需要时可以在离线�
 export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
- * Asks the user a yes/no question. Also returns `false` if the user postpones the answer. `yes`: label of the button
- * that says yes. `all`: label of the button that says yes to all questions of this type.
+ * Asks the user a yes/no question. Also returns `false` if the user postpones the answer. `yesToAllLabel`:
+ * label of the button that says yes to all questions of this type.
  */
-export type AskUser = (text: string, yes: string, all?: string) => Promise<boolean>
+export type AskUser = (text: string, yesLabel: string, yesToAllLabel?: string) => Promise<boolean>
 
 export interface Author {
   id: string
@@ -114,6 +114,9 @@ export interface UploadTable {
   saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that gets the files, if no save has returned other keys. */
   recordKeyForFiles?(row: Row): string
-  /** Labels of the fields, for questions about conflicts. Without labels, the server's value is kept in a conflict. */
-  fieldLabels?(): Promise<FieldLabels>
+  /**
+   * Returns how the fields are merged and how questions about conflicts show them. Without this function, the server's
+   * value is kept in a conflict.
+   */
+  fieldRules?(): Promise<FieldRules>
 }

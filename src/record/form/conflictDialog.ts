@@ -4,7 +4,7 @@ import { shallowRef } from 'vue'
 import { conflictChoicesOf, type ConflictChoice, type Decisions } from '../choices'
 import type { ChooseValues } from './applyDraft'
 import type { FormTable } from './table'
-import { fieldLabelsOf } from './fieldLabels'
+import { fieldRulesOf } from './fieldRules'
 
 interface Choosing {
   choices: ConflictChoice[]
@@ -14,7 +14,7 @@ interface Choosing {
 export function useConflictDialog(table: FormTable) {
   const choosing = shallowRef<Choosing>()
   const choose: ChooseValues = async (clashes, mine, serverVersion, baseVersion) => {
-    const choices = conflictChoicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
+    const choices = conflictChoicesOf(clashes, mine, serverVersion, baseVersion, fieldRulesOf(table))
     const chosen = await new Promise<Decisions>((answer) => (choosing.value = { choices, answer }))
     choosing.value = undefined
     const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)

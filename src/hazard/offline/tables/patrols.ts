@@ -6,7 +6,7 @@ import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
 import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { fieldLabelsOf } from '@/record/form/fieldLabels'
+import { fieldRulesOf } from '@/record/form/fieldRules'
 import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
 import { preparePatrolToSend } from '../../review/patrolStore'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
@@ -42,7 +42,7 @@ export default {
     const [task] = await readRowsOrThrow('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
-  fieldLabels: async () => fieldLabelsOf(patrolForm),
+  fieldRules: async () => fieldRulesOf(patrolForm),
 
   async whyReadOnly(row) {
     const serverVersion = (await readServerPatrol(row)) ?? {}

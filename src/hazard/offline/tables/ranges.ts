@@ -57,7 +57,7 @@ export default {
   uploadedAfter: hazardKinds.map(({ localTable }) => localTable),
   authorColumn: 'UPDATEUSER',
   title: ({ DESCRIBE, SPATIALNAME }) => [DESCRIBE, SPATIALNAME || '灾害点范围'].filter(Boolean).join(' '),
-  fieldLabels: async () => ({
+  fieldRules: async () => ({
     name: (field) => ({ BOUNDARY: '画的范围' })[field],
     show(_, value) {
       const list = shapesIn(value)

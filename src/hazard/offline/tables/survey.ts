@@ -17,7 +17,7 @@ import {
 } from '../../records'
 import { nextSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
-import { loadSurveyFieldLabels } from '../surveyFieldLabels'
+import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,
@@ -72,7 +72,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   groupColumn: 'UNIFIEDCODE',
   listTable: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  fieldLabels: () => loadSurveyFieldLabels(kind),
+  fieldRules: () => loadSurveyFieldRules(kind),
   recordKeyForFiles: serverKeyOf,
 
   async whyReadOnly({ local, baseVersion, wasOnServer }) {

@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { conflictChoicesOf } from '@/record/choices'
 import { kindByName } from '../kinds'
-import { loadSurveyFieldLabels } from './surveyFieldLabels'
+import { loadSurveyFieldRules } from './surveyFieldRules'
 
 vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
 }))
 
-const words = await loadSurveyFieldLabels(kindByName('滑坡')!)
+const words = await loadSurveyFieldRules(kindByName('滑坡')!)
 const { name, show, ifNew } = words
 
 it('the conflict dialog shows survey fields with the names and values of the survey form', () => {

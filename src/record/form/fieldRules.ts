@@ -1,6 +1,6 @@
-/* Names and values of a form's fields as the user reads them, for the conflict dialog. */
+/* Names and values of a form's fields as the user reads them in the conflict dialog, and their groups for a merge. */
 import { textOf } from '@/common/script/db/db'
-import type { FieldLabels } from '../choices'
+import type { FieldRules } from '../choices'
 import { codeNames } from '../codes'
 import {
   allRows,
@@ -23,7 +23,7 @@ function partsOf({ title, rows }: Section) {
   return parts
 }
 
-export function fieldLabelsOf(table: FormTable): FieldLabels {
+export function fieldRulesOf(table: FormTable): FieldRules {
   const rows = allRows(table)
   const repeated = repeatedBlocks(rows)
   // Add the name of the block to the label of a repeated row: "长度" (length) alone could belong to any block.
