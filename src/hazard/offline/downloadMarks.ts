@@ -30,8 +30,9 @@ export const changeTrackingStatements = (table: string): Statement[] => [
 ]
 
 /**
- * Marks a row as downloaded and unchanged. Run this statement after all statements that write the row, because later
- * writes count as changes by the user.
+ * Marks a row as downloaded and unchanged. Run this statement after all statements that write the record, because later
+ * writes count as changes by the user. Only `uploadStatusStatements` follow it: with the status '3' they have to mark
+ * the row as changed.
  */
 export const markDownloadedStatement = (table: string, guid: string): Statement => ({
   sql: 'insert or replace into local_downloads values (?, ?, 0)',

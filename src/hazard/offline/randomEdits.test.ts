@@ -14,7 +14,7 @@ import type { Form } from '@/record/form/engine'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
-import type { Question } from './upload'
+import type { Question } from './uploadDialog'
 
 // ---- Server and connection
 /**
@@ -385,7 +385,7 @@ async function send(answer: (question: Question) => void) {
         if (question) answer(question)
       } catch (error) {
         wrong.push(error)
-        if (question && 'yesLabel' in question) question.answer(false)
+        if (question?.type === 'yesNo') question.answer(false)
         else question?.answer(undefined)
       }
     },
@@ -489,7 +489,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   // ---- Uploads
   const upload = (stays: Stays) =>
     send((question) => {
-      if ('yesLabel' in question) throw new Error(question.text)
+      if (question.type === 'yesNo') throw new Error(question.text)
       if (stays === 'later') return question.answer(undefined)
       for (const { id } of question.choices)
         for (const [field, mine, theirs] of JSON.parse(id) as string[][]) {

@@ -149,7 +149,7 @@ async function upload(...answers: ((question: Question) => void)[]) {
 const choose =
   (...stays: KeptValue[]) =>
   (question: Question) =>
-    'choices' in question && question.answer(stays)
+    question.type === 'conflicts' && question.answer(stays)
 
 it("a patrol is merged with a colleague's patrol for the same task, and the user decides the conflicts", async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
@@ -271,7 +271,7 @@ it("if a colleague has unsaved input for a patrol or a check, another user's upl
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
   for (const at of ['patrol:t', 'check:check']) await kept.set(`draft:77:${at}`, draft)
   Object.assign(currentUser, { id: '12', name: '何敏' })
-  const { sent, troubles } = await upload((question) => 'yesLabel' in question && question.answer(true))
+  const { sent, troubles } = await upload((question) => question.type === 'yesNo' && question.answer(true))
   expect(sent).toBe(0)
   expect(troubles.toSorted()).toEqual([
     expect.stringContaining('请周伟先在“巡排查”中'),
@@ -287,7 +287,7 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   const colleaguePatrol = (await localRecords.find(PATROLS, 'GUID', 'x'))!
   await localRecords.save(PATROLS, { ...colleaguePatrol, NOTE: '看过了' }, colleaguePatrol)
 
-  const say = (yes: boolean) => (question: Question) => 'yesLabel' in question && question.answer(yes)
+  const say = (yes: boolean) => (question: Question) => question.type === 'yesNo' && question.answer(yes)
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
   expect(server.patrol).toBeNull()
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['t', { author: '周伟' }]]))
@@ -301,7 +301,7 @@ it("the next upload remembers the user's answer to a conflict, unless a value ha
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
   server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
   const later = (question: Question) => {
-    if (!('choices' in question)) return
+    if (question.type !== 'conflicts') return
     question.storeChosen(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
     question.answer(undefined)
   }
@@ -312,7 +312,7 @@ it("the next upload remembers the user's answer to a conflict, unless a value ha
   await database.run({ sql: `update ${PATROLS} set DEALWAY = '已撤离'` })
   let known: unknown
   await upload((question) => {
-    if (!('choices' in question)) return
+    if (question.type !== 'conflicts') return
     known = question.choices.map(({ name, id }) => [name, question.chosen[id]])
     question.answer(['mine', 'mine', 'mine'])
   })
@@ -328,7 +328,9 @@ it('if the user postpones the answer to a conflict, neither the server nor the p
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
   const colleaguePatrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化' }
   server.patrol = colleaguePatrol
-  expect(await upload((question) => 'choices' in question && question.answer(undefined))).toMatchObject({ sent: 0 })
+  expect(await upload((question) => question.type === 'conflicts' && question.answer(undefined))).toMatchObject({
+    sent: 0,
+  })
   expect(server.patrol).toBe(colleaguePatrol)
   expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
 })

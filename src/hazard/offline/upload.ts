@@ -1,7 +1,7 @@
 /*
- * Uploads the work that was saved offline, row by row, asks the user the questions that come up, and shows the
- * progress. `uploadRow.ts` uploads a single row. Each file in `tables/` describes how the rows of a table are sent; a
- * new table needs only a new file there.
+ * Uploads the work that was saved offline, row by row. `uploadRow.ts` uploads a single row, and `uploadDialog.ts` asks
+ * the user the questions that come up. Each file in `tables/` describes how the rows of a table are sent; a new table
+ * needs only a new file there.
  */
 import { reactive } from 'vue'
 import { FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
@@ -9,32 +9,12 @@ import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
-import type { KeptValue } from '@/record/choices'
 import { changeTrackingStatements, unchangedCondition } from './downloadMarks'
 import { findUploadItems, type UploadItem } from './pendingUploads'
 import { notUploadedCondition, runStatementsOrThrow, saveMetadataStatement } from './rowMetadata'
-import { moveFilesToNewKeysStatement, uploadRow, type ConflictQuestion, type UploadDialog } from './uploadRow'
+import { createUploadDialog, type UploadProgress } from './uploadDialog'
+import { moveFilesToNewKeysStatement, uploadRow } from './uploadRow'
 import { UploadError } from './uploadTable'
-
-/**
- * A question that the user answers with yes or no, or about conflicts. `yesToAllLabel`: label of the button
- * that also says yes to all further questions of this type.
- */
-export type Question =
-  { text: string; yesLabel: string; yesToAllLabel?: string; answer(yes: boolean | 'all'): void } | ConflictQuestion
-
-export interface UploadProgress {
-  /** 'stopped': the user or an unexpected error has ended the upload. 'noResponse': the server no longer responds. */
-  state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'noResponse'
-  total: number
-  sent: number
-  /** Name of the record that is being sent. */
-  title: string
-  failures: { title: string; reason: string }[]
-  /** Messages about uploaded records, such as a changed code. */
-  notices: { title: string; text: string }[]
-  question?: Question
-}
 
 /**
  * Prepares the phone database for an upload. Sets the status “uploaded” for downloaded rows without changes, because a
@@ -57,41 +37,15 @@ async function prepareRows(): Promise<void> {
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
 /**
- * The upload that was started last. A new upload waits until the previous one has finished its current row. The user
- * may have closed the page with an open question of the previous upload, so the new upload shows this question.
+ * The upload that was started last. A stopped upload still finishes its current row, and the next upload waits for it. If
+ * that row asks a question, the latest upload shows the question.
  */
 let latestUpload: { progress: UploadProgress; ended: Promise<void> }
 
 /** Creates an upload for one page, which shows its `progress`. */
 export function createUpload() {
   const progress = reactive<UploadProgress>({ state: 'idle', total: 0, sent: 0, title: '', failures: [], notices: [] })
-
-  // ---- Questions and messages to the user
-  /** Shows a question and returns the answer; returns `postponed` if the upload is being stopped. */
-  const askQuestion = <T>(createQuestion: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
-    new Promise((resolve) => {
-      if (latestUpload.progress.state !== 'running') return resolve(postponed)
-      latestUpload.progress.question = createQuestion((answer) => {
-        latestUpload.progress.question = undefined
-        resolve(answer)
-      })
-    })
-  /**
-   * Labels of the buttons with which the user has said yes to all questions of one type. Each type has its own label.
-   */
-  const confirmedLabels = new Set<string | undefined>()
-  const dialog: UploadDialog = {
-    async askYesNo(text, yesLabel, yesToAllLabel) {
-      if (confirmedLabels.has(yesToAllLabel)) return true
-      const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yesLabel, yesToAllLabel, answer }), false)
-      if (answer === 'all') confirmedLabels.add(yesToAllLabel)
-      return !!answer
-    },
-    askAboutConflicts: (question) =>
-      askQuestion<KeptValue[] | undefined>((answer) => ({ ...question, answer }), undefined),
-    addNotice: (text) => void progress.notices.push({ title: progress.title, text }),
-    addFailure: (reason) => void progress.failures.push({ title: progress.title, reason }),
-  }
+  const dialog = createUploadDialog(progress, () => latestUpload.progress)
 
   /**
    * Asks the user whether to upload what colleagues have saved on this phone. Returns the rows that stay on the phone.
@@ -109,7 +63,6 @@ export function createUpload() {
     return skipped
   }
 
-  // ---- Upload
   /** Uploads all rows, one after the other. Returns the state in which the upload ends. */
   async function uploadAll(pendingItems: UploadItem[]): Promise<UploadProgress['state']> {
     const skipped = await findRowsToSkip(pendingItems)
@@ -142,6 +95,7 @@ export function createUpload() {
   async function uploadAfter(previousUpload: Promise<void> | undefined): Promise<void> {
     await previousUpload
     try {
+      // `findUploadItems` needs what `prepareRows` does: it creates tables, and moves files to the new keys of their rows.
       await prepareRows()
       progress.state = await uploadAll(await findUploadItems())
     } catch (error) {
@@ -160,16 +114,17 @@ export function createUpload() {
     run(): Promise<void> {
       const previous: typeof latestUpload | undefined = latestUpload
       progress.state = 'running'
+      // The previous upload still has an open question if nobody has stopped it, because its page is still open.
       progress.question = previous?.progress.question
       if (previous) previous.progress.question = undefined
       latestUpload = { progress, ended: uploadAfter(previous?.ended) }
       return latestUpload.ended
     },
-    /** Stops the upload after the current row. The user can answer an open question in the next upload. */
+    /** Stops the upload after the current row. An open question counts as postponed: the next upload asks it again. */
     stop() {
       if (progress.state === 'running') progress.state = 'stopping'
       const { question } = progress
-      if (question && 'yesLabel' in question) question.answer(false)
+      if (question?.type === 'yesNo') question.answer(false)
       else question?.answer(undefined)
     },
   }

@@ -2,7 +2,8 @@
  * Uploads one row of a local table: first its record, then its files.
  *
  * The phone notes each step as soon as the server has confirmed it. Before the phone sends a record, it looks for that
- * record on the server. So an upload can stop at any point, and the next upload continues from there.
+ * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts` merges
+ * the row with the server version.
  */
 import { textOf } from '@/common/script/db/db'
 import {
@@ -15,18 +16,12 @@ import {
   replaceNulls,
 } from '@/common/script/db/localRecords'
 import { readMediaRows } from '@/components/m-video/localMedia'
-import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import {
-  conflictChoicesOf,
-  type ConflictChoice,
-  type Decisions,
-  type FieldRules,
-  type KeptValue,
-} from '@/record/choices'
-import { changedFieldNames, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
+import type { FieldRules } from '@/record/choices'
+import { changedFieldNames, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
 import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
+import { ANSWERS_TYPE, mergeRow, ReadOnlyError } from './mergeRow'
 import type { UploadItem } from './pendingUploads'
 import {
   BASE_VERSION_TYPE,
@@ -37,8 +32,9 @@ import {
   saveMetadataStatement,
   UNCONFIRMED_SAVES_TYPE,
 } from './rowMetadata'
+import type { UploadDialog } from './uploadDialog'
 import { uploadPendingFiles } from './uploadFiles'
-import { OPEN_CONFLICT_MESSAGE, UploadError, type PendingRow } from './uploadTable'
+import { UploadError, type PendingRow } from './uploadTable'
 
 // ---- Types of metadata. Phones have stored these values, so they can't change.
 /**
@@ -51,8 +47,6 @@ const SAVED_KEYS_TYPE = 'sent'
  * approval has made the record read-only meanwhile.
  */
 const FILES_PENDING_TYPE = 'half'
-/** The user's answers to some conflicts of a row, while other conflicts are still open. */
-const ANSWERS_TYPE = 'chosen'
 /** The key that the server has given to an uploaded record in place of the phone's key. */
 const NEW_KEY_TYPE = 'moved'
 
@@ -62,28 +56,8 @@ export const moveFilesToNewKeysStatement: Statement = {
     where k.tbl = '${NEW_KEY_TYPE}' and k.guid = m.unifiedcode`,
 }
 
-/** A question about the conflicts of one record. */
-export interface ConflictQuestion {
-  title: string
-  choices: ConflictChoice[]
-  /** Answers that the user has given to these conflicts in an earlier upload. */
-  chosen: Decisions
-  /** Stores the answers that the user has given so far, for the next upload. */
-  storeChosen(chosen: Decisions): void
-  /** Takes one answer for each conflict. `undefined`: the user decides later. */
-  answer(answers: KeptValue[] | undefined): void
-}
-/** Questions and messages to the user during the upload of a row. */
-export interface UploadDialog extends Pick<PendingRow, 'askYesNo' | 'addNotice'> {
-  askAboutConflicts(question: Omit<ConflictQuestion, 'answer'>): Promise<KeptValue[] | undefined>
-  /** Tells the user that a part of the row was not uploaded, although the upload of the row continues. */
-  addFailure(reason: string): void
-}
 /** All that the steps of an upload need to know about the row. */
-interface RowToUpload extends UploadItem, UploadDialog, PendingRow {}
-
-/** The record has changes to upload, but is read-only on the server. */
-class ReadOnlyError extends UploadError {}
+export interface RowToUpload extends UploadItem, UploadDialog, PendingRow {}
 
 /**
  * Uploads the record of a row, then its files. Throws an `UploadError` if the record was not uploaded, or if a request
@@ -124,14 +98,16 @@ async function saveRecord(row: RowToUpload): Promise<string> {
   const { uploadTable, guid } = row
   const readOnlyReason = await uploadTable.whyReadOnly?.(row)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
+  // Read `row.local` only after this call, which may give the point another code.
   const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
 
   const { record, needsSave } = serverVersion
-    ? await mergeWithServer(row, serverVersion, readOnlyReason, fieldRules)
+    ? await mergeAndStore(row, serverVersion, readOnlyReason, fieldRules)
     : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
   // If the save gets no response, the next upload needs the record as it was sent.
   if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
 
+  /** The row as it is on the phone now, except for what the user types during the save. */
   const storedRow = { ...record, GUID: guid }
   const saved = needsSave ? await uploadTable.saveOnServer(key, record, row, serverVersion) : undefined
   const newRow = saved?.row ?? storedRow
@@ -146,37 +122,32 @@ async function saveRecord(row: RowToUpload): Promise<string> {
     ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
     markDownloadedStatement(uploadTable.table, newGuid),
     ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
+    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update has
+    // to mark the row as changed again: otherwise the next upload leaves out the change.
     ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
   ])
   return newGuid
 }
 
 /**
- * Merges the phone's changes into the server version, and asks the user about conflicts. Returns the merged record, and
+ * Merges the phone's changes into the server version, and stores the merged record on the phone. Returns the record, and
  * whether it has to be saved on the server. `readOnlyReason`: why the record is read-only there.
  */
-async function mergeWithServer(
+async function mergeAndStore(
   row: RowToUpload,
   serverVersion: Row,
   readOnlyReason: string | undefined,
   fieldRules: FieldRules,
 ): Promise<{ record: Row; needsSave: boolean }> {
-  const { uploadTable, guid, local, baseVersion = {} } = row
+  const { uploadTable, guid, local } = row
   const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
-  const {
-    record,
-    knownServerVersion,
-    clashes: conflicts,
-  } = merge(local, baseVersion, serverVersion, fieldRules, unconfirmedSaves)
-  // Ask only about fields that a screen shows. In other fields the server's value is kept.
-  const visibleConflicts = conflicts.filter((fields) => fields.some(fieldRules.name))
-  const choices = conflictChoicesOf(visibleConflicts, local, serverVersion, baseVersion, fieldRules)
-  // Report a read-only record only if something is left to send. An earlier upload may have saved everything, although
-  // it got no response.
-  if (readOnlyReason && (choices.length || changedFieldNames(record, serverVersion).length))
-    throw new ReadOnlyError(readOnlyReason)
-  if (choices.length) Object.assign(record, await resolveConflicts(row, choices, serverVersion))
-
+  const { record, knownServerVersion } = await mergeRow(
+    row,
+    serverVersion,
+    unconfirmedSaves,
+    readOnlyReason,
+    fieldRules,
+  )
   // Store the merged record before the save, so that the user is not asked again if the save fails.
   const nextSave = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
   await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
@@ -197,21 +168,6 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
   if (!wasOnServer) return true
   if (!uploadTable.recordKeyForFiles || (await readMetadata(SAVED_KEYS_TYPE, guid))) return false
   return (await readMediaRows(guid)).some(({ sent }) => !sent)
-}
-
-/** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */
-async function resolveConflicts(row: RowToUpload, choices: ConflictChoice[], serverVersion: Row): Promise<Row> {
-  const { guid, title, local, askAboutConflicts } = row
-  const chosen = (await readMetadata<Decisions>(ANSWERS_TYPE, guid)) ?? {}
-  const storeChosen = (answers: Decisions) => void database.batch([saveMetadataStatement(ANSWERS_TYPE, guid, answers)])
-  const answers = await askAboutConflicts({ title, choices, chosen, storeChosen })
-  if (!answers) throw new UploadError(OPEN_CONFLICT_MESSAGE)
-  const resolved: Row = {}
-  choices.forEach(({ fields, combined: both = local }, index) => {
-    const source = { mine: local, theirs: serverVersion, both }[answers[index]!]
-    for (const field of fields) resolved[field] = source[field]
-  })
-  return resolved
 }
 
 // ---- Files
@@ -244,7 +200,7 @@ function withoutPhoneColumns(row: Row): Row {
 }
 
 /**
- * Overwrites a local row with `record`. `read`: the row as the upload has read it. Changes that the user has made since
+ * Overwrites a local row with `record`. `rowAsRead`: the row as the upload has read it. Changes that the user has made since
  * then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the same
  * transaction.
  */
