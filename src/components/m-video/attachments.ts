@@ -10,9 +10,8 @@ import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryU
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
 import type { LocalFile, Messages } from '@/platform/types'
-import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './fileKinds'
-import { toMediaBindingDto, credentials, findGroup, uploadFile } from './mediaServer'
+import { credentials, findGroup, mediaGroupsQuery, toMediaBindingDto, uploadFile } from './mediaServer'
 import {
   activeListKeys,
   deleteUnneededPhoneCopies,
@@ -111,8 +110,7 @@ export function useAttachments(
   async function readGroups(recordKey: string): Promise<void> {
     const thisLoad = ++loadCount
     shownRecordKey = recordKey
-    const query = { nodeMark: systemConfig.nisjbrhc, belongID: recordKey }
-    const reply = await constructionentry.getMediaNodelist(credentials(), query)
+    const reply = await constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery(recordKey))
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return

@@ -37,6 +37,8 @@ export async function uploadFile(
   return { tooLarge: status === 413, refused: !!status && status !== 401 && !isGatewayError(status) }
 }
 
+/** Returns the query for the groups of the media server, with the files that a record has in them. */
+export const mediaGroupsQuery = (recordKey: string) => ({ nodeMark: systemConfig.nisjbrhc, belongID: recordKey })
 /** Returns the group with this name, otherwise the first group whose name contains it, otherwise the last group. */
 export const findGroup = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
   groups.find(({ nodeName }) => nodeName === name) ??

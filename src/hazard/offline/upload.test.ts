@@ -33,6 +33,7 @@ vi.mock('@/platform/files', () => ({
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
   findGroup: () => ({ nodeID: 'n' }),
+  mediaGroupsQuery: () => ({}),
   toMediaBindingDto: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
     if (name === 'video') return { tooLarge: true }

@@ -5,10 +5,9 @@
 import { constructionentry } from '@/common/script/constructionentry'
 import { isFileMissing } from '@/common/script/missingFiles'
 import { fileKindOf } from '@/components/m-video/fileKinds'
-import { toMediaBindingDto, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
+import { credentials, findGroup, mediaGroupsQuery, toMediaBindingDto, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row } from '@/platform/types'
-import { systemConfig } from '@/static/config/systemConfig'
 import { runStatementsOrThrow, readRowsOrThrow } from './rowMetadata'
 import { shrinkUploadedPhotos } from './shrinkPhotos'
 import { noResponseError } from './uploadTable'
@@ -18,8 +17,7 @@ import { noResponseError } from './uploadTable'
  * files.
  */
 async function readMediaGroups(): Promise<(category: string) => string> {
-  const query = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
-  const groups = (await constructionentry.getMediaNodelist(credentials(), query))?.fileNodeDTOs
+  const groups = (await constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery('')))?.fileNodeDTOs
   if (!groups?.length) throw noResponseError()
   return (category) => findGroup(category, groups)!.nodeID
 }
@@ -65,8 +63,8 @@ export async function uploadPendingFiles(localKey: string, recordKeys: string[])
   const isPhoto = ({ ext }: Row) => fileKindOf(ext) === 'picture'
   pending.sort((one, other) => Number(isPhoto(other)) - Number(isPhoto(one)))
   for (const mediaRow of pending) {
-    const { id, name } = mediaRow
-    const mediaGroupKey = mediaGroupKeyOf(name)
+    const { id, name: category } = mediaRow
+    const mediaGroupKey = mediaGroupKeyOf(category)
     const stored = await storeOnMediaServer(mediaRow, mediaGroupKey)
     if (typeof stored !== 'string') {
       failures.push(stored)
@@ -78,8 +76,8 @@ export async function uploadPendingFiles(localKey: string, recordKeys: string[])
     await runStatementsOrThrow({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkUploadedPhotos()
   }
-  // Mark the files that can never be uploaded, so that they are no longer pending. A patrol with pending files can't be
-  // submitted.
+  // Mark the files that can never be uploaded, so that they are no longer pending: a patrol with pending files can't be
+  // submitted. Mark them only now: if a request above throws, the user has not been told about them.
   await runStatementsOrThrow(
     ...neverUploadable.map((id) => ({ sql: `update mediaTable set sent = 'refused' where id = ?`, values: [id] })),
   )
