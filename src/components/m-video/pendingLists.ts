@@ -10,7 +10,9 @@ import type { PendingAttachment } from './attachments'
 const KEY_PREFIX = 'binding:'
 /** In a storage key, separates the record key from the random id of a save. */
 export const SAVE_SEPARATOR = ':note:'
-export const storageKeyOf = (recordKey: string) => `${KEY_PREFIX}${session.userId()}:${recordKey}`
+/** All storage keys of the current user begin with this text. */
+export const userKeyPrefix = () => `${KEY_PREFIX}${session.userId()}:`
+export const storageKeyOf = (recordKey: string) => userKeyPrefix() + recordKey
 export const newStorageKey = (recordKey: string) => storageKeyOf(recordKey) + SAVE_SEPARATOR + NewGuid()
 
 export const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
@@ -23,23 +25,26 @@ export const activeListKeys = new Set<string>()
 export const listWriters = new Set<() => void>()
 export const storeActiveLists = () => listWriters.forEach((write) => write())
 
-/** Files that the user has deleted since the app started. A running upload must not assign them to a record. */
-const deletedFiles: PendingAttachment[] = []
-export const isDeleted = (file: PendingAttachment) =>
-  deletedFiles.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
+/**
+ * Files that were removed since the app started: the user has deleted them, or has read that they are too large. A running
+ * upload must not assign them to a record.
+ */
+const removedFiles: PendingAttachment[] = []
+export const isRemoved = ({ kept: path, fileKey }: PendingAttachment) =>
+  removedFiles.some((one) => (!!path && one.kept === path) || (!!fileKey && one.fileKey === fileKey))
 
-/** Removes a file that the user has deleted from all lists. */
+/** After the user has deleted a file, or has read that it is too large, removes it from all lists. */
 export async function removeFromLists(file: PendingAttachment): Promise<void> {
-  deletedFiles.push(file)
+  removedFiles.push(file)
   storeActiveLists()
   for (const key of await kept.keys(KEY_PREFIX)) {
     const list = await readList(key)
-    const remaining = list.filter((one) => !isDeleted(one))
+    const remaining = list.filter((one) => !isRemoved(one))
     if (remaining.length < list.length && !activeListKeys.has(key)) await writeList(key, remaining)
   }
 }
 
-export const deletePhoneCopy = (file: PendingAttachment) => void (file.kept && files.remove(file.kept))
+export const deletePhoneCopy = ({ kept: path }: PendingAttachment) => void (path && files.remove(path))
 /**
  * Deletes the phone's copies of files that the server has. One save can create several records with the same files, so
  * a copy stays while the list of another record still needs it. `ownKey`: storage key of the list that is finished.

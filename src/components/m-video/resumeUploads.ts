@@ -3,7 +3,7 @@ import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingF
 import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
-import { activeListKeys, readList, SAVE_SEPARATOR, storageKeyOf, writeList } from './pendingLists'
+import { activeListKeys, readList, SAVE_SEPARATOR, storageKeyOf, userKeyPrefix, writeList } from './pendingLists'
 
 /** Merges several stored lists into the first one, and returns the files. */
 async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
@@ -17,10 +17,14 @@ async function mergeLists([first = '', ...others]: string[]): Promise<PendingAtt
 }
 
 /**
- * Returns the files of a stored list that can still be uploaded. Reports files that the phone has lost in one message,
- * and removes them from the list.
+ * Removes the files that the phone has lost from a stored list, and tells the user about them in one message. Returns the
+ * other files.
  */
-async function withoutLost(key: string, stored: PendingAttachment[], messages: Messages): Promise<PendingAttachment[]> {
+async function dropLostFiles(
+  key: string,
+  stored: PendingAttachment[],
+  messages: Messages,
+): Promise<PendingAttachment[]> {
   const isLost = await Promise.all(
     stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isFileMissing(path))),
   )
@@ -36,7 +40,7 @@ async function withoutLost(key: string, stored: PendingAttachment[], messages: M
  * one record, the app still tries the files of the other records, but does not ask the user again.
  */
 export async function resumeUploads(messages: Messages): Promise<void> {
-  const userPrefix = storageKeyOf('')
+  const userPrefix = userKeyPrefix()
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
   let canAsk = !activeListKeys.size
@@ -47,7 +51,7 @@ export async function resumeUploads(messages: Messages): Promise<void> {
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
     // Upload nothing if another user has signed in meanwhile.
-    const pending = userPrefix === storageKeyOf('') ? await withoutLost(first, stored, messages) : []
+    const pending = userPrefix === userKeyPrefix() ? await dropLostFiles(first, stored, messages) : []
     if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
     for (const key of storageKeys) activeListKeys.delete(key)
   }
@@ -66,8 +70,7 @@ export function assignPendingAttachments(
   canAsk = true,
 ): Promise<boolean> {
   // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
-  const ignore = () => {}
-  const media = useAttachments(ignore, messages, ignore)
+  const media = useAttachments(undefined, messages, () => {})
   media.resume(pending)
-  return media.assign([recordKey], undefined, () => storageKey, canAsk)
+  return media.assign([recordKey], { storageKey, canAsk })
 }

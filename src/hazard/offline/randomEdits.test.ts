@@ -668,7 +668,7 @@ const Files = {
       const { groups, load, add, remove, assign, pendingFiles, resume } = useAttachments(() => noteFileChange())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => pendingFiles().length, waitingOnline: pendingFiles }
-      registerFileList('', { ...list, assign: (keys, only) => void assign(keys, only) })
+      registerFileList('', { ...list, assign: (keys, only) => void assign(keys, { only }) })
       photograph = (photo) => add('n', [photo])
       waitingPhotos = () => pendingFiles().map(({ name }) => name)
       deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)

@@ -5,7 +5,13 @@
 import { constructionentry } from '@/common/script/constructionentry'
 import { isFileMissing } from '@/common/script/missingFiles'
 import { fileKindOf } from '@/components/m-video/fileKinds'
-import { credentials, findGroup, mediaGroupsQuery, toMediaBindingDto, uploadFile } from '@/components/m-video/mediaServer'
+import {
+  credentials,
+  findGroup,
+  mediaGroupsQuery,
+  toMediaBindingDto,
+  uploadFile,
+} from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row } from '@/platform/types'
 import { runStatementsOrThrow, readRowsOrThrow } from './rowMetadata'

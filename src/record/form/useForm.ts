@@ -190,7 +190,8 @@ export function useRecordForm(
       await files.sendPhotos(store.photoTarget, keys)
       store.onSaved?.()
       wasSaved = true
-      // Assign the files to their record before the draft is deleted, because the draft contains them.
+      // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
+      // anything in between: `deleteDraft` still needs the list of these files.
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
       // the draft to be deleted: `finishDraft` stops storing input at once.

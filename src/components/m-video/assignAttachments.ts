@@ -1,0 +1,160 @@
+/* Assigns the files of `attachments.ts` to the saved records. Files that are not uploaded yet are uploaded first. Until
+   the server has confirmed everything, the phone stores a list of the files: see `pendingLists.ts`. */
+import { constructionentry } from '@/common/script/constructionentry'
+import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
+import { createUserNotifier } from '@/common/script/sessionExpired'
+import type { Attachment, PendingAttachment } from './attachments'
+import { credentials, toMediaBindingDto } from './mediaServer'
+import {
+  activeListKeys,
+  deleteUnneededPhoneCopies,
+  isRemoved,
+  listWriters,
+  newStorageKey,
+  writeList,
+} from './pendingLists'
+
+/**
+ * Question to the user after a failed upload, if each file is on the phone or on the media server. They can choose
+ * "later" without losing a file: the app uploads the files when it is online again.
+ */
+const LATER_QUESTION = { text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' }
+
+/** What the assignment needs from `useAttachments`. */
+interface AttachmentList {
+  /** Returns the files that were added and not deleted since, in upload order. */
+  getAdded(): Attachment[]
+  /** `bussinessGuid` of each file that the user has deleted from the record. */
+  deletedGuids: string[]
+  /** Waits for the running uploads, then tries the failed ones of these files once more. */
+  finishUploads(getFiles: () => Attachment[]): Promise<void>
+  toPendingAttachments(list: Attachment[]): PendingAttachment[]
+  /** Removes a file from the page and from the phone. */
+  discard(file: Attachment): Promise<void>
+  showToast(text: string): void
+}
+export interface AssignOptions {
+  /** Selects the files to assign. Default: all. */
+  only?: (file: PendingAttachment) => boolean
+  /** Where the phone stores the list of the files. Default: a new key for each record. */
+  storageKey?: string
+  /** Whether the user is asked to retry after a failure. Default: yes. */
+  canAsk?: boolean
+}
+
+/** Creates the functions that assign the attachments of one record after a save. */
+export function createAssigner({
+  getAdded,
+  deletedGuids,
+  finishUploads,
+  toPendingAttachments,
+  discard,
+  showToast,
+}: AttachmentList) {
+  /** Files that a save is assigning, or has assigned, to its records. The next save leaves them out. */
+  const takenBySave = new Set<Attachment>()
+  /** Files that the server has assigned to a record. */
+  const assigned = new Set<Attachment>()
+
+  /** A promise for each message about a file that is too large. It resolves when the user has read the message. */
+  const openMessages: Promise<unknown>[] = []
+  const showAnywhere = createUserNotifier()
+  function showTooLarge(file: Attachment) {
+    const text = `文件超过服务器允许的大小：${file.name}`
+    // After a save the user may have left the page. So show the message on any page, until the user has read it.
+    if (takenBySave.has(file))
+      openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? discard(file) : undefined)))
+    else showToast(text)
+  }
+
+  /**
+   * Assigns the added files to saved records. Also repeats the user's deletions. Returns `false` if a file or a deletion
+   * is still pending. If a file is too large, the promise resolves only after the user has read the message about it.
+   *
+   * Until the caller awaits something, `pendingFiles` still returns the files. A form needs them to clean up its draft,
+   * and a page may call `getAddBusinessInfoAll` for several records in a row. So don't await anything before these steps.
+   */
+  async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
+    const { only = () => true, storageKey, canAsk = true } = options
+    const chosen = getAdded().filter((file) => !takenBySave.has(file) && only(file))
+    if (!chosen.length && !deletedGuids.length) return true
+    // This runs when the caller's current step ends.
+    queueMicrotask(() => {
+      const tooLarge = chosen.filter((file) => file.state === 'refused' && !takenBySave.has(file))
+      chosen.forEach((file) => takenBySave.add(file))
+      // The record was saved without these files. So far only a toast has said so: now show a message that the user has
+      // to confirm.
+      tooLarge.forEach(showTooLarge)
+    })
+    const results = recordKeys.map((key) => assignToRecord(key, chosen, storageKey ?? newStorageKey(key), canAsk))
+    return (await Promise.all(results)).every(Boolean)
+  }
+
+  /**
+   * Assigns the chosen files to one record. The phone stores their list under `storageKey` until the server has
+   * confirmed everything. `canAsk`: whether the user is asked to retry after a failure.
+   */
+  async function assignToRecord(recordKey: string, chosen: Attachment[], storageKey: string, canAsk: boolean) {
+    /** Files of the stored list. The user can still delete some of them. */
+    let listed = chosen
+    const remaining = () => listed.filter((file) => getAdded().includes(file) && !isRemoved(file))
+    /** The remaining files that are not too large, whether they are already uploaded or not. */
+    const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
+    /** Whether the stored list is enough to continue the upload after a restart. */
+    const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
+    const storeList = () => writeList(storageKey, toPendingAttachments(remaining()))
+    listWriters.add(storeList)
+    activeListKeys.add(storageKey)
+    storeList()
+    const send = () => sendToRecord(recordKey, uploadable, storageKey)
+    const done = await (canAsk
+      ? retryUntilSent(send, () => (canContinueLater() ? LATER_QUESTION : retryAttachmentsQuestion()))
+      : send())
+    // Keep the files that are too large in the stored list until the user has read about them: the phone may close the
+    // app before that.
+    if (done) listed = listed.filter(({ state }) => state === 'refused')
+    await storeList()
+    await Promise.all(openMessages)
+    listWriters.delete(storeList)
+    activeListKeys.delete(storageKey)
+    if (done || canContinueLater()) return done
+    await writeList(storageKey, [])
+    // Release the files, so that the next save tries them again.
+    chosen.forEach((file) => takenBySave.delete(file))
+    return false
+  }
+
+  /**
+   * Tries once to upload the files that are not on the server yet, and to assign all of them to the record.
+   * `uploadable` is called again after each request, because the user can delete files meanwhile. Returns `false` if
+   * anything is still pending.
+   */
+  async function sendToRecord(recordKey: string, uploadable: () => Attachment[], storageKey: string): Promise<boolean> {
+    const isFinished = () => !uploadable().length && !deletedGuids.length
+    await finishUploads(uploadable)
+    if (isFinished()) return true
+    const uploaded = uploadable().filter(({ fileKey }) => fileKey)
+    const toBinding = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
+    const auth = credentials()
+    // This call assigns the files to the record.
+    const assignment = await constructionentry.getAddBusinessInfoAll(auth, uploaded.map(toBinding))
+    // After a failure, nothing is left to do if the user has deleted all files during the request.
+    if (!assignment.success) return isFinished()
+    for (const file of uploaded) assigned.add(file)
+    await deleteUnneededPhoneCopies(uploaded, storageKey)
+    // This call repeats the user's deletions, and lists the files that the server was still converting after their
+    // upload. Here the media server expects '' in place of `null` as `guid`.
+    const update = await constructionentry.getUpdataSaveMedia(auth, {
+      deleteData: deletedGuids.join(','),
+      addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toBinding(file), guid: '' })),
+    })
+    return update.success && uploaded.length === uploadable().length
+  }
+
+  return {
+    assign,
+    showTooLarge,
+    isTakenBySave: (file: Attachment) => takenBySave.has(file),
+    isAssigned: (file: Attachment) => assigned.has(file),
+  }
+}
