@@ -15,7 +15,7 @@ vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
 }))
 
 const { kindByName } = await import('./kinds')
-const { findUnconfirmedSurveyOnServer: findSaved } = await import('./records')
+const { findOwnSurveyOnServer: findSaved } = await import('./records')
 
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }

@@ -116,11 +116,11 @@ function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
 }
 
 /**
- * Looks on the server for a new record whose save got no response. `key`: '' if the server doesn't have the record.
- * `taken`: another point has the same code. `undefined`: no response to this request, either, or the server refused to
- * return the survey.
+ * Looks on the server for a survey that this phone has sent as a new record. Its save may have got no response, or a
+ * response without the key. `key`: '' if the server doesn't have the survey. `taken`: another point has the same code.
+ * `undefined`: no response to this request, or the server refused to return the survey.
  */
-export async function findUnconfirmedSurveyOnServer(
+export async function findOwnSurveyOnServer(
   kind: HazardKind,
   record: Row,
 ): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
@@ -165,6 +165,6 @@ export const saveSurveyOnServer = (
     }))
     if (!outcome.ok || outcome.keys.length) return outcome
     // Some servers don't return the key of a new record. Look for the record by its code.
-    const newRecord = await findUnconfirmedSurveyOnServer(kind, record)
+    const newRecord = await findOwnSurveyOnServer(kind, record)
     return { ...outcome, keys: [newRecord?.key ?? ''] }
   })

@@ -13,19 +13,19 @@ import type { SurveyFormTable } from './table'
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-export function phoneSurveyStore(form: SurveyFormTable, records: SurveySourceAndTarget): FormStore {
-  const { source, target, preset, patrolDraftKey } = records
-  const { localTable } = form.kind
+export function phoneSurveyStore(formTable: SurveyFormTable, sourceAndTarget: SurveySourceAndTarget): FormStore {
+  const { source, target, preset, patrolDraftKey } = sourceAndTarget
+  const { localTable } = formTable.kind
   // Within a patrol, the draft of the local copy has another key than the draft for the patrol's declaration.
   const family = patrolDraftKey ? 'base' : recordFamilyOf(target.sjly)
-  const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, records)
+  const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, sourceAndTarget)
   return {
     onPhone: true,
     draftKey,
     earlierDraftKeys,
     async open(id) {
-      if (!source) return newSurvey(form, records, id)
-      const found = await readSurveyFromPhone(form.kind, text(source.UNIFIEDCODE))
+      if (!source) return newSurvey(formTable, sourceAndTarget, id)
+      const found = await readSurveyFromPhone(formTable.kind, text(source.UNIFIEDCODE))
       if (!found) return undefined
       // Don't open an empty form for an existing point: its save would create the point a second time.
       if (!found.record) return { refused: NOT_ON_PHONE }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { findUnconfirmedSurveyOnServer, readSurveyFromServer, saveSurveyOnServer } from '../records'
+import { findOwnSurveyOnServer, readSurveyFromServer, saveSurveyOnServer } from '../records'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
@@ -11,7 +11,7 @@ import { serverSurveyStore } from './serverSurveyStore'
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
   ...(await original<object>()),
-  findUnconfirmedSurveyOnServer: vi.fn(),
+  findOwnSurveyOnServer: vi.fn(),
   readSurveyFromServer: vi.fn(),
   saveSurveyOnServer: vi.fn(),
 }))
@@ -50,7 +50,7 @@ test.each([
     stored = { ...body, F_DCXMID: 'k' }
     return { ok: true, keys: [named] }
   })
-  vi.mocked(findUnconfirmedSurveyOnServer).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
+  vi.mocked(findOwnSurveyOnServer).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
   const form = createForm(
     landslipForm,
     serverSurveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true)),

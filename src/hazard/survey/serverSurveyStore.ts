@@ -5,13 +5,7 @@ import { changedFieldValues } from '@/record/form/changedFields'
 import { notSentOutcome, refusedOutcome, type FormStore, type OpenedForm } from '@/record/form/store'
 import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
-import {
-  findUnconfirmedSurveyOnServer,
-  keyFieldOf,
-  readSurveyFromServer,
-  recordFamilyOf,
-  saveSurveyOnServer,
-} from '../records'
+import { findOwnSurveyOnServer, keyFieldOf, readSurveyFromServer, recordFamilyOf, saveSurveyOnServer } from '../records'
 import { newSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
 import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
@@ -21,30 +15,33 @@ const text = (value: unknown) => String(value ?? '')
 
 /** `hostKeys`: called at each save, because the host page may know these keys only then. */
 export function serverSurveyStore(
-  form: SurveyFormTable,
-  records: SurveySourceAndTarget,
+  formTable: SurveyFormTable,
+  sourceAndTarget: SurveySourceAndTarget,
   hostKeys?: () => HostKeys,
 ): FormStore {
-  const { kind } = form
-  const { source, target, preset, patrolDraftKey } = records
+  const { kind } = formTable
+  const { source, target, preset, patrolDraftKey } = sourceAndTarget
   const family = recordFamilyOf(target.sjly)
   const keyField = keyFieldOf(family)
-  const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, records)
+  const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, sourceAndTarget)
   // The patrol may have been started offline. Then its draft has the key of `phoneSurveyStore`.
-  if (patrolDraftKey && family === 'history') earlierDraftKeys.push(...newSurveyDraftKeys('base', records))
+  if (patrolDraftKey && family === 'history') earlierDraftKeys.push(...newSurveyDraftKeys('base', sourceAndTarget))
 
-  /** The record as it was opened, but with the code and the key from its last save. `undefined`: not saved yet. */
-  let baseVersion: Row | undefined
+  /**
+   * The record as it was opened, but with the code and the key from its last save. `reread` does not replace it.
+   * `undefined`: not saved yet.
+   */
+  let openedRecord: Row | undefined
   /** Unified code that the point had on the server when it was last read. */
   let serverCode = ''
 
   async function read(newKey: string): Promise<OpenedForm | undefined> {
-    if (!source) return newSurvey(form, records, newKey)
+    if (!source) return newSurvey(formTable, sourceAndTarget, newKey)
     const found = await readSurveyFromServer(kind, source)
     if (!found) return undefined
     serverCode = text(found.record?.UNIFIEDCODE)
     if (found.refused) return { refused: found.refused }
-    if (!found.record) return newSurvey(form, records, newKey)
+    if (!found.record) return newSurvey(formTable, sourceAndTarget, newKey)
     return { record: { ...preset, ...found.record }, key: found.mediaKey }
   }
 
@@ -53,28 +50,31 @@ export function serverSurveyStore(
     earlierDraftKeys,
     async open(id) {
       const opened = await read(id)
-      baseVersion = opened?.isNew ? undefined : opened?.record
+      openedRecord = opened?.isNew ? undefined : opened?.record
       return opened
     },
-    /** Returns no record if the save changes another record than the form has read: then there is nothing to merge. */
+    /**
+     * Returns no record if the save changes another record than the form has read: then there is nothing to merge. Also
+     * updates what `save` needs: `serverCode`, and the key in `openedRecord`.
+     */
     async reread({ record = {} }) {
-      const key = baseVersion && keyOfRecordToChange(family, target, baseVersion, hostKeys?.())
+      const key = openedRecord && keyOfRecordToChange(family, target, openedRecord, hostKeys?.())
       if (source) {
-        const isSameRecord = recordFamilyOf(source.sjly) === family && key === text(baseVersion?.[keyField])
+        const isSameRecord = recordFamilyOf(source.sjly) === family && key === text(openedRecord?.[keyField])
         return isSameRecord ? read('') : {}
       }
       if (family === 'history') return {}
       // Read the record that the first save of this form has created: colleagues may have changed it since.
-      const created = await findUnconfirmedSurveyOnServer(kind, record)
+      const created = await findOwnSurveyOnServer(kind, record)
       if (!created) return undefined
       // Note the key now if the first save returned no key.
-      if (!key && created.key) baseVersion = { ...baseVersion, [keyField]: created.key }
+      if (!key && created.key) openedRecord = { ...openedRecord, [keyField]: created.key }
       return !key || created.key === key ? { record: created.record } : {}
     },
     async save(record, { existingKey, noteSentValues }) {
       const keys = { ...hostKeys?.() }
       const { DECLAREID, ZhdGuid } = keys
-      if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
+      if (family === 'history' && DECLAREID && !ZhdGuid && openedRecord?.SJLYID !== DECLAREID) {
         // Look up the survey that the server has created for a new declaration: the response to the save of a
         // declaration does not always contain the key of this survey.
         const surveyOfDeclaration = await readSurveyFromServer(kind, { sjly: '2', sjlyid: DECLAREID })
@@ -82,22 +82,23 @@ export function serverSurveyStore(
         if (surveyOfDeclaration.refused) return refusedOutcome(surveyOfDeclaration.refused)
         keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
       }
-      const key = keyOfRecordToChange(family, target, baseVersion, keys) || existingKey
+      const key = keyOfRecordToChange(family, target, openedRecord, keys) || existingKey
       const body = recordToSave(record, target, keys)
       await noteSentValues(changedFieldValues(body, record))
       const outcome = await saveSurveyOnServer(kind, family, key, body, serverCode)
       if (!outcome.ok) return outcome
       const savedKey = outcome.keys[0] ? { [keyField]: outcome.keys[0] } : {}
-      // Don't move the ranges to a new code that comes from a quick report or a patrol: that code still needs approval.
-      const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(baseVersion ?? {}, record)
+      // Don't move the local ranges to a new code that comes from a quick report or a patrol: that code still needs
+      // approval. `saveSurveyOnServer` takes care of the ranges on the server.
+      const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(openedRecord ?? {}, record)
       if (moveRanges.length) void database.batch(moveRanges)
       // Update the local copy in the background, so that the user doesn't wait for it.
-      void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...savedKey })
-      baseVersion = { ...baseVersion, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }
+      void updateLocalSurvey(kind, text(openedRecord?.UNIFIEDCODE), { ...body, ...savedKey })
+      openedRecord = { ...openedRecord, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }
       return { ...outcome, record: savedKey }
     },
     async find({ data }) {
-      const found = await findUnconfirmedSurveyOnServer(kind, data)
+      const found = await findOwnSurveyOnServer(kind, data)
       return found && (found.record ? { key: found.key, record: found.record } : false)
     },
   }

@@ -16,7 +16,7 @@ export type SurveyFormState = ReturnType<typeof provideSurveyFormState>
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 export const OTHER_REASON_CODE = '6'
 
-export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm) {
+export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordForm) {
   const page = usePage()
   const { record, readableForm, state, opened } = form
   const { flags } = readableForm
@@ -37,7 +37,7 @@ export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm)
   watch(state, (newState) => {
     if (newState !== 'ready') return
     const { ZHDADDREASON: reason } = record
-    flags.otherReason = reason ? !isListed(reason) : table.emptyReason === 'other' && !opened.value.isNew
+    flags.otherReason = reason ? !isListed(reason) : formTable.emptyReason === 'other' && !opened.value.isNew
   })
   function pickReason(code: string) {
     const other = code === OTHER_REASON_CODE
@@ -67,7 +67,7 @@ export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm)
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
   page.localBus.on('getCODE', (code) => void Object.assign(record, fieldsForNewUnifiedCode(record, code)))
-  const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
+  const openCodePage = () => void page.push(CODE_PAGE, { type: formTable.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
@@ -83,7 +83,7 @@ export function provideSurveyFormState(table: SurveyFormTable, form: RecordForm)
       if (value) take(value)
     })
   onMessage('setLonlat', takePosition)
-  for (const [message, field] of Object.entries(table.messageFields ?? {}))
+  for (const [message, field] of Object.entries(formTable.messageFields ?? {}))
     onMessage(message, (value) => void (record[field] = value))
   page.localBus.emit('surveyHears')
 

@@ -10,7 +10,7 @@ import { recordToSave } from '../../survey/recordToSave'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import {
   recordFamilyOf,
-  findUnconfirmedSurveyOnServer,
+  findOwnSurveyOnServer,
   serverKeyOf,
   readSurveyFromServer,
   saveSurveyOnServer,
@@ -94,10 +94,8 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
       // Look for the earlier code of the point first: the server may have saved the point under that code, although the
       // response was lost.
       const earlier =
-        baseVersion &&
-        baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE &&
-        (await findUnconfirmedSurveyOnServer(kind, baseVersion))
-      const existing = earlier && earlier.key ? earlier : await findUnconfirmedSurveyOnServer(kind, local)
+        baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findOwnSurveyOnServer(kind, baseVersion))
+      const existing = earlier && earlier.key ? earlier : await findOwnSurveyOnServer(kind, local)
       if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
       if (existing.taken) await renumber(kind, row)
       if (!existing.key) return { key: '' }

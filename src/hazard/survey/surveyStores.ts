@@ -1,0 +1,83 @@
+/* The two stores of a survey form. The form changes to the other store when the session goes online or offline. */
+import { session } from '@/common/script/session'
+import type { Page } from '@/platform/types'
+import type { FormStore, OpenedForm } from '@/record/form/store'
+import type { SaveMessages } from '@/record/form/table'
+import { copySurveyToPhone } from '../offline/copyToPhone'
+import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
+import { phoneSurveyStore } from './phoneSurveyStore'
+import type { HostKeys } from './recordToSave'
+import { serverSurveyStore } from './serverSurveyStore'
+import { sourceAndTargetForEmbedded, sourceAndTargetForPage, type HostSettings } from './surveyRecords'
+import type { SurveyFormTable } from './table'
+
+export interface SurveyFormProps extends HostSettings, HostKeys {
+  formTable: SurveyFormTable
+  /**
+   * Whether the form is a separate page. Then the page query identifies the record, the title bar has the save button,
+   * and a save closes the page.
+   */
+  isPage?: boolean
+  /** "browse": read-only. */
+  type?: string
+  /**
+   * Returns values that the host page knows only at the moment of saving. They replace the props with the same names,
+   * which no longer change after the page was closed.
+   */
+  keys?: () => HostKeys
+  /** Whether the form reads and saves the record on the phone even when online. */
+  onPhone?: boolean
+}
+
+const BUSY_MESSAGE = '正在保存，请勿重复点击！'
+function phoneMessages(isNew: boolean): SaveMessages {
+  const action = isNew ? '新增' : '编辑'
+  const done = session.mode === 'online' ? SAVED_ON_PHONE_MESSAGE : `${action}成功！`
+  const failed = `${action}失败！`
+  return { again: BUSY_MESSAGE, done, failed, failedAt: 'centre', leaveAfter: 1000, event: 'disasterAddSuccess' }
+}
+
+/**
+ * Creates the functions that return the stores. `isAlwaysOnPhone`: the form uses the phone's store even when online.
+ * `addDraft`: adds the user's draft to a local copy that was just read.
+ */
+export function createSurveyStores(
+  props: SurveyFormProps,
+  page: Page,
+  isAlwaysOnPhone: boolean,
+  addDraft: (opened?: OpenedForm) => Promise<OpenedForm | undefined>,
+) {
+  const { formTable } = props
+  /**
+   * A copy, because the host page saves the declaration before this form. Until this form is saved, it still shows the
+   * survey that it was opened with.
+   */
+  let host: HostSettings = { ...props }
+  const sourceAndTargetFor = (online: boolean) =>
+    props.isPage ? sourceAndTargetForPage(page.query, online) : sourceAndTargetForEmbedded(host, online)
+
+  function readHostKeys(): HostKeys {
+    const { ZhdGuid, MODIFYTYPE, DECLAREID } = props
+    return { ZhdGuid, MODIFYTYPE, DECLAREID, ...props.keys?.() }
+  }
+  const createServerStore = (): FormStore => ({
+    ...serverSurveyStore(formTable, sourceAndTargetFor(true), readHostKeys),
+    saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
+    onSaved: () => void (host = { ...props }),
+  })
+  function createPhoneStore(): FormStore {
+    const store = phoneSurveyStore(formTable, sourceAndTargetFor(false))
+    // A record that was opened online and is copied to the phone keeps its source on the server.
+    const { source, target } = sourceAndTargetFor(true)
+    return {
+      ...store,
+      open: async (id) => addDraft(await store.open(id)),
+      saveMessages: phoneMessages,
+      copyToPhone: isAlwaysOnPhone
+        ? undefined
+        : ({ record }) => copySurveyToPhone(formTable.kind, record!, source!, target),
+    }
+  }
+  const storeFor = (online: boolean) => (online && !isAlwaysOnPhone ? createServerStore() : createPhoneStore())
+  return { storeFor, createServerStore, sourceAndTargetFor }
+}
