@@ -43,14 +43,8 @@ export interface AssignOptions {
 }
 
 /** Creates the functions that assign the attachments of one record after a save. */
-export function createAssigner({
-  getAdded,
-  deletedGuids,
-  finishUploads,
-  toPendingAttachments,
-  discard,
-  showToast,
-}: AttachmentList) {
+export function createAssigner(attachments: AttachmentList) {
+  const { getAdded, deletedGuids } = attachments
   /** Files that a save is assigning, or has assigned, to its records. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
   /** Files that the server has assigned to a record. */
@@ -63,16 +57,18 @@ export function createAssigner({
     const text = `文件超过服务器允许的大小：${file.name}`
     // After a save the user may have left the page. So show the message on any page, until the user has read it.
     if (takenBySave.has(file))
-      openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? discard(file) : undefined)))
-    else showToast(text)
+      openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? attachments.discard(file) : undefined)))
+    else attachments.showToast(text)
   }
 
   /**
-   * Assigns the added files to saved records. Also repeats the user's deletions. Returns `false` if a file or a deletion
-   * is still pending. If a file is too large, the promise resolves only after the user has read the message about it.
+   * Assigns the added files to saved records. Also repeats the user's deletions. Returns `false` if a file or a
+   * deletion is still pending. If a file is too large, the promise resolves only after the user has read the message
+   * about it.
    *
    * Until the caller awaits something, `pendingFiles` still returns the files. A form needs them to clean up its draft,
-   * and a page may call `getAddBusinessInfoAll` for several records in a row. So don't await anything before these steps.
+   * and a page may call `getAddBusinessInfoAll` for several records in a row. So don't await anything before these
+   * steps.
    */
   async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
     const { only = () => true, storageKey, canAsk = true } = options
@@ -102,7 +98,7 @@ export function createAssigner({
     const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
-    const storeList = () => writeList(storageKey, toPendingAttachments(remaining()))
+    const storeList = () => writeList(storageKey, attachments.toPendingAttachments(remaining()))
     listWriters.add(storeList)
     activeListKeys.add(storageKey)
     storeList()
@@ -131,7 +127,7 @@ export function createAssigner({
    */
   async function sendToRecord(recordKey: string, uploadable: () => Attachment[], storageKey: string): Promise<boolean> {
     const isFinished = () => !uploadable().length && !deletedGuids.length
-    await finishUploads(uploadable)
+    await attachments.finishUploads(uploadable)
     if (isFinished()) return true
     const uploaded = uploadable().filter(({ fileKey }) => fileKey)
     const toBinding = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
@@ -151,10 +147,5 @@ export function createAssigner({
     return update.success && uploaded.length === uploadable().length
   }
 
-  return {
-    assign,
-    showTooLarge,
-    isTakenBySave: (file: Attachment) => takenBySave.has(file),
-    isAssigned: (file: Attachment) => assigned.has(file),
-  }
+  return { assign, showTooLarge, takenBySave, assigned }
 }

@@ -23,8 +23,8 @@ export interface Attachment {
   /** The server's key for deleting the file from its record; '' until the server has returned this key. */
   bussinessGuid: string
   /**
-   * Origin of the file. 'old': loaded with the record. 'new': uploaded here, and not yet converted by the server. '': not
-   * uploaded yet, or already converted.
+   * Origin of the file. 'old': loaded with the record. 'new': uploaded here, and not yet converted by the server. '':
+   * not uploaded yet, or already converted.
    */
   imgBS: 'old' | 'new' | ''
   /** Key of the file's group on the server; '' until the groups are loaded. */
@@ -38,8 +38,8 @@ export interface Attachment {
   /** The media server's key of the file, once it is uploaded. */
   fileKey?: string
   /**
-   * 'failed': the upload failed, or the file is uploaded and its server record could not be read. `assign` includes both.
-   * 'refused': the file is too large for the server.
+   * 'failed': the upload failed, or the file is uploaded and its server record could not be read. `assign` includes
+   * both. 'refused': the file is too large for the server.
    */
   state?: 'sending' | 'failed' | 'refused'
   percent?: number
@@ -86,7 +86,7 @@ export function useAttachments(
    * `assign` repeats these deletions, even if there is no file to assign.
    */
   const deletedGuids: string[] = []
-  const { assign, isTakenBySave, isAssigned, showTooLarge } = createAssigner({
+  const { assign, showTooLarge, takenBySave, assigned } = createAssigner({
     getAdded: () => added,
     deletedGuids,
     finishUploads,
@@ -119,7 +119,7 @@ export function useAttachments(
       files: [
         ...(reply.fileBussinessDTOs ?? []).filter((f) => groupOf(f) === nodeID).map(toAttachment),
         // Keep showing the pending files. Assigned files are already in the server's list above.
-        ...added.filter((f) => f.node === nodeID && !isAssigned(f)),
+        ...added.filter((f) => f.node === nodeID && !assigned.has(f)),
       ],
     }))
   }
@@ -178,7 +178,7 @@ export function useAttachments(
     // Upload the file even if the phone is too full to keep a copy.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
-    if (!added.includes(file) || isAssigned(file)) return deletePhoneCopy(file)
+    if (!added.includes(file) || assigned.has(file)) return deletePhoneCopy(file)
     onChanged!()
     storeActiveLists()
   }
@@ -220,7 +220,7 @@ export function useAttachments(
 
   // ---- pending files, as a draft or a list on the phone stores them
   /** Returns the pending files that no save has taken yet. */
-  const pendingFiles = () => toPendingAttachments(added.filter((file) => !isTakenBySave(file)))
+  const pendingFiles = () => toPendingAttachments(added.filter((file) => !takenBySave.has(file)))
   function toPendingAttachments(list: Attachment[]): PendingAttachment[] {
     return list.map(({ node, group, name, ext, fileKey, kept }) => {
       const groupName = groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group

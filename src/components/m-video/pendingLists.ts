@@ -26,8 +26,8 @@ export const listWriters = new Set<() => void>()
 export const storeActiveLists = () => listWriters.forEach((write) => write())
 
 /**
- * Files that were removed since the app started: the user has deleted them, or has read that they are too large. A running
- * upload must not assign them to a record.
+ * Files that were removed since the app started: the user has deleted them, or has read that they are too large. A
+ * running upload must not assign them to a record.
  */
 const removedFiles: PendingAttachment[] = []
 export const isRemoved = ({ kept: path, fileKey }: PendingAttachment) =>

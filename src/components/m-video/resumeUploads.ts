@@ -17,8 +17,8 @@ async function mergeLists([first = '', ...others]: string[]): Promise<PendingAtt
 }
 
 /**
- * Removes the files that the phone has lost from a stored list, and tells the user about them in one message. Returns the
- * other files.
+ * Removes the files that the phone has lost from a stored list, and tells the user about them in one message. Returns
+ * the other files.
  */
 async function dropLostFiles(
   key: string,

@@ -3,7 +3,7 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { conflictChoicesOf, type ConflictChoice, type Decisions, type FieldRules } from '@/record/choices'
 import { changedFieldNames, merge, type Merged } from '@/record/merge'
-import { readMetadata, saveMetadataStatement } from './rowMetadata'
+import { readMetadata, saveMetadataStatement, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
 import type { RowToUpload } from './uploadRow'
 import { OPEN_CONFLICT_MESSAGE, UploadError } from './uploadTable'
 
@@ -13,22 +13,27 @@ import { OPEN_CONFLICT_MESSAGE, UploadError } from './uploadTable'
  */
 export const ANSWERS_TYPE = 'chosen'
 
+interface MergedRow extends Merged {
+  /** For each earlier save that got no response, the fields that it changed. */
+  unconfirmedSaves: Row[]
+}
+
 /** The record has changes to upload, but is read-only on the server. */
 export class ReadOnlyError extends UploadError {}
 
 /**
  * Merges the phone's changes into the server version, but stores nothing. The user decides about conflicts; if they
- * postpone the decision, the function throws an `UploadError`. `unconfirmedSaves`: for each save that got no response,
- * the fields that it changed. `readOnlyReason`: why the record is read-only on the server.
+ * postpone the decision, the function throws an `UploadError`. `readOnlyReason`: why the record is read-only on the
+ * server.
  */
 export async function mergeRow(
   row: RowToUpload,
   serverVersion: Row,
-  unconfirmedSaves: Row[],
   readOnlyReason: string | undefined,
   fieldRules: FieldRules,
-): Promise<Pick<Merged, 'record' | 'knownServerVersion'>> {
-  const { local, baseVersion = {} } = row
+): Promise<MergedRow> {
+  const { guid, local, baseVersion = {} } = row
+  const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
   const merged = merge(local, baseVersion, serverVersion, fieldRules, unconfirmedSaves)
   // Ask only about fields that a screen shows. In other fields the server's value is kept.
   const conflicts = merged.clashes.filter((fields) => fields.some(fieldRules.name))
@@ -38,7 +43,7 @@ export async function mergeRow(
   if (readOnlyReason && (choices.length || changedFieldNames(merged.record, serverVersion).length))
     throw new ReadOnlyError(readOnlyReason)
   if (choices.length) Object.assign(merged.record, await resolveConflicts(row, choices, serverVersion))
-  return merged
+  return { ...merged, unconfirmedSaves }
 }
 
 /** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */

@@ -37,8 +37,8 @@ async function prepareRows(): Promise<void> {
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
 /**
- * The upload that was started last. A stopped upload still finishes its current row, and the next upload waits for it. If
- * that row asks a question, the latest upload shows the question.
+ * The upload that was started last. A stopped upload still finishes its current row, and the next upload waits for it.
+ * If that row asks a question, the latest upload shows the question.
  */
 let latestUpload: { progress: UploadProgress; ended: Promise<void> }
 
@@ -95,7 +95,8 @@ export function createUpload() {
   async function uploadAfter(previousUpload: Promise<void> | undefined): Promise<void> {
     await previousUpload
     try {
-      // `findUploadItems` needs what `prepareRows` does: it creates tables, and moves files to the new keys of their rows.
+      // `findUploadItems` needs what `prepareRows` does: it creates tables, and moves files to the new keys of their
+      // rows.
       await prepareRows()
       progress.state = await uploadAll(await findUploadItems())
     } catch (error) {

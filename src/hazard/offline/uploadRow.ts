@@ -2,8 +2,8 @@
  * Uploads one row of a local table: first its record, then its files.
  *
  * The phone notes each step as soon as the server has confirmed it. Before the phone sends a record, it looks for that
- * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts` merges
- * the row with the server version.
+ * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts`
+ * merges the row with the server version.
  */
 import { textOf } from '@/common/script/db/db'
 import {
@@ -80,7 +80,8 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
     return uploadFilesOfRow(row, guid)
   }
   const newGuid = await saveRecord(row).catch(async (error) => {
-    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier save.
+    // The record has become read-only, so its new changes stay on the phone. Still upload the files of its earlier
+    // save.
     if (error instanceof ReadOnlyError && hasFilesOfEarlierSave) await uploadFilesOfRow(row, guid)
     throw error
   })
@@ -122,16 +123,16 @@ async function saveRecord(row: RowToUpload): Promise<string> {
     ...(uploadTable.recordKeyForFiles ? [saveMetadataStatement(FILES_PENDING_TYPE, newGuid, true)] : []),
     markDownloadedStatement(uploadTable.table, newGuid),
     ...(isChanged ? [noteAuthorStatement(newGuid)] : []),
-    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update has
-    // to mark the row as changed again: otherwise the next upload leaves out the change.
+    // Set the status after `markDownloadedStatement`. If the user has changed the row during the upload, this update
+    // has to mark the row as changed again: otherwise the next upload leaves out the change.
     ...uploadStatusStatements(uploadTable, newRow, isChanged ? '3' : '2'),
   ])
   return newGuid
 }
 
 /**
- * Merges the phone's changes into the server version, and stores the merged record on the phone. Returns the record, and
- * whether it has to be saved on the server. `readOnlyReason`: why the record is read-only there.
+ * Merges the phone's changes into the server version, and stores the merged record on the phone. Returns the record,
+ * and whether it has to be saved on the server. `readOnlyReason`: why the record is read-only there.
  */
 async function mergeAndStore(
   row: RowToUpload,
@@ -140,14 +141,8 @@ async function mergeAndStore(
   fieldRules: FieldRules,
 ): Promise<{ record: Row; needsSave: boolean }> {
   const { uploadTable, guid, local } = row
-  const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, guid)) ?? []
-  const { record, knownServerVersion } = await mergeRow(
-    row,
-    serverVersion,
-    unconfirmedSaves,
-    readOnlyReason,
-    fieldRules,
-  )
+  const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
+  const { record, knownServerVersion, unconfirmedSaves } = merged
   // Store the merged record before the save, so that the user is not asked again if the save fails.
   const nextSave = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
   await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
@@ -200,9 +195,9 @@ function withoutPhoneColumns(row: Row): Row {
 }
 
 /**
- * Overwrites a local row with `record`. `rowAsRead`: the row as the upload has read it. Changes that the user has made since
- * then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the same
- * transaction.
+ * Overwrites a local row with `record`. `rowAsRead`: the row as the upload has read it. Changes that the user has made
+ * since then (`isChanged`) are kept, and sent with the next upload. `moreStatements` returns statements that run in the
+ * same transaction.
  */
 const overwriteRow = (
   table: string,

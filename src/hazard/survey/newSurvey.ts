@@ -7,24 +7,17 @@ import type { SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
 /** Returns a record with an empty value for the columns of the local table and the fields of the form. */
-function emptyRecord(formTable: SurveyFormTable): Row {
-  const columns = [
-    ...Object.keys(definitionOf(formTable.kind.localTable)?.DTO ?? {}),
-    ...allRows(formTable).flatMap(fieldsOf),
-  ]
+function emptyRecord(table: SurveyFormTable): Row {
+  const columns = [...Object.keys(definitionOf(table.kind.localTable)?.DTO ?? {}), ...allRows(table).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
   for (const excluded of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[excluded]
   return empty
 }
 
-export function newSurvey(
-  formTable: SurveyFormTable,
-  { target, preset }: SurveySourceAndTarget,
-  GUID: string,
-): OpenedForm {
+export function newSurvey(table: SurveyFormTable, { target, preset }: SurveySourceAndTarget, GUID: string): OpenedForm {
   const { UNIFIEDCODE = '' } = target
   return {
-    record: { ...emptyRecord(formTable), ...formTable.initialValues, ...preset, UNIFIEDCODE, GUID },
+    record: { ...emptyRecord(table), ...table.initialValues, ...preset, UNIFIEDCODE, GUID },
     isNew: true,
   }
 }

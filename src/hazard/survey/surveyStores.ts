@@ -56,10 +56,8 @@ export function createSurveyStores(
   const sourceAndTargetFor = (online: boolean) =>
     props.isPage ? sourceAndTargetForPage(page.query, online) : sourceAndTargetForEmbedded(host, online)
 
-  function readHostKeys(): HostKeys {
-    const { ZhdGuid, MODIFYTYPE, DECLAREID } = props
-    return { ZhdGuid, MODIFYTYPE, DECLAREID, ...props.keys?.() }
-  }
+  /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
+  const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
   const createServerStore = (): FormStore => ({
     ...serverSurveyStore(formTable, sourceAndTargetFor(true), readHostKeys),
     saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
