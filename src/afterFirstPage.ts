@@ -27,7 +27,7 @@ import { setAddressService } from './platform/device'
  */
 async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
-  const ready = await session.hazardReady()
+  const ready = await session.ensureHazardData()
   void sendPendingFiles()
   if (isExaminer(String(storage.get('role_name')))) {
     const { offerToResendSheet } = await import('./training/unconfirmedSheets')

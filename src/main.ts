@@ -58,7 +58,7 @@ function start() {
       return page ?? NotOffered
     },
     isAllowed: (route) => isPublicRoute(route) || session.isOpen(),
-    beforeOpen: (route) => (pageOptionsOf(route).hazard ? session.hazardReady() : undefined),
+    beforeOpen: (route) => (pageOptionsOf(route).hazard ? session.ensureHazardData() : undefined),
     onFreshStart: session.onFreshStart,
     replaceRestored: (routes) => (session.pagesBelongToOther(routes) ? 'pages/index' : undefined),
     onRestored: () => void session.onAppRestored(),

@@ -100,7 +100,7 @@ export interface Session {
    * Call this before a sign-in request. The returned function returns `false` if another sign-in has succeeded
    * meanwhile: ignore the response then.
    */
-  watchSignIn(): () => boolean
+  createLatestSignInCheck(): () => boolean
   /**
    * Opens the session from a token reply, and then the home page. If the user has only renewed a valid session, their
    * open pages stay open. `page`: the page on which the user signs in. `passwordHash` and `typedAccount` are stored for
@@ -144,7 +144,7 @@ export interface Session {
    * Resolves with whether the phone has the dictionaries and the user's record from the hazard side. Requests them if
    * they are missing. Offline, only the dictionaries are needed.
    */
-  hazardReady(): Promise<boolean>
+  ensureHazardData(): Promise<boolean>
   /**
    * Waits until the hazard side has identified the user, at most `timeoutMs` milliseconds. For calls that need only the
    * hazard token.

@@ -41,7 +41,7 @@ async function start(): Promise<ImClient | undefined> {
   endMessaging()
   if (session.mode !== 'online' || !(await settingsReady())) return undefined
   // The user's messaging id is part of their hazard record. Users without a hazard record can't use messaging.
-  if (!session.user().token) await session.hazardReady()
+  if (!session.user().token) await session.ensureHazardData()
   const { userId, token } = session.user()
   if (!userId || !token || session.mode !== 'online') return undefined
 

@@ -112,7 +112,7 @@ test("a sign-in stores the user's hazard record and the dictionaries", async () 
     'hazard of a',
     '速报',
   ])
-  expect(await session.hazardReady()).toBe(true)
+  expect(await session.ensureHazardData()).toBe(true)
 })
 
 test('if the hazard side is slow, the sign-in does not wait for it, and the hazard record is added later', async () => {
@@ -123,7 +123,7 @@ test('if the hazard side is slow, the sign-in does not wait for it, and the haza
   expect(seen.opened).toEqual(['pages/index'])
   expect(session.user().token).toBeUndefined()
   expect(session.user().xzqhcode).toBe('510182')
-  const ready = session.hazardReady()
+  const ready = session.ensureHazardData()
   await vi.advanceTimersByTimeAsync(4000)
   expect(await ready).toBe(true)
   expect(session.user()).toMatchObject({ RealName: '陈志强', xzqhcode: '510181' })
@@ -151,10 +151,10 @@ test('a sign-in with a password stores the user and the hash of the password on 
 
 test('if a user signs in offline before a slow online sign-in succeeds, the app stays offline', async () => {
   seen.wait = 4000
-  const isLast = session.watchSignIn()
+  const isLatestSignIn = session.createLatestSignInCheck()
   void session.signIn(reply)
   await vi.advanceTimersByTimeAsync(10)
-  expect(isLast()).toBe(false)
+  expect(isLatestSignIn()).toBe(false)
   void session.signInOffline('other', 'demo@2024')
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
@@ -191,7 +191,7 @@ test('the app uses its shipped dictionaries until the server has sent its own di
     let respond = (_: unknown) => {}
     seen.lists = new Promise((done) => (respond = done))
     await session.switchTo('online')
-    expect(await session.hazardReady()).toBe(true)
+    expect(await session.ensureHazardData()).toBe(true)
     respond(data && { data })
     await vi.runAllTimersAsync()
     expect(names()).toEqual(['演示'])

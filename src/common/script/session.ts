@@ -35,15 +35,15 @@ const HAZARD_TIMEOUT_MS = 5000
 const START_TIMEOUT_MS = 2500
 /** How long a sign-out waits for the server. After that, the user is asked whether to sign out all the same. */
 const SIGN_OUT_TIMEOUT_MS = 10_000
-const HOME = 'pages/index'
-const SIGN_IN = 'pages/login/login'
+const HOME_ROUTE = 'pages/index'
+const SIGN_IN_ROUTE = 'pages/login/login'
 /**
  * Storage key of the refresh token that some servers send. A sign-out deletes this token, because anyone could open a
  * new session with it.
  */
-const REFRESH_TOKEN = 'refresh_token'
+const REFRESH_TOKEN_KEY = 'refresh_token'
 /** Storage keys in which pages keep the QR codes of the user's last payments. A sign-out deletes them. */
-const PAGE_KEYS = ['EWIMG', 'EWIMGfee']
+const PAYMENT_CODE_KEYS = ['EWIMG', 'EWIMGfee']
 /** Keys that local web pages store in `localStorage`, without the prefix of `storage`. A sign-out deletes them. */
 const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
@@ -53,10 +53,10 @@ const accessToken = () => String(storage.get('access_token'))
  * Key in `sessionStorage` that locks this window until a user signs in. The session itself stays, since another window
  * may be using it.
  */
-const LOCKED = 'app:locked'
+const LOCKED_KEY = 'app:locked'
 function lock(): void {
   markPageOwner()
-  sessionStorage.setItem(LOCKED, '1')
+  sessionStorage.setItem(LOCKED_KEY, '1')
   modeSignal.value++
 }
 
@@ -70,7 +70,7 @@ const modeSignal = ref(0)
 let modeChangeCount = 0
 function setMode(mode: 1 | 2 | ''): void {
   modeChangeCount++
-  if (mode) sessionStorage.removeItem(LOCKED)
+  if (mode) sessionStorage.removeItem(LOCKED_KEY)
   storage.set('isOnline', mode)
   modeSignal.value++
 }
@@ -78,18 +78,18 @@ function setMode(mode: 1 | 2 | ''): void {
 const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
 
 /** Storage key for the user and the time of the latest sign-in, in any window of the app. */
-const SIGNED_IN = 'signedIn'
+const LATEST_SIGN_IN_KEY = 'signedIn'
 /**
  * Key in `sessionStorage` for the user whose pages are open in this window; '' without a user. Like the pages, the
  * value is restored after the phone has closed the app.
  */
-const PAGE_OWNER = 'app:person'
-const signedInUser = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
-const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER, signedInUser())
+const PAGE_OWNER_KEY = 'app:person'
+const signedInUserId = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
+const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER_KEY, signedInUserId())
 function markSignIn(): void {
   markPageOwner()
-  storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
-  storage.remove(SIGN_OUT_STARTED)
+  storage.set(LATEST_SIGN_IN_KEY, `${storage.get('user_id')}:${Date.now()}`)
+  storage.remove(SIGN_OUT_STARTED_KEY)
 }
 
 function storeUser(user: UserInfo): void {
@@ -112,7 +112,8 @@ async function fetchHazardRecord(account: string): Promise<UserInfo | undefined>
 }
 
 // ---- data that is fetched in the background after a sign-in
-let pendingFetch: { token: string; recordStored: Promise<unknown>; allStored: Promise<boolean> } | undefined
+let pendingFetch:
+  { token: string; storingHazardRecord: Promise<unknown>; storingHazardData: Promise<boolean> } | undefined
 
 function reportStorageFull(error: unknown): false {
   if (!isStorageFull(error)) throw error
@@ -124,19 +125,19 @@ function reportStorageFull(error: unknown): false {
  * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with `false` if the hazard
  * record or the dictionaries did not arrive or could not be stored. Calls with the same access token share one run.
  */
-function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
+function fetchHazardData(fetchingHazardRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
   if (!token) return Promise.resolve(false)
-  if (pendingFetch?.token === token) return pendingFetch.allStored
+  if (pendingFetch?.token === token) return pendingFetch.storingHazardData
   const isSameSession = () => accessToken() === token
-  const addHazardRecord = async () => {
+  const storeHazardRecord = async () => {
     const { token: hazardToken, account } = session.user()
-    const hazardRecord = hazardToken ? undefined : await (pendingRecord ?? fetchHazardRecord(account))
+    const hazardRecord = hazardToken ? undefined : await (fetchingHazardRecord ?? fetchHazardRecord(account))
     if (hazardRecord && isSameSession()) storeUser({ ...session.user(), ...hazardRecord })
   }
-  const recordStored = addHazardRecord().catch(reportStorageFull)
-  const fetchRest = async () => {
-    await recordStored
+  const storingHazardRecord = storeHazardRecord().catch(reportStorageFull)
+  const storeRegionAndDictionaries = async () => {
+    await storingHazardRecord
     if (!isSameSession()) return false
     const { token: hazardToken, xzqhcode, xzqhname } = session.user()
     if (!hazardToken) return false
@@ -149,13 +150,13 @@ function fetchHazardData(pendingRecord?: Promise<UserInfo | undefined>): Promise
     if (name) storeUser({ ...session.user(), xzqhname: name })
     return storeDictionaries(dictionaries?.data)
   }
-  const allStored = fetchRest()
+  const storingHazardData = storeRegionAndDictionaries()
     .catch(reportStorageFull)
     .finally(() => {
-      if (pendingFetch?.allStored === allStored) pendingFetch = undefined
+      if (pendingFetch?.storingHazardData === storingHazardData) pendingFetch = undefined
     })
-  pendingFetch = { token, recordStored, allStored }
-  return allStored
+  pendingFetch = { token, storingHazardRecord, storingHazardData }
+  return storingHazardData
 }
 
 /**
@@ -200,7 +201,7 @@ async function chooseMode(): Promise<void> {
 
 export const session: Session = {
   get mode() {
-    return (modeSignal.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
+    return (modeSignal.value, !sessionStorage.getItem(LOCKED_KEY) && MODES[String(storage.get('isOnline'))]) || 'out'
   },
   user: () => storage.get<UserInfo>('userInfo') || {},
   userId() {
@@ -217,9 +218,9 @@ export const session: Session = {
   }),
   hazardCredentials: (): Credentials => ({ token: session.user().token ?? '' }),
 
-  watchSignIn() {
-    const signInBefore = storage.get(SIGNED_IN)
-    return () => storage.get(SIGNED_IN) === signInBefore
+  createLatestSignInCheck() {
+    const signInBefore = storage.get(LATEST_SIGN_IN_KEY)
+    return () => storage.get(LATEST_SIGN_IN_KEY) === signInBefore
   },
 
   async signIn(reply, { page, passwordHash, typedAccount = reply.account } = {}) {
@@ -240,51 +241,51 @@ export const session: Session = {
       storage.remove('access_token')
       throw error
     }
-    const isLatestSignIn = session.watchSignIn()
-    const passwordSaved = passwordHash?.then(async (hash) => {
+    const isLatestSignIn = session.createLatestSignInCheck()
+    const savingPassword = passwordHash?.then(async (hash) => {
       if (hash) await recentSignIns.save({ ...reply, ...(isLatestSignIn() && session.user()) }, hash, typedAccount)
     })
-    const passwordSavedInTime = passwordSaved && withTimeout(HAZARD_TIMEOUT_MS, passwordSaved)
-    const hazardRecord = fetchHazardRecord(reply.account)
+    const waitingForPassword = savingPassword && withTimeout(HAZARD_TIMEOUT_MS, savingPassword)
+    const fetchingHazardRecord = fetchHazardRecord(reply.account)
     // Start these requests before the waits below. Pages that need the same data meanwhile share these requests.
-    const hazardDataStored = fetchHazardData(hazardRecord)
-    if (passwordSaved)
-      void Promise.all([passwordSaved, hazardDataStored])
+    const storingHazardData = fetchHazardData(fetchingHazardRecord)
+    if (savingPassword)
+      void Promise.all([savingPassword, storingHazardData])
         .then(() => import('./localUser'))
         .then((localUser) => localUser.copyRecentSignInsToTable())
         .catch(() => undefined) // the next start tries again
     // Don't read the local table of users on a new phone: the phone database is still downloading, and contains no user
     // yet.
-    const storedFieldsRead = hadEarlierUser ? readStoredHazardFields(reply.user_id) : undefined
-    const storedFields = (await withTimeout(HAZARD_TIMEOUT_MS, hazardRecord))
+    const readingStoredFields = hadEarlierUser ? readStoredHazardFields(reply.user_id) : undefined
+    const storedFields = (await withTimeout(HAZARD_TIMEOUT_MS, fetchingHazardRecord))
       ? undefined
-      : storedFieldsRead && (await withTimeout(HAZARD_TIMEOUT_MS, storedFieldsRead))
-    await passwordSavedInTime
+      : readingStoredFields && (await withTimeout(HAZARD_TIMEOUT_MS, readingStoredFields))
+    await waitingForPassword
     // Stop if the user did not want to wait, and has signed in offline meanwhile.
     if (!isLatestSignIn()) return
     if (storedFields && !session.user().token) storeUser({ ...reply, ...storedFields })
     // The user may have opened another page meanwhile, such as the registration. `page.relaunch` waits until the user
     // has left that page.
-    const openPages = page?.ref.alive ? page : pages
+    const navigation = page?.ref.alive ? page : pages
     if (keepsPages) page?.back()
-    else openPages.relaunch(HOME)
+    else navigation.relaunch(HOME_ROUTE)
     setTimeout(() => bus.emit('onlineSessionStarted'), 500)
   },
 
   finishSignOut() {
-    if (storage.get(SIGN_OUT_STARTED)) closeSession()
+    if (storage.get(SIGN_OUT_STARTED_KEY)) closeSession()
   },
 
   pagesBelongToOther(routes) {
-    const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
+    const owner = sessionStorage.getItem(PAGE_OWNER_KEY) ?? ''
     // Pages of a user who has signed out in another window must close. A window that shows only the sign-in page must
     // reload when a user has signed in in another window.
-    return owner !== signedInUser() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN)
+    return owner !== signedInUserId() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN_ROUTE)
   },
 
   onFreshStart() {
     markPageOwner()
-    if (isTokenValid(accessToken())) sessionStorage.removeItem(LOCKED)
+    if (isTokenValid(accessToken())) sessionStorage.removeItem(LOCKED_KEY)
     else lock()
   },
 
@@ -296,14 +297,14 @@ export const session: Session = {
       return false
     }
     await chooseMode()
-    pages.relaunch(HOME)
+    pages.relaunch(HOME_ROUTE)
     return true
   },
 
   async onAppRestored() {
     markPageOwner()
     // Check the network again only on the home page. An open form stays in the mode in which it was opened.
-    const isAtHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
+    const isAtHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME_ROUTE
     if (!isTokenValid(accessToken())) return
     if (isAtHome) await chooseMode()
     else if (session.mode === 'online') fetchHazardDataInBackground()
@@ -328,13 +329,13 @@ export const session: Session = {
 
   async signInOffline(account, password) {
     const { findLocalUser } = await import('./localUser')
-    const isLatestSignIn = session.watchSignIn()
+    const isLatestSignIn = session.createLatestSignInCheck()
     const user = await findLocalUser(account, password)
     if (!user || !isLatestSignIn()) return false
     // Delete the previous user's token, which would sign that user in at the next start.
     if (String(storage.get('user_id')) !== String(user.user_id)) {
       storage.set('access_token', '')
-      storage.remove(REFRESH_TOKEN)
+      storage.remove(REFRESH_TOKEN_KEY)
     }
     // Pages read the signed-in user from these keys, too.
     for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
@@ -342,17 +343,17 @@ export const session: Session = {
     markSignIn()
     storeUser(user)
     if (!hasDictionaries()) await withTimeout(HAZARD_TIMEOUT_MS, loadShippedDictionaries())
-    pages.relaunch(HOME)
+    pages.relaunch(HOME_ROUTE)
     return true
   },
 
   async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
     void fetchHazardData()
-    await withTimeout(timeout, Promise.resolve(pendingFetch?.recordStored))
+    await withTimeout(timeout, Promise.resolve(pendingFetch?.storingHazardRecord))
   },
 
-  async hazardReady() {
+  async ensureHazardData() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
     return (await withTimeout(HAZARD_TIMEOUT_MS, fetchHazardData())) ?? false
@@ -366,11 +367,11 @@ export const session: Session = {
       // this doesn't matter.
       if (!response?.success && accessToken()) {
         messages.toast(response?.message ?? '退出登录失败!', { at: 'bottom' })
-        if (!(await confirmLocalSignOut?.())) return storage.remove(SIGN_OUT_STARTED)
+        if (!(await confirmLocalSignOut?.())) return storage.remove(SIGN_OUT_STARTED_KEY)
       }
     }
     closeSession()
-    pages.relaunch(SIGN_IN)
+    pages.relaunch(SIGN_IN_ROUTE)
   },
 
   async closeAfterPasswordChange() {
@@ -384,10 +385,10 @@ export const session: Session = {
  * Storage key that marks a sign-out in progress. The mark is removed when the session is closed or the user decides to
  * stay. If the app closes before that, its next start finishes the sign-out.
  */
-const SIGN_OUT_STARTED = 'leaving'
+const SIGN_OUT_STARTED_KEY = 'leaving'
 function markSignOutStarted(): void {
   try {
-    storage.set(SIGN_OUT_STARTED, 1)
+    storage.set(SIGN_OUT_STARTED_KEY, 1)
   } catch {
     // Storage is full. The sign-out continues without this mark.
   }
@@ -401,7 +402,7 @@ function closeSession(): void {
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
   markPageOwner()
-  for (const key of [SIGN_OUT_STARTED, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
+  for (const key of [SIGN_OUT_STARTED_KEY, REFRESH_TOKEN_KEY, ...PAYMENT_CODE_KEYS]) storage.remove(key)
   for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
   void import('./temporaryFiles').then(({ clearTemporaryFiles }) => clearTemporaryFiles())
   bus.emit('onlineSessionEnded')
