@@ -117,7 +117,7 @@ export interface Session {
    * routes of these pages.
    */
   pagesBelongToOther(routes: string[]): boolean
-  /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
+  /** At a start without pages to restore: unlocks the app if the token is valid, and locks it otherwise. */
   onFreshStart(): void
   /**
    * Signs in with the stored token, and works offline if the server can't be reached. `false`: the token is missing or

@@ -1,15 +1,16 @@
 /*
- * The session of the signed-in user. `Session` in `common/types.ts` describes each function. Five of them start a
- * session:
+ * The session of the signed-in user. `Session` in `common/types.ts` describes each function. The functions run in this
+ * order:
  *
- * 1. When the app starts, `startPages` calls one of these two functions:
+ * 1. When the app starts, `finishSignOut` first completes a sign-out that was interrupted.
+ * 2. Then `startPages` calls one of these two functions:
  *    - `onAppRestored`, if the phone had closed the app and its pages are open again. The session continues.
- *    - `onFreshStart`, if there are no earlier pages. This only locks the app if the token has expired.
- * 2. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid, the
+ *    - `onFreshStart`, if there are no earlier pages. This unlocks the app if the token is valid, and locks it otherwise.
+ * 3. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid, the
  *    session continues and the home page opens.
- * 3. Otherwise the user signs in: `signIn` online, `signInOffline` without a network.
- *
- * While pages are open, `switchTo` changes between online and offline.
+ * 4. Otherwise the user signs in: `signIn` online, `signInOffline` without a network.
+ * 5. While pages are open, `switchTo` changes between online and offline.
+ * 6. `signOut` closes the session.
  */
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
@@ -20,7 +21,7 @@ import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { isStorageFull, storage, STORAGE_FULL_MESSAGE } from '@/platform/storage'
-import type { Row } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, hasServerDictionaries, storeDictionaries, loadShippedDictionaries } from './dictionary'
 import { clearUnfinishedInput } from './unfinishedInput'
@@ -37,23 +38,37 @@ const START_TIMEOUT_MS = 2500
 const SIGN_OUT_TIMEOUT_MS = 10_000
 const HOME_ROUTE = 'pages/index'
 const SIGN_IN_ROUTE = 'pages/login/login'
+
+// ---- keys in `storage`, which all windows of the app share
+/** The user and the time of the latest sign-in, in any window. */
+const LATEST_SIGN_IN_KEY = 'signedIn'
 /**
- * Storage key of the refresh token that some servers send. A sign-out deletes this token, because anyone could open a
- * new session with it.
+ * Marks a sign-out in progress. The mark is removed when the session is closed or the user decides to stay. If the app
+ * closes before that, its next start finishes the sign-out.
+ */
+const SIGN_OUT_STARTED_KEY = 'leaving'
+/**
+ * The refresh token that some servers send. A sign-out deletes this token, because anyone could open a new session with
+ * it.
  */
 const REFRESH_TOKEN_KEY = 'refresh_token'
-/** Storage keys in which pages keep the QR codes of the user's last payments. A sign-out deletes them. */
+/** Pages keep the QR codes of the user's last payments under these keys. A sign-out deletes them. */
 const PAYMENT_CODE_KEYS = ['EWIMG', 'EWIMGfee']
 /** Keys that local web pages store in `localStorage`, without the prefix of `storage`. A sign-out deletes them. */
 const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
+// ---- keys in `sessionStorage`, which belongs to this window
+/** Locks this window until a user signs in. The session itself stays, since another window may be using it. */
+const LOCKED_KEY = 'app:locked'
+/**
+ * The id of the user whose pages are open in this window; '' without a user. Like the pages, the value is restored after
+ * the phone has closed the app.
+ */
+const PAGE_OWNER_KEY = 'app:person'
+
+// ---- the mode, and who is signed in
 const accessToken = () => String(storage.get('access_token'))
 
-/**
- * Key in `sessionStorage` that locks this window until a user signs in. The session itself stays, since another window
- * may be using it.
- */
-const LOCKED_KEY = 'app:locked'
 function lock(): void {
   markPageOwner()
   sessionStorage.setItem(LOCKED_KEY, '1')
@@ -68,6 +83,10 @@ const modeSignal = ref(0)
  * settings.
  */
 let modeChangeCount = 0
+/**
+ * Stores the mode. Only `switchTo` also sends the event `sessionMode`, for the forms that are open. After all other
+ * changes of the mode, no form stays open.
+ */
 function setMode(mode: 1 | 2 | ''): void {
   modeChangeCount++
   if (mode) sessionStorage.removeItem(LOCKED_KEY)
@@ -75,15 +94,6 @@ function setMode(mode: 1 | 2 | ''): void {
   modeSignal.value++
 }
 
-const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
-
-/** Storage key for the user and the time of the latest sign-in, in any window of the app. */
-const LATEST_SIGN_IN_KEY = 'signedIn'
-/**
- * Key in `sessionStorage` for the user whose pages are open in this window; '' without a user. Like the pages, the
- * value is restored after the phone has closed the app.
- */
-const PAGE_OWNER_KEY = 'app:person'
 const signedInUserId = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
 const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER_KEY, signedInUserId())
 function markSignIn(): void {
@@ -98,22 +108,17 @@ function storeUser(user: UserInfo): void {
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
-/**
- * Returns the value that proves the user's identity to the hazard side. This must be the access token, because any
- * other value could be forged.
- */
-const hazardProof = () => accessToken()
-
 async function fetchHazardRecord(account: string): Promise<UserInfo | undefined> {
-  const token = (await userLogin.getTokenMD5('', hazardProof()))?.data
+  // The access token proves the user's identity to the hazard side. Any other value could be forged.
+  const token = (await userLogin.getTokenMD5('', accessToken()))?.data
   const userRecord = token && (await userLogin.getinfo(token))?.data
   if (!userRecord) return undefined
   return { ...toHazardUser(userRecord, account, token), wkt: userRecord.wkt, areaExtend: userRecord.areaExtend }
 }
 
 // ---- data that is fetched in the background after a sign-in
-let pendingFetch:
-  { token: string; storingHazardRecord: Promise<unknown>; storingHazardData: Promise<boolean> } | undefined
+/** The run of `fetchHazardData` that is in progress. */
+let pendingFetch: { token: string; storingRecord: Promise<unknown>; storingHazardData: Promise<boolean> } | undefined
 
 function reportStorageFull(error: unknown): false {
   if (!isStorageFull(error)) throw error
@@ -135,9 +140,9 @@ function fetchHazardData(fetchingHazardRecord?: Promise<UserInfo | undefined>): 
     const hazardRecord = hazardToken ? undefined : await (fetchingHazardRecord ?? fetchHazardRecord(account))
     if (hazardRecord && isSameSession()) storeUser({ ...session.user(), ...hazardRecord })
   }
-  const storingHazardRecord = storeHazardRecord().catch(reportStorageFull)
+  const storingRecord = storeHazardRecord().catch(reportStorageFull)
   const storeRegionAndDictionaries = async () => {
-    await storingHazardRecord
+    await storingRecord
     if (!isSameSession()) return false
     const { token: hazardToken, xzqhcode, xzqhname } = session.user()
     if (!hazardToken) return false
@@ -155,7 +160,7 @@ function fetchHazardData(fetchingHazardRecord?: Promise<UserInfo | undefined>): 
     .finally(() => {
       if (pendingFetch?.storingHazardData === storingHazardData) pendingFetch = undefined
     })
-  pendingFetch = { token, storingHazardRecord, storingHazardData }
+  pendingFetch = { token, storingRecord, storingHazardData }
   return storingHazardData
 }
 
@@ -167,9 +172,9 @@ function fetchHazardDataInBackground(): void {
   if (!session.user().token || !hasServerDictionaries()) void fetchHazardData()
 }
 
-const isTokenValid = (token: string): boolean => {
+const isTokenValid = (): boolean => {
   try {
-    return Date.now() < jwtDecode(token).exp * 1000
+    return Date.now() < jwtDecode(accessToken()).exp * 1000
   } catch {
     return false
   }
@@ -199,6 +204,30 @@ async function chooseMode(): Promise<void> {
   })
 }
 
+/**
+ * Whether the user signs in again although their session is still valid. They do so only to store their password for
+ * offline work, so their open pages stay open.
+ */
+function isRenewal(reply: Row, page?: Page): boolean {
+  const routeBelow = page?.pageBelow()?.route
+  const isSameUser = ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
+  return !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser
+}
+
+/** Opens an online session with the server's reply to a sign-in. `byCode`: the user signed in with an SMS code. */
+function storeReply(reply: Row, byCode: boolean): void {
+  try {
+    for (const [key, value] of Object.entries(reply)) storage.set(key, value)
+    setMode(1)
+    markSignIn()
+    storage.set('byCode', byCode)
+    storeUser({ ...reply })
+  } catch (error) {
+    storage.remove('access_token')
+    throw error
+  }
+}
+
 export const session: Session = {
   get mode() {
     return (modeSignal.value, !sessionStorage.getItem(LOCKED_KEY) && MODES[String(storage.get('isOnline'))]) || 'out'
@@ -224,51 +253,41 @@ export const session: Session = {
   },
 
   async signIn(reply, { page, passwordHash, typedAccount = reply.account } = {}) {
+    // Look at the earlier session first, because `storeReply` overwrites it.
     const hadEarlierUser = Boolean(storage.get('user_id'))
-    // If the session is still valid, the user signs in again only to store their password for offline work. Their open
-    // pages then stay open.
-    const routeBelow = page?.pageBelow()?.route
-    const keepsPages =
-      !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
-    try {
-      for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-      // From here on the user is signed in. The steps below only add data to the session.
-      setMode(1)
-      markSignIn()
-      storage.set('byCode', !passwordHash)
-      storeUser({ ...reply })
-    } catch (error) {
-      storage.remove('access_token')
-      throw error
-    }
+    const keepsPages = isRenewal(reply, page)
+    storeReply(reply, !passwordHash)
+
+    // From here on the user is signed in, and the steps below only add data to the session. Start all requests before the
+    // first wait. Pages that need the same data meanwhile share these requests.
     const isLatestSignIn = session.createLatestSignInCheck()
     const savingPassword = passwordHash?.then(async (hash) => {
       if (hash) await recentSignIns.save({ ...reply, ...(isLatestSignIn() && session.user()) }, hash, typedAccount)
     })
     const waitingForPassword = savingPassword && withTimeout(HAZARD_TIMEOUT_MS, savingPassword)
     const fetchingHazardRecord = fetchHazardRecord(reply.account)
-    // Start these requests before the waits below. Pages that need the same data meanwhile share these requests.
     const storingHazardData = fetchHazardData(fetchingHazardRecord)
+    // Copy the sign-in to the local table of users when its password and its hazard data are stored.
     if (savingPassword)
       void Promise.all([savingPassword, storingHazardData])
-        .then(() => import('./localUser'))
-        .then((localUser) => localUser.copyRecentSignInsToTable())
+        .then(async () => (await import('./localUser')).copyRecentSignInsToTable())
         .catch(() => undefined) // the next start tries again
     // Don't read the local table of users on a new phone: the phone database is still downloading, and contains no user
     // yet.
-    const readingStoredFields = hadEarlierUser ? readStoredHazardFields(reply.user_id) : undefined
-    const storedFields = (await withTimeout(HAZARD_TIMEOUT_MS, fetchingHazardRecord))
-      ? undefined
-      : readingStoredFields && (await withTimeout(HAZARD_TIMEOUT_MS, readingStoredFields))
+    const readingStoredFields = hadEarlierUser ? readStoredHazardFields(reply.user_id) : Promise.resolve(undefined)
+
+    // Wait for the hazard side and the password. If the hazard side is down, use the fields from an earlier sign-in.
+    const hazardRecord = await withTimeout(HAZARD_TIMEOUT_MS, fetchingHazardRecord)
+    const storedFields = !hazardRecord && (await withTimeout(HAZARD_TIMEOUT_MS, readingStoredFields))
     await waitingForPassword
     // Stop if the user did not want to wait, and has signed in offline meanwhile.
     if (!isLatestSignIn()) return
     if (storedFields && !session.user().token) storeUser({ ...reply, ...storedFields })
+
     // The user may have opened another page meanwhile, such as the registration. `page.relaunch` waits until the user
     // has left that page.
-    const navigation = page?.ref.alive ? page : pages
     if (keepsPages) page?.back()
-    else navigation.relaunch(HOME_ROUTE)
+    else (page?.ref.alive ? page : pages).relaunch(HOME_ROUTE)
     setTimeout(() => bus.emit('onlineSessionStarted'), 500)
   },
 
@@ -285,12 +304,12 @@ export const session: Session = {
 
   onFreshStart() {
     markPageOwner()
-    if (isTokenValid(accessToken())) sessionStorage.removeItem(LOCKED_KEY)
+    if (isTokenValid()) sessionStorage.removeItem(LOCKED_KEY)
     else lock()
   },
 
   async signInWithToken() {
-    if (!isTokenValid(accessToken())) {
+    if (!isTokenValid()) {
       // Lock the app if only the sign-in page is open. If there are pages below it, the user is only renewing their
       // session.
       if (pages.stack.length === 1) lock()
@@ -303,16 +322,15 @@ export const session: Session = {
 
   async onAppRestored() {
     markPageOwner()
+    if (!isTokenValid()) return
     // Check the network again only on the home page. An open form stays in the mode in which it was opened.
-    const isAtHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME_ROUTE
-    if (!isTokenValid(accessToken())) return
-    if (isAtHome) await chooseMode()
+    if (pages.stack.length === 1 && pages.stack[0]!.route === HOME_ROUTE) await chooseMode()
     else if (session.mode === 'online') fetchHazardDataInBackground()
   },
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
 
-  canGoOnline: () => isTokenValid(accessToken()),
+  canGoOnline: isTokenValid,
 
   async switchTo(mode) {
     if (session.mode === mode || session.mode === 'out') return
@@ -349,8 +367,8 @@ export const session: Session = {
 
   async waitForHazardUser(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
-    void fetchHazardData()
-    await withTimeout(timeout, Promise.resolve(pendingFetch?.storingHazardRecord))
+    void fetchHazardData() // sets `pendingFetch` before it returns
+    await withTimeout(timeout, Promise.resolve(pendingFetch?.storingRecord))
   },
 
   async ensureHazardData() {
@@ -381,11 +399,6 @@ export const session: Session = {
   },
 }
 
-/**
- * Storage key that marks a sign-out in progress. The mark is removed when the session is closed or the user decides to
- * stay. If the app closes before that, its next start finishes the sign-out.
- */
-const SIGN_OUT_STARTED_KEY = 'leaving'
 function markSignOutStarted(): void {
   try {
     storage.set(SIGN_OUT_STARTED_KEY, 1)
