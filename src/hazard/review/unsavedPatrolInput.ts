@@ -11,7 +11,7 @@ import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, draftKeyOfPatrol } from '.
 const text = (value: unknown) => String(value ?? '')
 const HOW_TO_SAVE = '请在“巡排查”中编辑这条任务，保存后再提交'
 export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没有保存到服务器，${HOW_TO_SAVE}`
-const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
+const NOT_UPLOADED_MESSAGE = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /**
  * Storage key for the progress of a patrol: the parts of the patrol that the server already has. `draftKey`: draft key
@@ -22,20 +22,21 @@ export const patrolProgressKey = (draftKey: string): string => `filed:${session.
  * The drafts for a new point that are still on the phone. `draftKey`: of the patrol that reports the point.
  * `record`: the patrol's record as it was sent.
  */
-interface NewPointDrafts {
+interface ReportedPoint {
   draftKey: string
   record?: Row
   drafts: PageDraft[]
 }
 /**
  * Finds the drafts of the new point that this patrol reports, by the key of the patrol. If a save got no response, the
- * server may have given the patrol another key. Then the drafts are found by `point`, the declaration of the patrol.
+ * server may have given the patrol another key. Then the drafts are found by the `declaration` of the patrol.
  * Both the code and the name must match: if a new point never reached the server, another new point can get the same
  * code.
  */
-export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
+export async function findDraftsOfReportedPoint(patrol: Row, declaration?: Row | null): Promise<ReportedPoint[]> {
   const isSent = ({ data }: UnconfirmedRequest) =>
-    !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
+    !!declaration?.UNIFIEDCODE &&
+    ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === declaration[field])
   const found = await Promise.all(
     (await kept.keys(patrolProgressKey(NEW_POINT_DRAFT_KEY_PREFIX))).map(async (storageKey) => {
       const draftKey = storageKey.slice(patrolProgressKey('').length)
@@ -58,14 +59,17 @@ function neededForms(patrol: Row): string[] {
 }
 
 /**
- * Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declared`: the declaration of the
+ * Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declaration`: of the
  * patrol.
  */
-export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
-  const forms = neededForms(record).map((name) => `${name}:`)
-  const newPoints = await findNewPointDrafts(record, declared)
-  for (const draftKey of [draftKeyOfPatrol(record.TASKGUID, record.GUID), ...newPoints.map(({ draftKey }) => draftKey)])
-    if (await hasDraft(forms, draftKey)) return UNSAVED_INPUT_MESSAGE
-  const task = text(record.TASKGUID)
-  return task && (await findPendingUploadsByRecord()).has(task) ? NOT_UPLOADED : undefined
+export async function whyNotSubmittable(patrol: Row, declaration?: Row | null): Promise<string | undefined> {
+  const formNamePrefixes = neededForms(patrol).map((name) => `${name}:`)
+  const reportedPoints = await findDraftsOfReportedPoint(patrol, declaration)
+  for (const draftKey of [
+    draftKeyOfPatrol(patrol.TASKGUID, patrol.GUID),
+    ...reportedPoints.map(({ draftKey }) => draftKey),
+  ])
+    if (await hasDraft(formNamePrefixes, draftKey)) return UNSAVED_INPUT_MESSAGE
+  const taskKey = text(patrol.TASKGUID)
+  return taskKey && (await findPendingUploadsByRecord()).has(taskKey) ? NOT_UPLOADED_MESSAGE : undefined
 }

@@ -4,7 +4,7 @@
  */
 import type { PatrolRecord } from '@/core/records'
 import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
-import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
+import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import { photoPathsOf } from '@/record/form/draft'
@@ -70,7 +70,7 @@ export async function moveNewPointDraftsToTask(
   listedRecord: Partial<PatrolRecord>,
   point: Row,
 ): Promise<void> {
-  for (const { draftKey: newPointDraftKey, record, drafts } of await findNewPointDrafts(listedRecord, point)) {
+  for (const { draftKey: newPointDraftKey, record, drafts } of await findDraftsOfReportedPoint(listedRecord, point)) {
     if (drafts.some(({ isBeingSaved }) => isBeingSaved)) continue
     // The save that got no response sent the record together with the declaration. So store the record as an
     // unconfirmed save in the draft of its own form.
