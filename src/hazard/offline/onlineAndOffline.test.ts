@@ -28,7 +28,7 @@ import {
   createPhoneStore,
   createServerStore,
   type RangeHandover,
-  type StoredRange,
+  type StoredRecord,
 } from '@/map/pages/ranges'
 import { mapSettings } from '@/map/web/settings'
 import { database } from '@/platform/db'
@@ -263,7 +263,7 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   const store = online ? createServerStore(of, says) : createPhoneStore(of, database)
   const [layer] = rangeLayers
   const [existing] = (await store.load(layer!))!
-  const saved = (await store.save(layer!, BOUNDARY, existing)) as StoredRange
+  const saved = (await store.save(layer!, BOUNDARY, existing)) as StoredRecord
   expect(saved).toMatchObject({ BOUNDARY })
   if (online) await updateLocalRanges(toPhoneRows(of, layer!, [saved]))
 }

@@ -26,7 +26,7 @@ beforeEach(() => kept.clear(''))
 
 test('until the user has restored or discarded an earlier draft, new shapes do not overwrite it', async () => {
   const first = await visit()
-  await first.drafts.markDecided()
+  await first.drafts.replaceEarlierDraft()
   await first.draw('old')
 
   const second = await visit()
@@ -40,7 +40,7 @@ test('until the user has restored or discarded an earlier draft, new shapes do n
   await third.drafts.discard()
   const fourth = await visit('old', 'new')
   expect(fourth.offered).toEqual(['old', 'new'])
-  await fourth.drafts.markDecided()
+  await fourth.drafts.replaceEarlierDraft()
   expect((await visit()).offered).toEqual(['old', 'new'])
   await fourth.drafts.discard()
   expect((await visit()).offered).toBeUndefined()

@@ -2,7 +2,7 @@
 import { createAutosave, kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import type { DrawFeature } from '../editor/shapes'
-import type { LoadedRange } from './ranges'
+import type { ShownRecord } from './ranges'
 
 /** Phones have stored such drafts, so the names of the fields can't change. */
 export interface RangeDraft {
@@ -10,7 +10,7 @@ export interface RangeDraft {
   /** Whether the layer was read from the server, not from the phone. */
   online: boolean
   /** Records of the layer when it was loaded; `undefined`: loading failed. */
-  records?: LoadedRange[]
+  records?: ShownRecord[]
   /** The drawn shapes. `of` is the index of the shape's record in `records`, or -1 for a new shape. */
   shapes: { of: number; shape: DrawFeature }[]
   /** Contents of unconfirmed saves: the server may have stored them, but did not respond. */
@@ -68,7 +68,7 @@ export function createDraftAutosave(
       }
       return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlierDraft)
     },
-    async markDecided() {
+    async replaceEarlierDraft() {
       state = 'decided'
       await mainWriter.writeNow()
       await secondWriter.writeNow()

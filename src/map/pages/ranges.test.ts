@@ -9,9 +9,9 @@ import {
   rangeRequestBody,
   recordsToWrite,
   parseBoundary,
-  type LoadedRange,
+  type ShownRecord,
   type RangeHandover,
-  type StoredRange,
+  type StoredRecord,
 } from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
@@ -51,14 +51,14 @@ describe('if several records on the phone have ranges for one hazard point', () 
     ])
     return database
   }
-  const keys = (ranges?: StoredRange[]) => ranges?.map(({ key }) => key)
+  const keys = (ranges?: StoredRecord[]) => ranges?.map(({ key }) => key)
 
   it('the opened record shows its own range', async () =>
     expect(keys(await createPhoneStore(handover('2'), await openDatabase()).load(layer!))).toEqual(['source-record']))
 
   it('a map that continues offline loads only the range of its record, and what it already shows', async () => {
     const store = createPhoneStore(handover('2'), await openDatabase(), true)
-    const shown: LoadedRange = { stored: { key: 'survey', BOUNDARY: '[]' }, kept: [], drawn: [] }
+    const shown: ShownRecord = { stored: { key: 'survey', BOUNDARY: '[]' }, kept: [], drawn: [] }
     expect(keys(await store.load(layer!))).toEqual(['source-record'])
     expect(keys(await store.reload(layer!, [shown]))).toEqual(['source-record', 'survey'])
   })
@@ -92,7 +92,7 @@ describe('what a save writes', () => {
     DrawFeature,
     DrawFeature,
   ]
-  const record = (key: string, drawn: DrawFeature[], kept: DrawFeature[] = []): LoadedRange => ({
+  const record = (key: string, drawn: DrawFeature[], kept: DrawFeature[] = []): ShownRecord => ({
     stored: { key, BOUNDARY: '' },
     drawn,
     kept,

@@ -49,7 +49,7 @@ interface RangeRow extends RangeRecord, RangeSubject {
 type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
 /** A stored record of a range layer. Drafts contain it, so the names of its fields can't change. */
-export interface StoredRange {
+export interface StoredRecord {
   key: string
   BOUNDARY: string
   row?: RangeRow
@@ -60,9 +60,9 @@ export interface RangeStore {
    * Loads the records of a layer. `undefined`: loading failed. The layer must not be saved then, because a save could
    * overwrite unknown records.
    */
-  load(layer: RangeLayer): Promise<StoredRange[] | undefined>
+  load(layer: RangeLayer): Promise<StoredRecord[] | undefined>
   /** Loads the layer again right before a save. Shows no message if this fails. `records`: what the map shows. */
-  reload(layer: RangeLayer, records?: LoadedRange[]): Promise<StoredRange[] | undefined>
+  reload(layer: RangeLayer, records?: ShownRecord[]): Promise<StoredRecord[] | undefined>
   /**
    * Saves one record of a layer and returns the stored record. After a failure, returns the reason as text; '' if the
    * reason is unknown, for example because the server did not respond. Without `record`, creates a new record;
@@ -71,9 +71,9 @@ export interface RangeStore {
   save(
     layer: RangeLayer,
     BOUNDARY: string,
-    record?: StoredRange,
+    record?: StoredRecord,
     earlierAttempt?: string,
-  ): Promise<StoredRange | string>
+  ): Promise<StoredRecord | string>
   /** Message for the user after a save. */
   resultMessage(saved: boolean, isNew: boolean): string
 }
@@ -114,7 +114,7 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
       `/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
     )
   }
-  function rangesIn(read: ReadResult<LayerReply> | string): StoredRange[] | undefined {
+  function recordsIn(read: ReadResult<LayerReply> | string): StoredRecord[] | undefined {
     // The result of a refused request has a field `Success` and no records: the stored records are unknown.
     if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
@@ -123,8 +123,8 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
     }))
   }
   return {
-    load: async (layer) => rangesIn(await getData<LayerReply>(address(layer))),
-    reload: async (layer) => rangesIn(await tryData<LayerReply>(address(layer))),
+    load: async (layer) => recordsIn(await getData<LayerReply>(address(layer))),
+    reload: async (layer) => recordsIn(await tryData<LayerReply>(address(layer))),
     async save(layer, BOUNDARY, record) {
       const operation = isForApproval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
@@ -160,8 +160,8 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
 export function createPhoneStore(handover: RangeHandover, database: Database, wasOnline = false): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
-  const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
-  async function load({ SPATIALNAME }: RangeLayer, records: LoadedRange[] = []) {
+  const toStoredRecord = (row: RangeRow): StoredRecord => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
+  async function load({ SPATIALNAME }: RangeLayer, records: ShownRecord[] = []) {
     // Other records of the same hazard point, such as a patrol, may also have a range: sort the range of the opened
     // record first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
@@ -169,14 +169,14 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
     if (!found.ok) return undefined
     const rows = found.rows as RangeRow[]
     // Damaged rows stay in the table.
-    if (!wasOnline) return rows.map(toStoredRange).filter(isReadableRange).slice(0, 1)
+    if (!wasOnline) return rows.map(toStoredRecord).filter(isReadable).slice(0, 1)
     // Leave out the ranges of other records, as the server does. But if the map was opened offline, it may have shown
     // such a range, and a restored draft then contains it.
     const isShown = ({ SPATIALID }: RangeRow) => records.some((record) => keyOf(record) === SPATIALID)
     return rows
       .filter((row) => (row.SJLYID || row.SUBCODE) === handover.Code || isShown(row))
-      .map(toStoredRange)
-      .filter(isReadableRange)
+      .map(toStoredRecord)
+      .filter(isReadable)
   }
   const saveExtra = (what: string, guid: string, record: object) =>
     db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
@@ -205,13 +205,13 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
         const updated = await db.update(TABLE, changed, 'SPATIALID')
         if (!updated.ok) return ''
         // If no row was changed, a download has replaced the row meanwhile: add a new row below.
-        if (updated.changes) return toStoredRange({ ...record.row, ...changed })
+        if (updated.changes) return toStoredRecord({ ...record.row, ...changed })
       }
       const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
       // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
       // record.
       if (earlierAttempt) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
-      return (await db.add(TABLE, newRow)).ok ? toStoredRange(newRow) : ''
+      return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : ''
     },
     resultMessage(saved, isNew) {
       const uploadHint = saved && wasOnline ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
@@ -221,8 +221,8 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
 }
 
 /** Converts ranges from the server to rows of the phone's table for ranges. */
-export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
-  ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))
+export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, records: StoredRecord[]) =>
+  records.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))
 
 // ---- content of a record
 
@@ -236,7 +236,7 @@ export function parseBoundary(text: unknown): DrawFeature[] | undefined {
     return undefined
   }
 }
-export const isReadableRange = (record: StoredRange) => parseBoundary(record.BOUNDARY) !== undefined
+export const isReadable = (record: StoredRecord) => parseBoundary(record.BOUNDARY) !== undefined
 
 /** Whether two lists contain the same shapes, in any order. */
 export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
@@ -245,20 +245,20 @@ export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
 }
 
 /** A record that the map shows. Drafts contain it, so the names of its fields can't change. */
-export interface LoadedRange {
-  stored: StoredRange
+export interface ShownRecord {
+  stored: StoredRecord
   /** Entries that this page can't draw. A save sends them back unchanged. */
   kept: DrawFeature[]
   /** Shapes of the record as they were when the record was loaded or last saved. */
   drawn: DrawFeature[]
 }
 
-const keyOf = ({ stored }: LoadedRange) => stored.key
+const keyOf = ({ stored }: ShownRecord) => stored.key
 
 /** Whether a colleague has changed the layer since it was loaded. The user's own unconfirmed saves don't count. */
 export const isChangedByColleague = (
-  records: LoadedRange[],
-  storedNow: StoredRange[],
+  records: ShownRecord[],
+  storedNow: StoredRecord[],
   unconfirmedSaves: string[],
 ): boolean =>
   records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
@@ -272,7 +272,7 @@ export const isChangedByColleague = (
  * Updates the loaded records with the stored records. Changes known records in place, because the drawn shapes refer to
  * these objects.
  */
-export const updateLoadedRecords = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
+export const updateShownRecords = (records: ShownRecord[], storedNow: StoredRecord[]): ShownRecord[] =>
   storedNow.map((stored) => {
     const knownRecord = records.find((record) => keyOf(record) === stored.key)
     if (knownRecord?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(knownRecord, { stored })
@@ -287,8 +287,8 @@ export const updateLoadedRecords = (records: LoadedRange[], storedNow: StoredRan
  * this user has sent.
  */
 export function shapesOfColleagues(
-  records: LoadedRange[],
-  storedNow: StoredRange[],
+  records: ShownRecord[],
+  storedNow: StoredRecord[],
   unconfirmedSaves: string[],
 ): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...unconfirmedSaves]
@@ -300,7 +300,7 @@ export function shapesOfColleagues(
 
 export interface PlannedWrite {
   BOUNDARY: string
-  record?: LoadedRange
+  record?: ShownRecord
 }
 
 /**
@@ -310,11 +310,11 @@ export interface PlannedWrite {
 export function recordsToWrite(
   shapes: DrawFeature[],
   originOf: (shape: DrawFeature) => unknown,
-  records: LoadedRange[],
+  records: ShownRecord[],
 ): PlannedWrite[] {
   const [first, ...others] = records
-  const belongs = (shape: DrawFeature, record: LoadedRange) => originOf(shape) === record
-  const text = (list: DrawFeature[], record?: LoadedRange) => JSON.stringify([...list, ...(record?.kept ?? [])])
+  const belongs = (shape: DrawFeature, record: ShownRecord) => originOf(shape) === record
+  const text = (list: DrawFeature[], record?: ShownRecord) => JSON.stringify([...list, ...(record?.kept ?? [])])
   const shapesOfFirst = shapes.filter((shape) => !others.some((record) => belongs(shape, record)))
   return [
     { record: first, BOUNDARY: text(shapesOfFirst, first) },

@@ -2,7 +2,7 @@
 import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './rangeDraft'
-import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover, type StoredRange } from './ranges'
+import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover, type StoredRecord } from './ranges'
 
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
@@ -15,50 +15,50 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
    * For each layer that was read from the server, the ranges that are not copied to the phone yet. An empty list: all
    * ranges are copied.
    */
-  const uncopiedRanges = new Map<RangeLayer, StoredRange[]>()
+  const uncopiedRecords = new Map<RangeLayer, StoredRecord[]>()
 
   /**
    * Copies the server's ranges to the phone and continues there. With these copies the later upload changes the
    * server's records instead of creating new ones. `ranges`: the ranges of the current layer; `undefined` while it is
    * loading. Returns `false` if the phone can't store the copies.
    */
-  async function moveToPhone(currentLayer: RangeLayer, ranges?: StoredRange[]): Promise<boolean> {
-    if (ranges) uncopiedRanges.set(currentLayer, ranges)
-    for (const layer of new Set([currentLayer, ...uncopiedRanges.keys()])) {
-      const isCopied = await host()?.saveOnPhone(toPhoneRows(handover, layer, uncopiedRanges.get(layer) ?? []))
+  async function moveToPhone(currentLayer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
+    if (records) uncopiedRecords.set(currentLayer, records)
+    for (const layer of new Set([currentLayer, ...uncopiedRecords.keys()])) {
+      const isCopied = await host()?.saveOnPhone(toPhoneRows(handover, layer, uncopiedRecords.get(layer) ?? []))
       if (!isCopied && layer === currentLayer) return false
-      if (!isCopied) uncopiedRanges.delete(layer)
-      else if (uncopiedRanges.has(layer)) uncopiedRanges.set(layer, [])
+      if (!isCopied) uncopiedRecords.delete(layer)
+      else if (uncopiedRecords.has(layer)) uncopiedRecords.set(layer, [])
     }
     store = phoneStore
     return true
   }
   /** Moves to the phone if the app has gone offline. Returns `false` if this fails. */
-  const moveToPhoneIfOffline = async (layer: RangeLayer, ranges?: StoredRange[]) =>
-    !usesServer() || !host()?.isOffline() || moveToPhone(layer, ranges)
+  const prepareStore = async (layer: RangeLayer, records?: StoredRecord[]) =>
+    !usesServer() || !host()?.isOffline() || moveToPhone(layer, records)
   /** Call this if the server did not respond. Returns `true` if the user continues offline, on the phone. */
-  const offerToMoveToPhone = async (layer: RangeLayer, ranges?: StoredRange[]) =>
-    usesServer() && !!(await host()?.continueOffline()) && moveToPhone(layer, ranges)
+  const offerToMoveToPhone = async (layer: RangeLayer, records?: StoredRecord[]) =>
+    usesServer() && !!(await host()?.continueOffline()) && moveToPhone(layer, records)
 
   return {
     usesServer,
-    moveToPhoneIfOffline,
+    prepareStore,
     offerToMoveToPhone,
 
     /**
      * Loads a layer: from the phone if the app is offline, or if the phone has a pending upload of this layer.
      * `isOutdated`: whether the user has chosen another layer meanwhile.
      */
-    async load(layer: RangeLayer, isOutdated: () => boolean): Promise<StoredRange[] | undefined> {
+    async load(layer: RangeLayer, isOutdated: () => boolean): Promise<StoredRecord[] | undefined> {
       if (handover.loginflag && host()?.isOffline() === false) {
         const isPending = await host()!.isPending(layer)
         if (isOutdated()) return undefined
         store = isPending ? phoneStore : serverStore
         if (isPending) bridge.messages.toast('这是手机上还没有上传的范围')
-      } else await moveToPhoneIfOffline(layer)
+      } else await prepareStore(layer)
       if (isOutdated()) return undefined
-      const ranges = await store.load(layer)
-      if (ranges || isOutdated()) return ranges
+      const records = await store.load(layer)
+      if (records || isOutdated()) return records
       return (await offerToMoveToPhone(layer)) ? store.load(layer) : undefined
     },
     reload: (...parameters: Parameters<typeof store.reload>) => store.reload(...parameters),
@@ -66,37 +66,37 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     resultMessage: (saved: boolean, isNew: boolean) => store.resultMessage(saved, isNew),
 
     /** Remembers the server's ranges of a layer that the user leaves, so that `moveToPhone` also copies them. */
-    rememberRanges(layer: RangeLayer, ranges: StoredRange[]) {
-      if (usesServer()) uncopiedRanges.set(layer, ranges)
+    rememberRecords(layer: RangeLayer, records: StoredRecord[]) {
+      if (usesServer()) uncopiedRecords.set(layer, records)
     },
     /** Whether the server may have ranges on this layer that the phone does not have. */
-    mayLackRanges: (layer: RangeLayer) => !usesServer() && handover.loginflag && !uncopiedRanges.has(layer),
+    mayLackRecords: (layer: RangeLayer) => !usesServer() && handover.loginflag && !uncopiedRecords.has(layer),
     /** Updates the phone's copy of the layer in the background. */
-    updateLocalCopy(layer: RangeLayer, ranges: StoredRange[]) {
-      if (usesServer() && ranges.length) void host()?.updateLocalCopy(toPhoneRows(handover, layer, ranges))
+    updateLocalCopy(layer: RangeLayer, records: StoredRecord[]) {
+      if (usesServer() && records.length) void host()?.updateLocalCopy(toPhoneRows(handover, layer, records))
     },
 
     /**
      * Chooses where a restored draft is saved. If it was drawn offline, it is saved on the phone, even if the app is
      * online now. If it was drawn online and the app is offline now, the server's ranges are copied to the phone first.
      */
-    async switchForDraft({ online, records }: RangeDraft, layer: RangeLayer) {
-      const ranges = records?.map(({ stored }) => stored)
+    async switchForDraft({ online, records: shownRecords }: RangeDraft, layer: RangeLayer) {
+      const records = shownRecords?.map(({ stored }) => stored)
       if (usesServer() && !online) store = phoneStore
-      else if (!usesServer() && online && ranges) await moveToPhone(layer, ranges)
+      else if (!usesServer() && online && records) await moveToPhone(layer, records)
     },
     /**
      * If the app is online again, returns the server's ranges of the layer and continues on the server. `undefined`:
      * the map continues on the phone.
      */
-    async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRange[] | undefined> {
+    async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRecord[] | undefined> {
       if (usesServer() || host()?.isOffline() !== false) return undefined
-      const ranges = await serverStore.reload(layer)
+      const records = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.
-      if (!ranges || ranges.some(({ BOUNDARY }) => unconfirmedSaves.includes(BOUNDARY))) return undefined
+      if (!records || records.some(({ BOUNDARY }) => unconfirmedSaves.includes(BOUNDARY))) return undefined
       store = serverStore
-      return ranges
+      return records
     },
   }
 }

@@ -9,16 +9,16 @@ import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
 import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './rangeDraft'
 import {
-  updateLoadedRecords,
+  updateShownRecords,
   isChangedByColleague,
-  isReadableRange,
+  isReadable,
   shapesOfColleagues,
   recordsToWrite,
   parseBoundary,
   haveSameShapes,
-  type LoadedRange,
+  type ShownRecord,
   type RangeHandover,
-  type StoredRange,
+  type StoredRecord,
 } from './ranges'
 import { createSwitchingStore } from './switchingStore'
 
@@ -34,12 +34,12 @@ export function useRanges(
   const currentLayer = shallowRef(rangeLayers[0]!)
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
-  let records: LoadedRange[] = []
+  let records: ShownRecord[] = []
   let unconfirmedSaves: string[] = []
   let loadCount = 0
 
   const shapesOnMap = () => listFeatures(stateOf(editor()))
-  const loadedRanges = () => records.map(({ stored }) => stored)
+  const storedRecords = () => records.map(({ stored }) => stored)
   const loadedShapes = () => records.flatMap((record) => record.drawn)
   /** Whether the drawn shapes differ from the loaded shapes. After a failed load every drawn shape is unsaved. */
   const hasUnsavedShapes = () => handover.isEdit && !haveSameShapes(shapesOnMap(), loadedShapes())
@@ -54,7 +54,7 @@ export function useRanges(
     editor().setFeatureStrokeColor(layer.colour)
   }
 
-  function showRanges(found: StoredRange[]) {
+  function showRecords(found: StoredRecord[]) {
     let damaged = 0
     records = found.flatMap((stored) => {
       const list = parseBoundary(stored.BOUNDARY)
@@ -62,7 +62,7 @@ export function useRanges(
         damaged++
         return []
       }
-      const record: LoadedRange = { stored, kept: [], drawn: [] }
+      const record: ShownRecord = { stored, kept: [], drawn: [] }
       record.kept = editor().addDrawDataFeatrues(list, false, record)
       damaged += record.kept.length
       return [record]
@@ -87,17 +87,17 @@ export function useRanges(
       messages.toast('范围没有加载出来，请重新加载')
       return
     }
-    showRanges(found)
+    showRecords(found)
     state.value = 'ready'
-    store.updateLocalCopy(layer, loadedRanges())
-    if (!found.length && store.mayLackRanges(layer))
+    store.updateLocalCopy(layer, storedRecords())
+    if (!found.length && store.mayLackRecords(layer))
       messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
 
   async function switchLayer(layer: RangeLayer) {
     if (state.value === 'saving' || isDraftUndecided) return
     if (!(await confirmLosingShapes(`“${currentLayer.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
-    if (state.value === 'ready') store.rememberRanges(currentLayer.value, loadedRanges())
+    if (state.value === 'ready') store.rememberRecords(currentLayer.value, storedRecords())
     selectLayer(layer)
     editor().addDrawDataFeatrues([], true)
     await loadLayer()
@@ -115,7 +115,7 @@ export function useRanges(
    * Returns whose shapes to keep. If both the user and a colleague have changed them, the user decides. `undefined`:
    * the user has not decided.
    */
-  async function chooseVersion(storedNow: StoredRange[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
+  async function chooseVersion(storedNow: StoredRecord[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
     if (!isChangedByColleague(records, storedNow, unconfirmedSaves)) return 'mine'
     if (!hasUnsavedShapes()) return 'theirs'
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
@@ -130,17 +130,17 @@ export function useRanges(
   async function saveShapes(): Promise<SaveResult> {
     const layer = currentLayer.value
     let shapes = shapesOnMap()
-    const storedNow = (await store.reload(layer, records))?.filter(isReadableRange)
+    const storedNow = (await store.reload(layer, records))?.filter(isReadable)
     if (!storedNow) return { reason: '' }
     const version = await chooseVersion(storedNow)
     if (!version) return 'later'
     if (version === 'theirs') {
       editor().addDrawDataFeatrues([], true)
-      showRanges(storedNow)
+      showRecords(storedNow)
       return 'theirs'
     }
     const added = shapesOfColleagues(records, storedNow, unconfirmedSaves)
-    records = updateLoadedRecords(records, storedNow)
+    records = updateShownRecords(records, storedNow)
     if (version === 'both') {
       records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
       shapes = shapesOnMap()
@@ -163,21 +163,19 @@ export function useRanges(
       savedRecord.drawn = (parseBoundary(BOUNDARY) ?? []).slice(0, -savedRecord.kept.length || undefined)
     }
     unconfirmedSaves = []
-    store.updateLocalCopy(layer, loadedRanges())
+    store.updateLocalCopy(layer, storedRecords())
     return 'saved'
   }
 
   async function saveAndReport() {
     const layer = currentLayer.value
     // If the phone had no records of the layer, add the drawn shapes to those on the server.
-    const serverRanges = records.length ? undefined : await store.returnToServer(layer, unconfirmedSaves)
-    if (serverRanges) showRanges(serverRanges)
+    const serverRecords = records.length ? undefined : await store.returnToServer(layer, unconfirmedSaves)
+    if (serverRecords) showRecords(serverRecords)
     const isNew = !records.length
-    let result: SaveResult = (await store.moveToPhoneIfOffline(layer, loadedRanges()))
-      ? await saveShapes()
-      : { reason: '' }
+    let result: SaveResult = (await store.prepareStore(layer, storedRecords())) ? await saveShapes() : { reason: '' }
     const isWithoutResponse = typeof result === 'object' && !result.reason
-    if (isWithoutResponse && (await store.offerToMoveToPhone(layer, loadedRanges()))) result = await saveShapes()
+    if (isWithoutResponse && (await store.offerToMoveToPhone(layer, storedRecords()))) result = await saveShapes()
     state.value = 'ready'
     await storeDraftNow()
     if (result === 'later') return messages.toast('还没有保存，画的范围还在')
@@ -220,7 +218,7 @@ export function useRanges(
       LAYERID: currentLayer.value.LAYERID,
       online: store.usesServer(),
       records: isKnown ? records : undefined,
-      shapes: shapes.map((shape) => ({ of: records.indexOf(originOf(shape) as LoadedRange), shape })),
+      shapes: shapes.map((shape) => ({ of: records.indexOf(originOf(shape) as ShownRecord), shape })),
       sent: unconfirmedSaves,
     }
   }
@@ -273,7 +271,7 @@ export function useRanges(
     if (isRestoreWanted === undefined) return
     isDraftUndecided = false
     if (isRestoreWanted) await restoreDraft(storedDraft)
-    await draftAutosave.markDecided()
+    await draftAutosave.replaceEarlierDraft()
     // If the draft was not restored, show the first layer again instead of the draft's layer.
     if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
       await switchLayer(rangeLayers[0]!)
@@ -289,7 +287,7 @@ export function useRanges(
     await navigator.locks.request(draftKey, () => undefined)
     const storedDraft = draftBeforeSave && (await readDraft())
     isDraftUndecided = !!storedDraft
-    if (!storedDraft && handover.isEdit) void draftAutosave.markDecided()
+    if (!storedDraft && handover.isEdit) void draftAutosave.replaceEarlierDraft()
     await loadLayer()
     if (storedDraft) await offerToRestore(storedDraft)
   }
