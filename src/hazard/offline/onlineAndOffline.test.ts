@@ -23,13 +23,8 @@ import {
 import { assignPendingAttachments } from '@/components/m-video/resumeUploads'
 import { patrolResultOptions } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
-import {
-  toPhoneRows,
-  createPhoneStore,
-  createServerStore,
-  type RangeHandover,
-  type StoredRecord,
-} from '@/map/pages/ranges'
+import type { StoredRecord } from '@/map/ranges/rangeRecords'
+import { toPhoneRows, createPhoneStore, createServerStore, type RangeHandover } from '@/map/ranges/rangeStores'
 import { mapSettings } from '@/map/web/settings'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'

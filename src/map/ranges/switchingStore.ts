@@ -1,8 +1,9 @@
 /* Decides whether the range map reads and saves ranges on the server or on the phone. */
 import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
-import type { RangeDraft } from './rangeDraft'
-import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover, type StoredRecord } from './ranges'
+import type { RangeDraft } from './draftAutosave'
+import type { StoredRecord } from './rangeRecords'
+import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover } from './rangeStores'
 
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {

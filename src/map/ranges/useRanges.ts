@@ -7,7 +7,7 @@ import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
 import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
-import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './rangeDraft'
+import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './draftAutosave'
 import {
   updateShownRecords,
   isChangedByColleague,
@@ -17,9 +17,9 @@ import {
   parseBoundary,
   haveSameShapes,
   type ShownRecord,
-  type RangeHandover,
   type StoredRecord,
-} from './ranges'
+} from './rangeRecords'
+import type { RangeHandover } from './rangeStores'
 import { createSwitchingStore } from './switchingStore'
 
 export function useRanges(

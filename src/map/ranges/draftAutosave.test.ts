@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test } from 'vitest'
 import { kept } from '@/platform/kept'
-import { createDraftAutosave, type RangeDraft } from './rangeDraft'
+import { createDraftAutosave, type RangeDraft } from './draftAutosave'
 
 const draft = (...names: string[]): RangeDraft | undefined =>
   names.length

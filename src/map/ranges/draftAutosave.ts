@@ -2,7 +2,7 @@
 import { createAutosave, kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import type { DrawFeature } from '../editor/shapes'
-import type { ShownRecord } from './ranges'
+import type { ShownRecord } from './rangeRecords'
 
 /** Phones have stored such drafts, so the names of the fields can't change. */
 export interface RangeDraft {

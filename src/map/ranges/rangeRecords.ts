@@ -1,0 +1,125 @@
+/* The records of the range layers. Users draw each range as a shape. A record contains the shapes of one layer, as JSON
+   text in `BOUNDARY`. A layer usually has one record, but can have several. */
+import type { RangeRecord } from '@/core/records'
+import { fromDrawFeature } from '../editor/drawFeature'
+import type { DrawFeature } from '../editor/shapes'
+
+/** Fields that describe a range: its layer, its hazard point, and its shapes as JSON text (`BOUNDARY`). */
+export type RangeSubject = {
+  SPATIALNAME: string
+  LAYERID: string
+  DESCRIBE?: string
+  SUBTYPE?: string
+  BOUNDARY: string
+}
+/** A range in the table `tbl_spatialinfo_history` of the phone database. */
+export interface RangeRow extends RangeRecord, RangeSubject {
+  UPDATEUSER?: string
+  ISUPLOAD: string
+  DATASTATUS: string
+}
+/** A stored record of a range layer. Drafts contain it, so the names of its fields can't change. */
+export interface StoredRecord {
+  key: string
+  BOUNDARY: string
+  row?: RangeRow
+}
+
+/** A record that the map shows. Drafts contain it, so the names of its fields can't change. */
+export interface ShownRecord {
+  stored: StoredRecord
+  /** Entries that this page can't draw. A save sends them back unchanged. */
+  kept: DrawFeature[]
+  /** Shapes of the record as they were when the record was loaded or last saved. */
+  drawn: DrawFeature[]
+}
+
+/** Parses a stored list of shapes. `undefined`: the text is no list. */
+export function parseBoundary(text: unknown): DrawFeature[] | undefined {
+  if (!text) return []
+  try {
+    const list: unknown = JSON.parse(String(text))
+    return Array.isArray(list) ? (list as DrawFeature[]) : undefined
+  } catch {
+    return undefined
+  }
+}
+export const isReadable = (record: StoredRecord) => parseBoundary(record.BOUNDARY) !== undefined
+
+/** Whether two lists contain the same shapes, in any order. */
+export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
+  const texts = (list: DrawFeature[]) => list.map((one) => JSON.stringify(one)).sort()
+  return texts(a).join() === texts(b).join()
+}
+
+const keyOf = ({ stored }: ShownRecord) => stored.key
+
+/** Whether a colleague has changed the layer since it was loaded. The user's own unconfirmed saves don't count. */
+export const isChangedByColleague = (
+  records: ShownRecord[],
+  storedNow: StoredRecord[],
+  unconfirmedSaves: string[],
+): boolean =>
+  records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
+  storedNow.some(
+    ({ key, BOUNDARY }) =>
+      !unconfirmedSaves.includes(BOUNDARY) &&
+      !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
+  )
+
+/**
+ * Updates the loaded records with the stored records. Changes known records in place, because the drawn shapes refer to
+ * these objects.
+ */
+export const updateShownRecords = (records: ShownRecord[], storedNow: StoredRecord[]): ShownRecord[] =>
+  storedNow.map((stored) => {
+    const knownRecord = records.find((record) => keyOf(record) === stored.key)
+    if (knownRecord?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(knownRecord, { stored })
+    const list = parseBoundary(stored.BOUNDARY) ?? []
+    const kept = list.filter((shape) => !fromDrawFeature(shape))
+    const drawn = list.filter((shape) => !kept.includes(shape))
+    return Object.assign(knownRecord ?? {}, { stored, kept, drawn })
+  })
+
+/**
+ * Returns the shapes that colleagues have added, as one list for each stored record. `unconfirmedSaves`: contents that
+ * this user has sent.
+ */
+export function shapesOfColleagues(
+  records: ShownRecord[],
+  storedNow: StoredRecord[],
+  unconfirmedSaves: string[],
+): DrawFeature[][] {
+  const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...unconfirmedSaves]
+  const knownShapes = new Set(texts.flatMap((text) => parseBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
+  return storedNow.map(({ BOUNDARY }) =>
+    (parseBoundary(BOUNDARY) ?? []).filter((shape) => !knownShapes.has(JSON.stringify(shape))),
+  )
+}
+
+export interface PlannedWrite {
+  BOUNDARY: string
+  record?: ShownRecord
+}
+
+/**
+ * Returns the records to write for a save. The first record also gets the new shapes and is always written. If the
+ * layer has no record, a new record gets them. Each other record is written only if the user changed its shapes.
+ */
+export function recordsToWrite(
+  shapes: DrawFeature[],
+  originOf: (shape: DrawFeature) => unknown,
+  records: ShownRecord[],
+): PlannedWrite[] {
+  const [first, ...others] = records
+  const belongs = (shape: DrawFeature, record: ShownRecord) => originOf(shape) === record
+  const text = (list: DrawFeature[], record?: ShownRecord) => JSON.stringify([...list, ...(record?.kept ?? [])])
+  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => belongs(shape, record)))
+  return [
+    { record: first, BOUNDARY: text(shapesOfFirst, first) },
+    ...others.flatMap((record) => {
+      const shapesOfRecord = shapes.filter((shape) => belongs(shape, record))
+      return haveSameShapes(shapesOfRecord, record.drawn) ? [] : [{ record, BOUNDARY: text(shapesOfRecord, record) }]
+    }),
+  ]
+}
