@@ -98,8 +98,11 @@ export function shapesOfColleagues(
 }
 
 export interface PlannedWrite {
-  BOUNDARY: string
+  /** `undefined`: the save creates a record. */
   record?: ShownRecord
+  /** The drawn shapes in `BOUNDARY`, which also contains the entries that this page can't draw. */
+  shapes: DrawFeature[]
+  BOUNDARY: string
 }
 
 /**
@@ -109,17 +112,19 @@ export interface PlannedWrite {
 export function recordsToWrite(
   shapes: DrawFeature[],
   originOf: (shape: DrawFeature) => unknown,
-  records: ShownRecord[],
+  [first, ...others]: ShownRecord[],
 ): PlannedWrite[] {
-  const [first, ...others] = records
-  const belongs = (shape: DrawFeature, record: ShownRecord) => originOf(shape) === record
-  const text = (list: DrawFeature[], record?: ShownRecord) => JSON.stringify([...list, ...(record?.kept ?? [])])
-  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => belongs(shape, record)))
+  const planWrite = (shapes: DrawFeature[], record?: ShownRecord) => ({
+    record,
+    shapes,
+    BOUNDARY: JSON.stringify([...shapes, ...(record?.kept ?? [])]),
+  })
+  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => originOf(shape) === record))
   return [
-    { record: first, BOUNDARY: text(shapesOfFirst, first) },
+    planWrite(shapesOfFirst, first),
     ...others.flatMap((record) => {
-      const shapesOfRecord = shapes.filter((shape) => belongs(shape, record))
-      return haveSameShapes(shapesOfRecord, record.drawn) ? [] : [{ record, BOUNDARY: text(shapesOfRecord, record) }]
+      const shapesOfRecord = shapes.filter((shape) => originOf(shape) === record)
+      return haveSameShapes(shapesOfRecord, record.drawn) ? [] : [planWrite(shapesOfRecord, record)]
     }),
   ]
 }

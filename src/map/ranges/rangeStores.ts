@@ -32,6 +32,11 @@ export interface RangeHandover {
 /** Body of a request that saves a range on the server. */
 type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
+/** `reason`: why a save failed, for the user. `undefined`: unknown, for example because the server did not respond. */
+export interface SaveFailure {
+  reason: string | undefined
+}
+
 export interface RangeStore {
   /**
    * Loads the records of a layer. `undefined`: loading failed. The layer must not be saved then, because a save could
@@ -41,16 +46,15 @@ export interface RangeStore {
   /** Loads the layer again right before a save. Shows no message if this fails. `records`: what the map shows. */
   reload(layer: RangeLayer, records?: ShownRecord[]): Promise<StoredRecord[] | undefined>
   /**
-   * Saves one record of a layer and returns the stored record. After a failure, returns the reason as text; '' if the
-   * reason is unknown, for example because the server did not respond. Without `record`, creates a new record;
-   * `earlierAttempt` is then the content of an unconfirmed attempt to create it.
+   * Saves one record of a layer and returns the stored record. Without `record`, creates a new record; `earlierAttempt`
+   * is then the content of an unconfirmed attempt to create it.
    */
   save(
     layer: RangeLayer,
     BOUNDARY: string,
     record?: StoredRecord,
     earlierAttempt?: string,
-  ): Promise<StoredRecord | string>
+  ): Promise<StoredRecord | SaveFailure>
   /** Message for the user after a save. */
   resultMessage(saved: boolean, isNew: boolean): string
 }
@@ -110,12 +114,12 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
         rangeRequestBody(handover, layer, BOUNDARY),
         EMPTY_SUCCESS,
       )
-      if (!reply) return ''
-      if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')
+      if (!reply) return { reason: undefined }
+      if (Number(reply.type) !== 1) return { reason: String(reply.message || '服务器没有接受') }
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
       // The response lacks the key of the new record: load the layer again and find the record by its content.
-      return (await this.reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
+      return (await this.reload(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? { reason: undefined }
     },
     resultMessage: (saved) => (saved ? '保存成功！' : '保存失败！'),
   }
@@ -171,7 +175,8 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
       }
-      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again.
+      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even if
+      // the range can't be saved below.
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
@@ -180,7 +185,7 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
       if (record?.row) {
         const changed = { ...row, ...statusAfterEdit(record.row) }
         const updated = await db.update(TABLE, changed, 'SPATIALID')
-        if (!updated.ok) return ''
+        if (!updated.ok) return { reason: undefined }
         // If no row was changed, a download has replaced the row meanwhile: add a new row below.
         if (updated.changes) return toStoredRecord({ ...record.row, ...changed })
       }
@@ -188,7 +193,7 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
       // Store the earlier, unconfirmed attempt: the upload first checks whether the server has it, to avoid a second
       // record.
       if (earlierAttempt) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: earlierAttempt })
-      return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : ''
+      return (await db.add(TABLE, newRow)).ok ? toStoredRecord(newRow) : { reason: undefined }
     },
     resultMessage(saved, isNew) {
       const uploadHint = saved && wasOnline ? '已保存在手机上，有网络后请到“离线数据”上传' : ''

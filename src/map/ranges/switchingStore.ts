@@ -5,6 +5,8 @@ import type { RangeDraft } from './draftAutosave'
 import type { StoredRecord } from './rangeRecords'
 import { createPhoneStore, createServerStore, toPhoneRows, type RangeHandover } from './rangeStores'
 
+export type SwitchingStore = ReturnType<typeof createSwitchingStore>
+
 /** Returns a store that changes between the server and the phone while the map is open. */
 export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandover) {
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
@@ -12,29 +14,34 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   const phoneStore = createPhoneStore(handover, bridge.db, true)
   let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db)
   const usesServer = () => store === serverStore
-  /**
-   * For each layer that was read from the server, the ranges that are not copied to the phone yet. An empty list: all
-   * ranges are copied.
-   */
+  /** Layers that were read from the server, except those whose records could not be copied to the phone. */
+  const layersFromServer = new Set<RangeLayer>()
+  /** Their records that are not copied to the phone yet. */
   const uncopiedRecords = new Map<RangeLayer, StoredRecord[]>()
+  function noteUncopied(layer: RangeLayer, records: StoredRecord[]) {
+    layersFromServer.add(layer)
+    uncopiedRecords.set(layer, records)
+  }
 
   /**
-   * Copies the server's ranges to the phone and continues there. With these copies the later upload changes the
-   * server's records instead of creating new ones. `ranges`: the ranges of the current layer; `undefined` while it is
-   * loading. Returns `false` if the phone can't store the copies.
+   * Copies the server's records to the phone and continues there. With these copies the later upload changes the
+   * server's records instead of creating new ones. `records`: those of the current layer; `undefined` while it is
+   * loading. Returns `false` if the phone can't store them. A failure for another layer does not count.
    */
   async function moveToPhone(currentLayer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
-    if (records) uncopiedRecords.set(currentLayer, records)
+    if (records) noteUncopied(currentLayer, records)
     for (const layer of new Set([currentLayer, ...uncopiedRecords.keys()])) {
       const isCopied = await host()?.saveOnPhone(toPhoneRows(handover, layer, uncopiedRecords.get(layer) ?? []))
       if (!isCopied && layer === currentLayer) return false
-      if (!isCopied) uncopiedRecords.delete(layer)
-      else if (uncopiedRecords.has(layer)) uncopiedRecords.set(layer, [])
+      if (!isCopied) layersFromServer.delete(layer)
+      uncopiedRecords.delete(layer)
     }
     store = phoneStore
     return true
   }
-  /** Moves to the phone if the app has gone offline. Returns `false` if this fails. */
+  /**
+   * Call this before a load or save. Moves to the phone if the app has gone offline. Returns `false` if this fails.
+   */
   const prepareStore = async (layer: RangeLayer, records?: StoredRecord[]) =>
     !usesServer() || !host()?.isOffline() || moveToPhone(layer, records)
   /** Call this if the server did not respond. Returns `true` if the user continues offline, on the phone. */
@@ -47,8 +54,9 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     offerToMoveToPhone,
 
     /**
-     * Loads a layer: from the phone if the app is offline, or if the phone has a pending upload of this layer.
-     * `isOutdated`: whether the user has chosen another layer meanwhile.
+     * Loads a layer: from the phone if the app is offline, or if the phone has a pending upload of this layer. The next
+     * save then goes to the same place, unless `returnToServer` or `prepareStore` changes it. `isOutdated`: whether the
+     * user has chosen another layer meanwhile.
      */
     async load(layer: RangeLayer, isOutdated: () => boolean): Promise<StoredRecord[] | undefined> {
       if (handover.loginflag && host()?.isOffline() === false) {
@@ -66,20 +74,21 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     save: (...parameters: Parameters<typeof store.save>) => store.save(...parameters),
     resultMessage: (saved: boolean, isNew: boolean) => store.resultMessage(saved, isNew),
 
-    /** Remembers the server's ranges of a layer that the user leaves, so that `moveToPhone` also copies them. */
+    /** Remembers the server's records of a layer that the user leaves, so that `moveToPhone` also copies them. */
     rememberRecords(layer: RangeLayer, records: StoredRecord[]) {
-      if (usesServer()) uncopiedRecords.set(layer, records)
+      if (usesServer()) noteUncopied(layer, records)
     },
-    /** Whether the server may have ranges on this layer that the phone does not have. */
-    mayLackRecords: (layer: RangeLayer) => !usesServer() && handover.loginflag && !uncopiedRecords.has(layer),
-    /** Updates the phone's copy of the layer in the background. */
+    /** Whether the server may have records of this layer that the phone does not have. */
+    mayLackRecords: (layer: RangeLayer) => !usesServer() && handover.loginflag && !layersFromServer.has(layer),
+    /** Updates the local copy of the layer in the background. */
     updateLocalCopy(layer: RangeLayer, records: StoredRecord[]) {
       if (usesServer() && records.length) void host()?.updateLocalCopy(toPhoneRows(handover, layer, records))
     },
 
     /**
      * Chooses where a restored draft is saved. If it was drawn offline, it is saved on the phone, even if the app is
-     * online now. If it was drawn online and the app is offline now, the server's ranges are copied to the phone first.
+     * online now. If it was drawn online and the app is offline now, the server's records are copied to the phone
+     * first. Not called if the draft's shapes are added to the server version.
      */
     async switchForDraft({ online, records: shownRecords }: RangeDraft, layer: RangeLayer) {
       const records = shownRecords?.map(({ stored }) => stored)
@@ -87,7 +96,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       else if (!usesServer() && online && records) await moveToPhone(layer, records)
     },
     /**
-     * If the app is online again, returns the server's ranges of the layer and continues on the server. `undefined`:
+     * If the app is online again, returns the server's records of the layer and continues on the server. `undefined`:
      * the map continues on the phone.
      */
     async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRecord[] | undefined> {

@@ -1,0 +1,125 @@
+/* The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and offers
+   to restore them when the map is opened again. */
+import { onUnmounted } from 'vue'
+import { rangeLayers } from '@/core/ranges'
+import type { Messages } from '@/platform/types'
+import type { VectorEditor } from '../editor/editor'
+import { originOf } from '../editor/featureList'
+import type { DrawFeature } from '../editor/shapes'
+import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './draftAutosave'
+import { haveSameShapes, type ShownRecord } from './rangeRecords'
+import type { RangeHandover } from './rangeStores'
+import type { SwitchingStore } from './switchingStore'
+import type { ShownLayer } from './useShownLayer'
+
+export function useRangeDraft(
+  messages: Messages,
+  { userInfo, rowData, Code, isEdit }: RangeHandover,
+  store: SwitchingStore,
+  editor: () => VectorEditor,
+  shownLayer: ShownLayer,
+) {
+  const { currentLayer, state, records, unconfirmedSaves, shapesOnMap, hasUnsavedShapes } = shownLayer
+  const { userID, userId } = userInfo ?? {}
+  const draftKey = `draft:${userID || userId}:ranges:${rowData.UNIFIEDCODE}:${Code}`
+
+  // ---- storing
+  /** Returns the shapes that belong to no record yet. */
+  const newShapes = () => shapesOnMap().filter((shape) => !originOf(shape))
+  function createDraft(shapes: DrawFeature[]): RangeDraft {
+    const isKnown = state.value === 'ready' || state.value === 'saving'
+    return {
+      LAYERID: currentLayer.value.LAYERID,
+      online: store.usesServer(),
+      records: isKnown ? records.value : undefined,
+      shapes: shapes.map((shape) => ({ of: records.value.indexOf(originOf(shape) as ShownRecord), shape })),
+      sent: unconfirmedSaves.value,
+    }
+  }
+  let isStorageFullReported = false
+  function warnStorageFull() {
+    if (!isStorageFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
+    isStorageFullReported = true
+  }
+  const autosave = createDraftAutosave(
+    draftKey,
+    () => (hasUnsavedShapes() ? createDraft(shapesOnMap()) : undefined),
+    () => (newShapes().length ? createDraft(newShapes()) : undefined),
+    warnStorageFull,
+  )
+  const storeDraftSoon = () => isEdit && autosave.storeSoon()
+  const storeDraftNow = async () => void (isEdit && (await autosave.storeNow()))
+  document.addEventListener('visibilitychange', storeDraftNow)
+  onUnmounted(() => document.removeEventListener('visibilitychange', storeDraftNow))
+
+  // ---- restoring
+  /** Whether the user still has to decide about an earlier draft. They can't switch to another layer until then. */
+  let isUndecided = false
+
+  /**
+   * Whether the shapes of the draft have to be added to the loaded server version. This is the case if the user drew
+   * them offline, when the phone had no records of the layer.
+   */
+  function belongsToServerVersion(storedDraft: RangeDraft): boolean {
+    const hasArrived = records.value.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
+    const wasEmptyOnPhone = !storedDraft.online && storedDraft.records?.length === 0
+    return store.usesServer() && wasEmptyOnPhone && state.value === 'ready' && !hasArrived
+  }
+
+  async function restoreDraft(storedDraft: RangeDraft) {
+    const shapesOfThisVisit = newShapes()
+    /** Returns the draft's shapes of one record; for -1 its new shapes. */
+    const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
+    if (belongsToServerVersion(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
+    // Replace what was loaded by the records and shapes of the draft. If the draft has no records, because their loading
+    // had failed, only add its shapes.
+    if (storedDraft.records) {
+      editor().addDrawDataFeatrues([], true)
+      records.value = storedDraft.records
+      records.value.forEach((record, at) => editor().addDrawDataFeatrues(shapesOf(at), false, record))
+    }
+    editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
+    unconfirmedSaves.value = storedDraft.sent
+    await store.switchForDraft(storedDraft, currentLayer.value)
+    if (storedDraft.records) state.value = 'ready'
+  }
+
+  async function offerToRestore(storedDraft: RangeDraft) {
+    // If the loaded shapes equal the draft, the draft was saved before the app closed: don't offer to restore it.
+    const draftShapes = storedDraft.shapes.map(({ shape }) => shape)
+    const isSaved = state.value === 'ready' && haveSameShapes(draftShapes, shownLayer.loadedShapes())
+    const isRestoreWanted = isSaved ? false : await askToRestoreDraft(messages)
+    if (isRestoreWanted === undefined) return
+    isUndecided = false
+    if (isRestoreWanted) await restoreDraft(storedDraft)
+    await autosave.replaceEarlierDraft()
+    // If the draft was not restored, show the first layer again instead of the draft's layer.
+    if (!isRestoreWanted && storedDraft.LAYERID !== rangeLayers[0]!.LAYERID && !hasUnsavedShapes())
+      await shownLayer.switchLayer(rangeLayers[0]!)
+  }
+
+  /** Loads the first layer when the map opens. If there is a draft, loads its layer and offers to restore the draft. */
+  async function start() {
+    const readDraft = () => (isEdit ? autosave.read() : undefined)
+    // Select the layer of the draft before anything else: new shapes are added to the selected layer.
+    const draftBeforeSave = await readDraft()
+    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
+    if (layer && layer !== currentLayer.value) shownLayer.selectLayer(layer)
+    // A save of the previous visit may still be running. Wait until it has ended: it may delete the draft.
+    await navigator.locks.request(draftKey, () => undefined)
+    const storedDraft = draftBeforeSave && (await readDraft())
+    isUndecided = !!storedDraft
+    if (!storedDraft && isEdit) void autosave.replaceEarlierDraft()
+    await shownLayer.loadLayer()
+    if (storedDraft) await offerToRestore(storedDraft)
+  }
+
+  return {
+    draftKey,
+    storeDraftSoon,
+    storeDraftNow,
+    discardDraft: autosave.discard,
+    isDraftUndecided: () => isUndecided,
+    start,
+  }
+}
