@@ -48,7 +48,8 @@ export interface MapLayer {
   selects: ListFilter[]
   /** Filters in the drawer. */
   filters: ListFilter[]
-  list: (filterValues: FilterValues, page: number) => RequestSpec
+  /** Requests one page of the list. Weather warnings have none, because `weatherWarningLoader` loads them. */
+  list?: (filterValues: FilterValues, page: number) => RequestSpec
   /**
    * Only for a layer that shows the number of records in each region while the map is zoomed out. `storageKey` is the
    * key under which these numbers are stored. `areaRequest` requests the records of the visible area.
@@ -191,9 +192,9 @@ const cases: MapLayer = {
   }),
 }
 
-// ---- weather warnings (weather.ts requests their lists)
+// ---- weather warnings
 
-const warnings: Omit<MapLayer, 'list'> = {
+const warnings: MapLayer = {
   label: '气象预警',
   icon: '/static/img/dt_qixiang.png',
   selects: [],
@@ -271,8 +272,17 @@ const monitors: MapLayer = {
   }),
 }
 
-/** The layers by their number. The app passes the number of the first layer when it opens the map. */
-export const mapLayers = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
+/** Numbers of the layers. The app passes the number of the first layer when it opens the map. */
+export const HAZARD_POINTS = 1
+export const DISASTERS = 2
+export const WEATHER_WARNINGS = 3
+export const MONITORING_POINTS = 4
+export const mapLayers = {
+  [HAZARD_POINTS]: points,
+  [DISASTERS]: cases,
+  [WEATHER_WARNINGS]: warnings,
+  [MONITORING_POINTS]: monitors,
+}
 export type LayerNumber = keyof typeof mapLayers
 
 // ---- surroundings of a disaster or danger

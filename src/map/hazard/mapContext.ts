@@ -1,6 +1,6 @@
 /* State and functions that the modules of the hazard map page share. */
 import type { Ref, ShallowRef } from 'vue'
-import type { Messages, Row } from '@/platform/types'
+import type { Row } from '@/platform/types'
 import type MapList from '../list/MapList.vue'
 import type { RowsPage } from '../list/rows'
 import type MapView from '../view/MapView.vue'
@@ -20,7 +20,8 @@ export interface HazardMapContext {
   selected: ShallowRef<Row | undefined>
   /** The disaster or danger whose surroundings the map shows. `undefined`: the map shows its layer. */
   around: ShallowRef<{ row: Row; at: [number, number] } | undefined>
-  messages: Messages
+  /** Tells the user that a layer could not be loaded. `label`: the name of the layer. */
+  reportLoadFailure: (label: string) => void
   requests: ReturnType<typeof webRequests>
 }
 

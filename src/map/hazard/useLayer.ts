@@ -1,4 +1,8 @@
-/* Shows one layer of the hazard map: a list of rows with their markers, or bubbles while the map is zoomed out. */
+/* Shows one layer of the hazard map, as a list and on the map.
+
+   Hazard points and monitoring points have `counts`: while the map is zoomed out, it shows the number of records in
+   each region. Zoomed in, the list and the map show all records of the visible area. Disasters always have a list with
+   pages, and the map shows the rows that are loaded. `useWeatherWarnings` loads and shows the weather warnings. */
 import { computed, ref, shallowRef, watch } from 'vue'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
@@ -10,62 +14,72 @@ import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
 import { regionCountLoader } from './clusters'
-import { PAGE_SIZE, mapLayers, type LayerNumber, type MapLayer, type FilterValues } from './layers'
+import {
+  DISASTERS,
+  HAZARD_POINTS,
+  PAGE_SIZE,
+  WEATHER_WARNINGS,
+  mapLayers,
+  type FilterValues,
+  type LayerNumber,
+  type MapLayer,
+} from './layers'
 import { rowLoader, type HazardMapContext } from './mapContext'
-import { weatherWarningLoader, type Forecast, type ForecastTab } from './weather'
+import type { WeatherWarnings } from './useWeatherWarnings'
+import type { Forecast } from './weather'
 
 /** `firstLayer`: number of the layer that is shown at the start. */
 export function useLayer(
-  context: HazardMapContext,
-  { firstLayer, filterValues, user }: { firstLayer: LayerNumber; filterValues: FilterValues; user: Row },
+  { map, rowList, reveal, mode, selected, around, reportLoadFailure, requests }: HazardMapContext,
+  firstLayer: LayerNumber,
+  filterValues: FilterValues,
+  warnings: WeatherWarnings,
 ) {
-  const { map, rowList, reveal, mode, selected, around, messages, requests } = context
   const loadRows = rowLoader(requests)
-
-  /** Number of the current layer: 1 hazard points, 2 disasters and dangers, 3 weather warnings, 4 monitoring points. */
-  const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : 1)
-  const layer = computed((): Omit<MapLayer, 'list'> => mapLayers[isActive.value])
-  const reportLoadFailure = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
-  const levels = () => stateOf(editor()).levels!
 
-  /** Area whose records the map shows or requests, if the layer has counts. `undefined`: the map is zoomed out. */
+  /** Number of the current layer, despite the name. */
+  const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : HAZARD_POINTS)
+  const layer = computed((): MapLayer => mapLayers[isActive.value])
+
+  // ---- the area
+  /**
+   * The enlarged visible area. `undefined`: the map is zoomed out. Only layers with `counts` load the points of this
+   * area.
+   */
   const requestedArea = shallowRef<Extent4>()
+  /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
+  let loadedArea: Extent4 | undefined
+  /**
+   * The editor's zoom levels. They store the loaded area too, because the editor calls `zoomEvent` when the view leaves
+   * this area. So call `setLoadedArea` after each request.
+   */
+  const levels = () => stateOf(editor()).levels!
   /**
    * What the map shows: the rows of the list, all records of `requestedArea`, or the number of records in each region.
    * Layers with `counts` change between the last two. The others always show the rows of the list.
    */
   const mapContent = computed(() => (!layer.value.counts ? 'rows' : requestedArea.value ? 'area' : 'counts'))
-  /** The area whose points were loaded with the current filters. `undefined`: no points are loaded yet. */
-  let loadedArea: Extent4 | undefined
-  const loadForecast = weatherWarningLoader(requests, user)
-  const currentTab = ref<ForecastTab>('a')
-  /** Summary of the weather warnings. */
-  const xzqhWord = ref('')
-  /**
-   * Day of the latest forecast, which the app has entered into the date filter; '' if the user has chosen a day or
-   * there is no forecast.
-   */
-  const autoFilledDay = ref('')
 
+  // ---- the list
   let centreOnFirst: MapOperations['centerTo']
   /** The row that was selected when the loading of the list began. */
   let selectedAtRequest: Row | undefined
   function loadPage(pageNumber: number): Promise<RowsPage | Forecast | undefined> {
+    if (isActive.value === WEATHER_WARNINGS) return warnings.loadPage(pageNumber)
     if (pageNumber === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
-    if (isActive.value === 3) return loadForecast(currentTab.value, filterValues, pageNumber)
-    return mapContent.value === 'area'
-      ? loadVisibleArea()
-      : loadRows(mapLayers[isActive.value].list(filterValues, pageNumber))
+    return mapContent.value === 'area' ? loadVisibleArea() : loadRows(layer.value.list!(filterValues, pageNumber))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
-    const { counts, filterAndSort } = mapLayers[isActive.value] as MapLayer
+    const { counts, filterAndSort } = layer.value
     // Determine the area again: after a failed request the user may have moved the map.
     requestedArea.value = levels().areaToLoad(viewExtent(stateOf(editor())))
     const page = await loadRows(counts!.areaRequest(filterValues, requestedArea.value), true)
     return page && filterAndSort ? { ...page, rows: filterAndSort(page.rows, filterValues) } : page
   }
-  const list = createPagedRows(PAGE_SIZE, loadPage, showRows)
+  const list = createPagedRows(PAGE_SIZE, loadPage, (page, from) =>
+    'autoFilledDay' in page ? warnings.showForecast(page, from) : showRows(from),
+  )
   // When loading fails, show a message only if the list is closed: an open list shows the failure itself.
   watch(
     () => list.state,
@@ -77,8 +91,7 @@ export function useLayer(
     },
   )
 
-  // ---- the map
-
+  // ---- markers
   const positionOfRow = (row: Row) =>
     readNonZeroPosition(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
   /**
@@ -86,16 +99,8 @@ export function useLayer(
    */
   const layerMarkers = shallowRef<MapMarker[]>([])
 
-  function showForecast({ areas, summary, autoFilledDay: day }: Forecast, from: number) {
-    const failed = () => reportLoadFailure(layer.value.label)
-    // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
-    if (!from) editor().loadGeoJsonFile(areas && [{ geoJsonUrl: areas.url, geoJsonStyle: areas.style, failed }])
-    if (summary) xzqhWord.value = summary
-    autoFilledDay.value = day
-  }
-
-  function showRows(result: RowsPage | Forecast, from: number) {
-    if (isActive.value === 3) return showForecast(result as Forecast, from)
+  /** Shows the markers of newly loaded rows. `from`: index of the first new row in the list. */
+  function showRows(from: number) {
     selectSameRecord(from)
     if (mapContent.value === 'counts') return
     if (!from) {
@@ -114,13 +119,14 @@ export function useLayer(
     layerMarkers.value = layerMarkers.value.concat(markers)
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
-    if (isActive.value === 2 && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
+    if (isActive.value === DISASTERS && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
     map().addMark(markers)
   }
 
   /**
    * Whether the user has just started a new query, for example with another filter. The list then shows its first rows
-   * and does not scroll to the selected record.
+   * and does not scroll to the selected record. This stays `true` until rows arrive, also if the first request fails,
+   * or if the user moves the map and so causes another request.
    */
   let isNewQuery = false
   /** Selects the same record again after the list was loaded again. */
@@ -150,18 +156,20 @@ export function useLayer(
     rowList()?.scrollTo(list.rows.indexOf(row))
   }
 
+  // ---- numbers of records in each region
   const loadRegionCounts = regionCountLoader(requests)
   let regionLevel = '省'
   /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
   let countsRequest = 0
   async function drawCounts() {
     const ownRequest = ++countsRequest
-    const bubbles = await loadRegionCounts(layer.value as MapLayer, filterValues, regionLevel)
+    const bubbles = await loadRegionCounts(layer.value, filterValues, regionLevel)
     if (ownRequest !== countsRequest) return
     if (bubbles) editor().addMarkerCluster(bubbles)
     else reportLoadFailure(layer.value.label)
   }
 
+  // ---- changes by the user
   /** Removes markers and counts from the map, but not the marks at the phone's position and at the selected record. */
   function clearMap() {
     countsRequest++
@@ -175,12 +183,14 @@ export function useLayer(
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
     const oldContent = mapContent.value
     regionLevel = XZJB
+    // '数据' is the zoom level that shows single points.
     requestedArea.value = XZJB === '数据' ? (view as Extent4) : undefined
-    if (mapContent.value === 'rows') return
+    const newContent = mapContent.value
+    if (newContent === 'rows') return
     // If the map showed points before, keep the old markers until the new markers are loaded.
-    const keepsOldMarkers = mapContent.value === 'area' && !!loadedArea
+    const keepsOldMarkers = newContent === 'area' && !!loadedArea
     if (!keepsOldMarkers) clearMap()
-    if (mapContent.value === 'area') return void list.reload(keepsOldMarkers)
+    if (newContent === 'area') return void list.reload(keepsOldMarkers)
     void drawCounts()
     if (oldContent === 'counts') return
     if (mode.value === 'list') void list.reload()
@@ -196,13 +206,12 @@ export function useLayer(
     if (mapContent.value === 'counts') void drawCounts()
   }
 
-  function switchLayer(kind: LayerNumber) {
-    isActive.value = kind
+  function switchLayer(layerNumber: LayerNumber) {
+    isActive.value = layerNumber
     selected.value = undefined
-    xzqhWord.value = ''
     clearMap()
     map().removeMarkLayer()
-    editor().removeGeoJsonLayers()
+    warnings.clearForecast()
     list.clear()
     if (mapContent.value === 'counts') void drawCounts()
     else void list.reload()
@@ -212,9 +221,6 @@ export function useLayer(
     isActive,
     layer,
     mapContent,
-    currentTab,
-    xzqhWord,
-    autoFilledDay,
     list,
     positionOfRow,
     layerMarkers,

@@ -4,7 +4,7 @@ import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
-import { PAGE_SIZE, surroundingsRequest, surroundingsCategories, mapLayers } from './layers'
+import { DISASTERS, PAGE_SIZE, surroundingsRequest, surroundingsCategories, mapLayers } from './layers'
 import { rowLoader, type HazardMapContext } from './mapContext'
 
 export function useSurroundings({ map, rowList, reveal, mode, selected, around, requests }: HazardMapContext) {
@@ -36,7 +36,7 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     const centre = around.value!
     addMark([
       ...markers,
-      { icon: mapLayers[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
+      { icon: mapLayers[DISASTERS].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
     ])
   }
   function onMarkerTap(row: Row, at: [number, number]) {

@@ -90,10 +90,11 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
   let autoFilledDay = ''
 
   /**
-   * Loads the forecast and one page of its rows. If the forecast can't be loaded, uses the forecast that was loaded
-   * last. `undefined`: there is no such forecast, or the rows could not be loaded.
+   * Loads the forecast and one page of its rows. Also enters the day of the forecast into the date filter, which is
+   * `timeStartSelected` of `filterValues`. If the forecast can't be loaded, uses the forecast that was loaded last.
+   * `undefined`: there is no such forecast, or the rows could not be loaded.
    */
-  return async function load(
+  return async function loadForecast(
     tab: ForecastTab,
     filterValues: FilterValues,
     page: number,
