@@ -1,5 +1,6 @@
-/* Ranges are areas and routes that users draw for a hazard point. This file defines their map layers, and the functions
-   that the range map and its host page offer each other. */
+/* Ranges are areas and routes that users draw for a hazard point. On the map, each range is a shape. A record stores
+   the shapes of one layer. This file defines the layers, and the functions that the range map and its host page offer
+   each other. */
 import type { Row } from '@/platform/types'
 
 export interface RangeLayer {
@@ -25,10 +26,13 @@ export interface RangeHostFunctions {
    * Asks the user whether to continue offline. If this returns `true`, the map continues with the ranges on the phone.
    */
   continueOffline(): Promise<boolean>
-  /** Copies ranges from the server to the phone. `false`: the phone database failed. */
-  saveOnPhone(ranges: Row[]): Promise<boolean>
-  /** Updates the ranges that the phone already has. `ranges`: all ranges of one layer, as the server has them now. */
-  updateLocalCopy(ranges: Row[]): Promise<void>
+  /** Copies records from the server to the phone. `false`: the phone database failed. */
+  saveOnPhone(records: Row[]): Promise<boolean>
+  /**
+   * Updates the local copy of one layer. Also adds new records, if the phone has the hazard point. `records`: all
+   * records of the layer, as the server has them now.
+   */
+  updateLocalCopy(records: Row[]): Promise<void>
 }
 
 /**

@@ -68,6 +68,10 @@ export function createDraftAutosave(
       }
       return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlierDraft)
     },
+    /**
+     * Call this when the user has decided about the earlier draft, or if there is none. Overwrites the earlier draft
+     * with the shapes that are unsaved now, or deletes it if there are none.
+     */
     async replaceEarlierDraft() {
       state = 'decided'
       await mainWriter.writeNow()

@@ -1,10 +1,10 @@
-/* The records of the range layers. Users draw each range as a shape. A record contains the shapes of one layer, as JSON
-   text in `BOUNDARY`. A layer usually has one record, but can have several. */
+/* How ranges are stored. On the map, each range is a shape. A record contains the shapes of one layer, as JSON text in
+   `BOUNDARY`. A layer usually has one record, but can have several. This file compares the records with the map. */
 import type { RangeRecord } from '@/core/records'
 import { fromDrawFeature } from '../editor/drawFeature'
 import type { DrawFeature } from '../editor/shapes'
 
-/** Fields that describe a range: its layer, its hazard point, and its shapes as JSON text (`BOUNDARY`). */
+/** Fields of a record that the server and the phone have in common. */
 export type RangeSubject = {
   SPATIALNAME: string
   LAYERID: string
@@ -12,23 +12,24 @@ export type RangeSubject = {
   SUBTYPE?: string
   BOUNDARY: string
 }
-/** A range in the table `tbl_spatialinfo_history` of the phone database. */
+/** A record in the table `tbl_spatialinfo_history` of the phone database. */
 export interface RangeRow extends RangeRecord, RangeSubject {
   UPDATEUSER?: string
   ISUPLOAD: string
   DATASTATUS: string
 }
-/** A stored record of a range layer. Drafts contain it, so the names of its fields can't change. */
+/** A record on the server or on the phone. Drafts contain it, so the names of its fields can't change. */
 export interface StoredRecord {
   key: string
   BOUNDARY: string
+  /** Only for a record on the phone. */
   row?: RangeRow
 }
 
 /** A record that the map shows. Drafts contain it, so the names of its fields can't change. */
 export interface ShownRecord {
   stored: StoredRecord
-  /** Entries that this page can't draw. A save sends them back unchanged. */
+  /** Entries of `BOUNDARY` that this page can't draw. A save sends them back unchanged. */
   kept: DrawFeature[]
   /** Shapes of the record as they were when the record was loaded or last saved. */
   drawn: DrawFeature[]
@@ -68,8 +69,8 @@ export const isChangedByColleague = (
   )
 
 /**
- * Updates the loaded records with the stored records. Changes known records in place, because the drawn shapes refer to
- * these objects.
+ * Returns what the map shows, updated with the records that are stored now. Changes known records in place, because the
+ * drawn shapes refer to these objects.
  */
 export const updateShownRecords = (records: ShownRecord[], storedNow: StoredRecord[]): ShownRecord[] =>
   storedNow.map((stored) => {

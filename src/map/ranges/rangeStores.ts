@@ -1,4 +1,5 @@
-/* Reads and saves the drawn ranges of a hazard point, on the server or in the phone database. */
+/* Two stores for the ranges of a hazard point, on the server and in the phone database. `rangeRecords.ts` explains what
+   a record of ranges is. */
 import { NewGuid } from '@/core/ids'
 import type { RangeLayer } from '@/core/ranges'
 import type { RangeRecord } from '@/core/records'
@@ -12,9 +13,9 @@ import { isReadable, type RangeRow, type RangeSubject, type ShownRecord, type St
 /** Data that the range map gets from its host page. */
 export interface RangeHandover {
   userInfo: { userID?: string; userId?: string; token?: string; wkt?: string }
-  /** Key of the record that the ranges belong to, such as a patrol. */
+  /** Key of the source record, such as a patrol. This is the record for which the ranges are drawn. */
   Code: string
-  /** Number of the data source that contains this record. */
+  /** Number of the data source that contains the source record. */
   Type: string | number
   rowData: {
     UNIFIEDCODE: string
@@ -29,7 +30,7 @@ export interface RangeHandover {
   loginflag: boolean
 }
 
-/** Body of a request that saves a range on the server. */
+/** Body of a request that saves a record on the server. */
 type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
 /** `reason`: why a save failed, for the user. `undefined`: unknown, for example because the server did not respond. */
@@ -59,7 +60,7 @@ export interface RangeStore {
   resultMessage(saved: boolean, isNew: boolean): string
 }
 
-/** Whether the ranges of a record from this data source need an approval, like the record itself. */
+/** Whether ranges need an approval, like their source record. `Type`: the data source of this record. */
 const needsApproval = (Type: RangeHandover['Type']) => ['1', '2', '3', '7'].includes(String(Type))
 
 /** Returns the fields that are saved both on the server and on the phone. */
@@ -143,7 +144,7 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRecord = (row: RangeRow): StoredRecord => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer, records: ShownRecord[] = []) {
-    // Other records of the same hazard point, such as a patrol, may also have a range: sort the range of the opened
+    // The phone may have ranges of several source records for the same hazard point: sort those of the opened source
     // record first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
@@ -151,8 +152,8 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
     const rows = found.rows as RangeRow[]
     // Damaged rows stay in the table.
     if (!wasOnline) return rows.map(toStoredRecord).filter(isReadable).slice(0, 1)
-    // Leave out the ranges of other records, as the server does. But if the map was opened offline, it may have shown
-    // such a range, and a restored draft then contains it.
+    // Leave out the ranges of other source records, as the server does. But if the map was opened offline, it may have
+    // shown such ranges, and a restored draft then contains them.
     const isShown = ({ SPATIALID }: RangeRow) => records.some(({ stored }) => stored.key === SPATIALID)
     return rows
       .filter((row) => (row.SJLYID || row.SUBCODE) === handover.Code || isShown(row))
@@ -175,8 +176,8 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
       }
-      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even if
-      // the range can't be saved below.
+      // Mark the hazard point as changed if it was uploaded before, so that it is uploaded again. The mark stays even
+      // if the range can't be saved below.
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
@@ -202,6 +203,6 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
   }
 }
 
-/** Converts ranges from the server to rows of the phone's table for ranges. */
+/** Converts records from the server to rows of the phone's table for ranges. */
 export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, records: StoredRecord[]) =>
   records.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))

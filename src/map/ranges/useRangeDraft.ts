@@ -1,5 +1,5 @@
-/* The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and offers
-   to restore them when the map is opened again. */
+/* The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and
+   offers to restore them when the map is opened again. */
 import { onUnmounted } from 'vue'
 import { rangeLayers } from '@/core/ranges'
 import type { Messages } from '@/platform/types'
@@ -71,8 +71,8 @@ export function useRangeDraft(
     /** Returns the draft's shapes of one record; for -1 its new shapes. */
     const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
     if (belongsToServerVersion(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
-    // Replace what was loaded by the records and shapes of the draft. If the draft has no records, because their loading
-    // had failed, only add its shapes.
+    // Replace what was loaded by the records and shapes of the draft. If the draft has no records, because their
+    // loading had failed, only add its shapes.
     if (storedDraft.records) {
       editor().addDrawDataFeatrues([], true)
       records.value = storedDraft.records
