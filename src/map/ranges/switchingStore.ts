@@ -16,7 +16,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   const usesServer = () => store === serverStore
   /** Layers that were read from the server, except those whose records could not be copied to the phone. */
   const layersFromServer = new Set<RangeLayer>()
-  /** Their records that are not copied to the phone yet. */
+  /** The records of these layers that are not copied to the phone yet. */
   const uncopiedRecords = new Map<RangeLayer, StoredRecord[]>()
   function noteUncopied(layer: RangeLayer, records: StoredRecord[]) {
     layersFromServer.add(layer)

@@ -36,6 +36,10 @@ export function useRanges(
   const draft = useRangeDraft(messages, handover, store, editor, shownLayer)
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
 
+  async function switchLayer(layer: RangeLayer) {
+    if (!draft.isDraftUndecided()) await shownLayer.switchLayer(layer)
+  }
+
   // ---- saving
   /**
    * Result of a save. 'later': a conflict was found and the user has not decided yet. 'theirs': nothing was saved, and
@@ -101,7 +105,8 @@ export function useRanges(
 
   async function saveAndReport() {
     const layer = currentLayer.value
-    // If the phone had no records of the layer, add the drawn shapes to those on the server.
+    // If the phone had no records of the layer and the app is online again, load those on the server. The drawn shapes
+    // are then added to them.
     const serverRecords = records.value.length ? undefined : await store.returnToServer(layer, unconfirmedSaves.value)
     if (serverRecords) showRecords(serverRecords)
     const isNew = !records.value.length
@@ -170,7 +175,7 @@ export function useRanges(
     isBusy,
     start: draft.start,
     loadLayer: shownLayer.loadLayer,
-    switchLayer: async (layer: RangeLayer) => draft.isDraftUndecided() || shownLayer.switchLayer(layer),
+    switchLayer,
     save,
     hasUnsavedShapes,
     storeDraftSoon: draft.storeDraftSoon,
