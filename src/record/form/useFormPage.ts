@@ -20,16 +20,16 @@ type Failure = Extract<Outcome, { ok: false }>
 type UserNotifier = ReturnType<typeof createUserNotifier>
 export interface FormPageSettings {
   /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
-  before?: () => Promise<boolean>
+  confirmSave?: () => Promise<boolean>
   /** Returns how many pages to go back after a save. Default: one page. */
-  back?: (saved: Saved) => number
+  pagesToGoBack?: (saved: Saved) => number
   /** Runs after a save, instead of leaving the page. */
-  then?: (saved: Saved) => unknown
+  afterSave?: (saved: Saved) => unknown
   /**
    * Called if a colleague has saved first and the page needs another query to open the colleague's record. Moves the
    * user's input to the draft of that record, and returns the query.
    */
-  elsewhere?: () => Promise<Query>
+  moveInputToColleaguesRecord?: () => Promise<Query>
 }
 
 /**
@@ -51,10 +51,10 @@ export function failureTextAfterLeaving(name: string, outcome: Failure, words?: 
 }
 
 /**
- * Shows the outcome of a save to a user who no longer sees the form: they left it, or an expired session closes it.
+ * Shows why a save did not succeed to a user who no longer sees the form: they left it, or an expired session closes it.
  * Returns `false`, without a message, if the form is still visible.
  */
-export function showOutcomeElsewhere(
+export function showFailureAfterLeaving(
   page: Page,
   notifyUser: UserNotifier,
   ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
@@ -69,22 +69,22 @@ export function showOutcomeElsewhere(
 
 /**
  * Offers to open the current version of a record, because a colleague has saved first or the record has become
- * read-only. `elsewhere`: the query of the colleague's record. If this query is set, the user can't decline.
+ * read-only. `colleaguesQuery`: the query of the colleague's record. If it is set, the user can't decline.
  */
-export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
-  const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
-  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
-  if (answer === 'ok' || elsewhere) page.replace(addressAsRoute(page.ref.route), elsewhere ?? page.query)
+export async function offerToReopen(page: Page, text: string, colleaguesQuery?: Query): Promise<void> {
+  const question = `${text}您填写的内容会保留${colleaguesQuery ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
+  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !colleaguesQuery && '取消' })
+  if (answer === 'ok' || colleaguesQuery) page.replace(addressAsRoute(page.ref.route), colleaguesQuery ?? page.query)
 }
 
 /**
  * Handles the save and exit buttons of a page with one form: saves only once, closes the page after the save (or runs
- * `then`), and asks the user before input is lost.
+ * `afterSave`), and asks the user before input is lost.
  */
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
-  { before, back = () => 1, then, elsewhere }: FormPageSettings = {},
+  { confirmSave, pagesToGoBack = () => 1, afterSave, moveInputToColleaguesRecord }: FormPageSettings = {},
 ) {
   const page = usePage()
   const { saveMessages } = form
@@ -95,7 +95,7 @@ export function useFormPage(
   page.expose({ isSaved: () => saved && !form.onPhone() })
   page.bus.on('sessionMode', (mode) => void form.switchStore(mode === 'online'))
 
-  /** `isRetry`: the same save continues offline, so `before` does not run again. */
+  /** `isRetry`: the same save continues offline, so `confirmSave` does not run again. */
   async function save(isRetry = false): Promise<void> {
     if (finished) return page.toast(saveMessages.done || SAVED)
     if (form.state.value !== 'ready') return
@@ -104,9 +104,9 @@ export function useFormPage(
     // While a save is running, `Savedata` sends nothing and only tells the user to wait.
     if (form.runningSave()) return void (await form.Savedata())
     if (!complete()) return
-    if (!isRetry && before && !(await before())) return
+    if (!isRetry && confirmSave && !(await confirmSave())) return
     const notifyUser = createUserNotifier()
-    const wasUnconfirmed = isUnconfirmed()
+    const wasUnconfirmed = mayHaveArrived()
     const outcome = await form.Savedata()
     if (outcome.ok) await finishSave(outcome, wasUnconfirmed)
     else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
@@ -119,10 +119,10 @@ export function useFormPage(
     if (saveMessages.event) page.bus.emit(saveMessages.event, saveMessages.payload ?? { msg: '页面更新' })
   }
 
-  /** Tells the user that the record is saved, and leaves the page, runs `then`, or keeps the form open. */
+  /** Tells the user that the record is saved, and leaves the page, runs `afterSave`, or keeps the form open. */
   async function finishSave(outcome: Saved, wasUnconfirmed: boolean): Promise<void> {
     // If there is no page to go back to, the form stays open, and the user needs a success message.
-    const stays = !then && !page.pageBelow()
+    const stays = !afterSave && !page.pageBelow()
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
     const text = (saveMessages.done ?? (stays || wasUnconfirmed ? SAVED : '')) + (outcome.todo ?? '')
     if (text)
@@ -132,12 +132,12 @@ export function useFormPage(
         ...(text === SAVED && BRIEF_TOAST),
       })
     announceSave()
-    if (then) return void (await then(outcome))
+    if (afterSave) return void (await afterSave(outcome))
     if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.startNextRecord() : form.resumeDraft()
     finished = true
     if (stays) return
     if (saveMessages.leaveAfter) await new Promise((over) => setTimeout(over, saveMessages.leaveAfter))
-    page.back(back(outcome))
+    page.back(pagesToGoBack(outcome))
   }
 
   /** Tells the user that an earlier attempt has saved the record, and closes the page: nothing is left to do. */
@@ -151,9 +151,10 @@ export function useFormPage(
   /** Tells the user why the record was not saved, and offers what may help: the current record, or working offline. */
   async function handleFailure(outcome: Failure, notifyUser: UserNotifier): Promise<void> {
     if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
-    const newQuery = outcome.outdated && (await elsewhere?.())
-    if (showOutcomeElsewhere(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
-    if (outcome.outdated) return offerToReopen(page, outcome.message, newQuery)
+    // Move the input first, even if the user has left: they find it later in the colleague's record.
+    const colleaguesQuery = outcome.outdated && (await moveInputToColleaguesRecord?.())
+    if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message, colleaguesQuery)
     if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
     if (outcome.noResponse && (await continuesOffline())) return save(true)
     page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })
@@ -162,8 +163,9 @@ export function useFormPage(
   const continuesOffline = async () =>
     form.canGoOffline && !form.onPhone() && (await offerToWorkOffline()) && (await form.isOnPhoneAfterSwitch())
 
-  const isUnconfirmed = () => form.attempts().length > 0 || form.staysAsDraft()
-  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
+  /** Whether the server may have the record. Wider than `form.isUnconfirmed`: also true if a save was never sent. */
+  const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
+  page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
   const leave = askBeforeLeaving(
     () => !finished && form.hasUnsavedInput(),
     form.discardInput,

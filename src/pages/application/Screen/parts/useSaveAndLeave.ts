@@ -22,7 +22,12 @@ import { usePage } from '@/platform/pages'
 import { markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts, hasDraft } from '@/record/form/storedDrafts'
-import { BRIEF_TOAST, failureText, offerToReopen, showOutcomeElsewhere } from '@/record/form/useFormPage'
+import {
+  BRIEF_TOAST,
+  failureText,
+  offerToReopen,
+  showFailureAfterLeaving as showOutcomeElsewhere,
+} from '@/record/form/useFormPage'
 import { savePatrol } from './savePatrol'
 import { planSave } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
