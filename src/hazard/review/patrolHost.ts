@@ -6,7 +6,7 @@ import {
 } from '@/common/hazard/submitPatrol'
 import type { PatrolHostFunctions } from '@/core/review'
 import { usePage } from '@/platform/pages'
-import { failureText } from '@/record/form/useFormPage'
+import { failureText } from '@/record/form/outcomeMessages'
 import { whyNotSubmittable } from './unsavedPatrolInput'
 
 const textOf = (outcome: SubmitResult): string => {

@@ -27,7 +27,7 @@ import {
   failureText,
   offerToReopen,
   showFailureAfterLeaving as showOutcomeElsewhere,
-} from '@/record/form/useFormPage'
+} from '@/record/form/outcomeMessages'
 import { savePatrol } from './savePatrol'
 import { planSave } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'

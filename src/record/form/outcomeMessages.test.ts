@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { failureTextAfterLeaving } from './useFormPage'
+import { failureTextAfterLeaving } from './outcomeMessages'
 import { outdatedOutcome, refusedOutcome, stoppedOutcome, notSentOutcome } from './store'
 
 test.each([
