@@ -260,7 +260,7 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
   let isOver = false
   function keep() {
     const typed = form.unsavedInput()
-    draft = typed && { id: form.newRecordKey(), typed: JSON.stringify(typed) }
+    draft = typed && { id: form.keyIfNew(), typed: JSON.stringify(typed) }
   }
   async function open(existing?: Row) {
     vi.setSystemTime(Date.now() + 61_000)

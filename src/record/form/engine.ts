@@ -80,17 +80,17 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   // ---- opening
   /** The record key that a new record gets. Fields of the record can contain this key, too. */
-  let newKey = ''
+  let keyIfNew = ''
   async function openInStore(from: FormStore): Promise<OpenedForm | undefined> {
-    const found = await from.open(newKey)
+    const found = await from.open(keyIfNew)
     if (!from.onPhone || !found?.record) return found
-    return { ...found, onPhone: true, key: found.key || (found.isNew ? newKey : String(found.record.GUID)) }
+    return { ...found, onPhone: true, key: found.key || (found.isNew ? keyIfNew : String(found.record.GUID)) }
   }
   let latestLoad = 0
   /** Opens the record. Returns `false` if the record did not load, or if `load` was called again meanwhile. */
   async function load(key: string): Promise<boolean> {
     const thisLoad = ++latestLoad
-    newKey = key
+    keyIfNew = key
     state.value = 'loading'
     const [found] = await Promise.all([openInStore(store), formRecord.loadLists()])
     if (thisLoad !== latestLoad) return false
@@ -117,7 +117,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   async function reopenInStore(nextStore: FormStore): Promise<boolean> {
     const found = await openInStore(nextStore)
     if (!found?.record || found.refused || (!isFromLocalCopy() && !found.isNew !== !opened.value.isNew)) return false
-    const { fields, first } = inputOfNewRecord()
+    const { fields, first } = inputAndPresetValues()
     store = nextStore
     // While the state is 'loading', changes of the record do not count as input.
     state.value = 'loading'
@@ -153,7 +153,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
    * Returns what a draft stores of a new record: the input (`fields`), and the values that the form had set itself
    * (`first`). Values that were copied from another record are not stored.
    */
-  function inputOfNewRecord(): { fields: Row; first: Row; copied?: true } {
+  function inputAndPresetValues(): { fields: Row; first: Row; copied?: true } {
     const { unchangedRecord: base } = formRecord
     const { copiedFrom } = opened.value
     if (!copiedFrom) return { fields: changedFields(), first: { ...base } }
@@ -183,10 +183,10 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
    */
   function makeSeparateRecord(): void {
     const key = NewGuid()
-    for (const field in record) if (newKey && record[field] === newKey) formRecord.presetFields({ [field]: key })
-    if (opened.value.key === newKey) opened.value.key = key
+    for (const field in record) if (keyIfNew && record[field] === keyIfNew) formRecord.presetFields({ [field]: key })
+    if (opened.value.key === keyIfNew) opened.value.key = key
     triggerRef(opened)
-    newKey = key
+    keyIfNew = key
     presetTime.setCurrentTime()
     presetTime.setLaterThan(progress.tries.map(({ data }) => data))
   }
@@ -212,7 +212,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       applyDay(isOfToday)
     }
     const found = opened.value
-    let recordToSave = copyAsJson(record)
+    let sentInput = copyAsJson(record)
     const createContext = (existingKey = '', at = timeText()): SaveContext => ({
       opened: found,
       existingKey,
@@ -227,20 +227,20 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       },
       setFields(fields) {
         formRecord.setFieldsFromStore(fields)
-        Object.assign(recordToSave, copyAsJson(fields))
+        Object.assign(sentInput, copyAsJson(fields))
       },
       options: formRecord.options,
     })
     const newRecord = (): RecordToAdd => ({
-      record: (recordToSave = copyAsJson(record)),
-      typed: changedFieldValues(recordToSave, formRecord.unchangedRecord),
+      record: (sentInput = copyAsJson(record)),
+      typed: changedFieldValues(sentInput, formRecord.unchangedRecord),
       // A getter, because the user may add another file while the save is running.
       get files() {
         return callbacks.fileNames?.()
       },
       photoFields,
     })
-    async function getSecondRecord(firstKey: string, { other, files = [] }: SaveAttempt) {
+    async function prepareSecondRecord(firstKey: string, { other, files = [] }: SaveAttempt) {
       const isWanted = other || (await confirmSecondRecord())
       if (isWanted && !other) makeSeparateRecord()
       await callbacks.onSeparated?.(firstKey, files)
@@ -254,14 +254,14 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
           createContext,
           progress,
           storeProgress,
-          getSecondRecord,
+          prepareSecondRecord,
           fieldGroups,
         )
       : readServerVersion
         ? await saveExistingRecord(
             saveMethod,
             {
-              record: recordToSave,
+              record: sentInput,
               baseVersion: formRecord.withDerivedFields(found.record),
               readServerVersion,
               fieldGroups,
@@ -270,16 +270,16 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
             progress,
             storeProgress,
           )
-        : await saveMethod.save(recordToSave, createContext())
+        : await saveMethod.save(sentInput, createContext())
     if (!outcome.ok) return outcome
     progress = emptyProgress()
-    const saved = { ...recordToSave, ...outcome.record }
+    const saved = { ...sentInput, ...outcome.record }
     // A form with `drafts: 'returned'` passes its record to the next page, which saves it. Until then the input counts
     // as unsaved.
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, prefilled: undefined, lateFields: undefined, record: saved }
       // Keep what the user typed during the save: it is not saved yet.
-      const typedSince = changedFieldValues(record, recordToSave)
+      const typedSince = changedFieldValues(record, sentInput)
       formRecord.unchangedRecord = copyAsJson(saved)
       Object.assign(record, saved, typedSince)
     }
@@ -298,7 +298,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
    * The values that the existing record had before the user typed. Used only if its draft was restored offline into a
    * copy (`isFromLocalCopy`).
    */
-  let beforeOfRestoredDraft: Row | undefined
+  let restoredBefore: Row | undefined
   /** Makes missing fields `null`, because JSON drops `undefined`. */
   const withNulls = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
@@ -310,7 +310,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     if (!fields.length && !hasProgress(progress)) return undefined
     return {
       ...(isNew
-        ? inputOfNewRecord()
+        ? inputAndPresetValues()
         : {
             fields: withFieldGroups(fields, record, base, fieldGroups),
             before: {
@@ -319,7 +319,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
               ...draftRecordKeys,
             },
           }),
-      ...(isFromLocalCopy() && beforeOfRestoredDraft && { first: undefined, before: beforeOfRestoredDraft }),
+      ...(isFromLocalCopy() && restoredBefore && { first: undefined, before: restoredBefore }),
       achieved: hasProgress(progress) ? progress : undefined,
       ...(isGone.value && { gone: true }),
     }
@@ -360,7 +360,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     }
     progress = draft.achieved ?? emptyProgress()
     Object.assign(record, restored)
-    beforeOfRestoredDraft = before
+    restoredBefore = before
     // Count restored fields as input even if the local copy has the same values, because that copy may be outdated.
     if (isFromLocalCopy()) for (const field in restored) delete formRecord.unchangedRecord[field]
     // Remove the fields that were not restored from the unconfirmed saves, too. They need no save any more, because the
@@ -398,7 +398,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     /** For one step of a save that has several steps: returns the requests that got no response. */
     unconfirmedRequestsOf: (step: string): Row[] => (progress.sent[step] ?? []).map(({ data }) => data),
     /** Record key of a new record. */
-    newRecordKey: () => newKey,
+    keyIfNew: () => keyIfNew,
     unsavedInput,
     restore,
     /** Whether restoring a draft can change the opened record. */

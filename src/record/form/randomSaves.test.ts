@@ -179,7 +179,7 @@ async function play(recordType: RecordType, ownKeys: boolean, steps: readonly St
   let draft: string | undefined
   const keep = () => {
     const typed = form!.unsavedInput()
-    draft = typed && JSON.stringify({ id: form!.newRecordKey(), ...typed })
+    draft = typed && JSON.stringify({ id: form!.keyIfNew(), ...typed })
   }
   async function open(id: string = NewGuid()): Promise<void> {
     form = createForm(table, store)

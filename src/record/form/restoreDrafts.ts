@@ -58,7 +58,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     const toRestore = isWanted ? draft : withoutLaterInput(draft)
     if (!toRestore) return 'delete'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
-    if (opened.value.isNew && draft.id && draft.id !== form.newRecordKey()) await form.load(draft.id)
+    if (opened.value.isNew && draft.id && draft.id !== form.keyIfNew()) await form.load(draft.id)
     if (state.value !== 'ready' || !(await form.restore(toRestore, choose))) return undefined
     return toRestore
   }

@@ -193,7 +193,7 @@ test('if a save stored new values but then failed, the next save can store the o
     open: async () => ({ record: { ...stored } }),
     async save(record) {
       stored = record
-      return record.NAME === '新' ? { ...refusedOutcome('没有邀请成功'), arrived: true } : { ok: true, keys: [] }
+      return record.NAME === '新' ? { ...refusedOutcome('没有邀请成功'), isPartlySaved: true } : { ok: true, keys: [] }
     },
   })
   for (const NAME of ['新', '旧']) {

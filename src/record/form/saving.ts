@@ -125,7 +125,7 @@ async function sendAsAttempt(
   progress.tries.push(attempt)
   await storeProgress()
   const outcome = await send()
-  if (!outcome.ok && outcome.noResponse !== 'sent' && !outcome.arrived) {
+  if (!outcome.ok && outcome.noResponse !== 'sent' && !outcome.isPartlySaved) {
     progress.tries = progress.tries.filter((one) => one !== attempt)
     void storeProgress()
   }
@@ -209,7 +209,7 @@ function alreadyCreatedOutcome(
 /**
  * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
  * keeps changes by colleagues. If the created record can't be changed any more and the input is different,
- * `getSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the user
+ * `prepareSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the user
  * does not want to send it.
  */
 export async function saveNewRecord(
@@ -218,7 +218,7 @@ export async function saveNewRecord(
   createContext: (existingKey: string, at: string) => SaveContext,
   progress: SaveProgress,
   storeProgress: StoreProgress,
-  getSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
+  prepareSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
   fieldGroups: FieldGroups = {},
 ): Promise<Outcome> {
   const arrived = await findArrivedAttempt(progress.tries, method.find)
@@ -228,7 +228,7 @@ export async function saveNewRecord(
   if (arrived && method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
   if (arrived && method.appendOnly) {
     if (!arrived.attempt.other && isSameInput(newRecord, arrived.attempt)) return { ok: true, keys: [existingKey] }
-    const secondRecord = await getSecondRecord(existingKey, arrived.attempt)
+    const secondRecord = await prepareSecondRecord(existingKey, arrived.attempt)
     if (!secondRecord) {
       for (const attempt of progress.tries) attempt.told = true
       void storeProgress()

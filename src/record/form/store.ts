@@ -55,7 +55,7 @@ export type Outcome =
       /** There was no response. 'unsent': the record itself was not sent. 'sent': the record may have arrived. */
       noResponse?: 'unsent' | 'sent'
       /** The record was saved, but something that belongs to it was not. */
-      arrived?: true
+      isPartlySaved?: true
       /**
        * Set if an earlier attempt has already created the record, and the record can't be changed any more: its record
        * keys. The files are assigned to that record.

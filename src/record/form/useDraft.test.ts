@@ -261,9 +261,9 @@ test('if a new record contains only a photo, the app asks whether to restore its
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
     await formDraft.load()
-    const waiting = () => photos.get(form.newRecordKey())?.length ?? 0
+    const waiting = () => photos.get(form.keyIfNew())?.length ?? 0
     files.lists.set('', { waiting, waitingOnline: () => [], assign: () => {}, resume: () => {} })
-    return { id: form.newRecordKey(), formDraft }
+    return { id: form.keyIfNew(), formDraft }
   }
   const { id, formDraft } = await open()
   photos.set(id, [{ path: 'p' }])

@@ -52,7 +52,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     return current ? [current, ...earlier] : [store().draftKey, ...(store().earlierDraftKeys ?? [])]
   }
   /** Each new record has a draft of its own. '': the record is not new. */
-  const keyOfNewRecord = () => (opened.value.isNew ? form.newRecordKey() : '')
+  const keyOfNewRecord = () => (opened.value.isNew ? form.keyIfNew() : '')
   const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
@@ -83,7 +83,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
     if (!typed && !files.length && !(isNew && here.length) && !deferredSave) return undefined
     const at = noteInputTime()
-    return { ...(isNew && { id: form.newRecordKey() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
+    return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
   }
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, () => warnStorageFull(page)) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */

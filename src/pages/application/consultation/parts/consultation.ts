@@ -148,7 +148,7 @@ export function consultationStore(hsId: string, chatId: string): FormStore {
           ? client.addMembers(chatId, [...current.data.map(({ userID }) => userID), ...idsOf(people)])
           : current
       })
-      return added.ok ? outcome : { ...refusedOutcome(added.message), arrived: true }
+      return added.ok ? outcome : { ...refusedOutcome(added.message), isPartlySaved: true }
     },
   }
 }
