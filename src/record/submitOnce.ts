@@ -19,7 +19,7 @@ const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.user
 export async function submitOnce(name: string, record: Row, method: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
   const progress = (await kept.get<SaveProgress>(storageKey)) ?? emptyProgress()
-  const createContext = (existingKey: string, at: string) => ({
+  const createContext = (existingKey = '', at = '') => ({
     opened: { isNew: true },
     existingKey,
     at,
@@ -31,11 +31,8 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
   })
   const storeProgress = () => kept.set(storageKey, progress)
   const outcome = await saveNewRecord(
-    { ...method, appendOnly: 'one' },
+    { method: { ...method, appendOnly: 'one' }, progress, storeProgress, fieldGroups: {}, createContext },
     { record, typed: {} },
-    createContext,
-    progress,
-    storeProgress,
     async () => false,
   )
   if (outcome.ok) await kept.remove(storageKey)

@@ -59,7 +59,8 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     if (!toRestore) return 'delete'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.keyIfNew()) await form.load(draft.id)
-    if (state.value !== 'ready' || !(await form.restore(toRestore, choose))) return undefined
+    if (state.value !== 'ready') return undefined
+    await form.restore(toRestore, choose)
     return toRestore
   }
 

@@ -1,6 +1,7 @@
 /*
- * How every save works: it keeps what colleagues have changed since the record was opened, and it never stores a record
- * twice after a lost response. Stores only send the record. What happens to a save without a response:
+ * How every save works: it keeps what colleagues have changed since the record was opened, and it does not store a record
+ * twice after a lost response, unless the record is new and its store has no `find`. Stores only send the record. What
+ * happens to a save without a response:
  * - Before the record is sent, the phone stores the input as an attempt. The next save first asks the server whether
  *   that attempt has arrived (`find`): this file.
  * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
@@ -32,7 +33,10 @@ import {
  * Drafts on phones contain `SaveAttempt` and `SaveProgress`, so the names of their fields can't change.
  */
 export interface SaveAttempt extends UnconfirmedRequest {
-  /** Fields that the user had changed, with their values. `data` contains the whole record. */
+  /**
+   * Fields that the user had changed, with their values. `data` contains the whole new record, and is empty for an
+   * existing record.
+   */
   typed: Row
   /** Values that the store sent in place of the form's own values. */
   as?: Row
@@ -61,11 +65,21 @@ export const hasProgress = ({ steps, sent, tries }: SaveProgress): boolean =>
 export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
-/**
- * Stores the progress, so that it survives when the phone closes the app. Wait for this function before each request,
- * because the phone may close the app during the request.
- */
-type StoreProgress = () => Promise<unknown>
+export interface StoredProgress {
+  progress: SaveProgress
+  /**
+   * Stores the progress, so that it survives when the phone closes the app. Wait for this function before each request,
+   * because the phone may close the app during the request.
+   */
+  storeProgress(): Promise<unknown>
+}
+/** What every save needs, besides the record. */
+export interface SaveSetup extends StoredProgress {
+  method: SaveMethod
+  fieldGroups: FieldGroups
+  /** Arguments: `existingKey` and `at` of the context. */
+  createContext(existingKey?: string, at?: string): SaveContext
+}
 
 /**
  * Finds the newest attempt that has arrived at the server. `false`: no attempt has arrived. `undefined`: no response.
@@ -83,7 +97,7 @@ export async function findArrivedAttempt<A, F>(
 
 /** Returns the function that runs the steps of a save: see `SaveContext.runStep`. */
 export const createStepRunner =
-  (progress: SaveProgress, storeProgress: StoreProgress): SaveContext['runStep'] =>
+  ({ progress, storeProgress }: StoredProgress): SaveContext['runStep'] =>
   async (name, data, send, find) => {
     const dataText = JSON.stringify(data ?? null)
     const finished = progress.steps[name]
@@ -117,9 +131,8 @@ export const createStepRunner =
  * stored the record.
  */
 async function sendAsAttempt(
+  { progress, storeProgress }: StoredProgress,
   attempt: SaveAttempt,
-  progress: SaveProgress,
-  storeProgress: StoreProgress,
   send: () => Promise<Outcome>,
 ): Promise<Outcome> {
   progress.tries.push(attempt)
@@ -143,7 +156,6 @@ export interface RecordChange {
   baseVersion: Row
   /** Reads the server version. `gone`: the record was deleted since it was opened. */
   readServerVersion(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
-  fieldGroups: FieldGroups
 }
 
 /**
@@ -152,12 +164,11 @@ export interface RecordChange {
  * read-only.
  */
 export async function saveExistingRecord(
-  method: SaveMethod,
-  { record, baseVersion, readServerVersion, fieldGroups }: RecordChange,
-  context: SaveContext,
-  progress: SaveProgress,
-  storeProgress: StoreProgress,
+  setup: SaveSetup,
+  { record, baseVersion, readServerVersion }: RecordChange,
 ): Promise<Outcome> {
+  const { method, progress, fieldGroups } = setup
+  const context = setup.createContext()
   const current = await readServerVersion()
   if (!current) return notSentOutcome
   if (current.refused) return refusedOutcome(current.refused)
@@ -168,12 +179,11 @@ export async function saveExistingRecord(
   const changedFields = Object.keys(changedFieldValues(record, baseVersion))
   const typed = withFieldGroups(changedFields, record, baseVersion, fieldGroups)
   const send = () => method.save(merged, context)
-  const outcome = await sendAsAttempt({ data: {}, typed, at: context.at }, progress, storeProgress, send)
+  const outcome = await sendAsAttempt(setup, { data: {}, typed, at: context.at }, send)
   return withSavedRecord(merged, outcome)
 }
 
 export const keyOfFoundRecord = (found: string | FoundRecord): string => (typeof found === 'object' ? found.key : found)
-const recordOfFound = (found: string | FoundRecord) => (typeof found === 'object' ? found.record : undefined)
 
 /** A new record, with the fields that the user has typed. */
 export interface RecordToAdd {
@@ -206,49 +216,31 @@ function alreadyCreatedOutcome(
   return { ok: false, message, withoutPrefix: true, earlierKeys: keys }
 }
 
+/** Merges the input into the record that an earlier attempt has created, and keeps changes by colleagues. */
+function mergeWithCreatedRecord({ progress, fieldGroups }: SaveSetup, input: Row, found: string | FoundRecord): Row {
+  if (typeof found !== 'object') return input
+  const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
+  // Take the first attempt as the base version. Later attempts may not have arrived, so their changes are sent again.
+  return mergeForSave(input, attempts[0]!, found.record, fieldGroups, attempts)
+}
+
 /**
- * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
- * keeps changes by colleagues. If the created record can't be changed any more and the input is different,
- * `prepareSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the user
- * does not want to send it.
+ * Sends a new record as an attempt. `existingKey`: key of the record that an earlier attempt has created and that this
+ * save changes. `merged`: the record with changes by colleagues.
  */
-export async function saveNewRecord(
-  method: SaveMethod,
+async function sendNewRecord(
+  setup: SaveSetup,
   newRecord: RecordToAdd,
-  createContext: (existingKey: string, at: string) => SaveContext,
-  progress: SaveProgress,
-  storeProgress: StoreProgress,
-  prepareSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
-  fieldGroups: FieldGroups = {},
+  existingKey = '',
+  merged = newRecord.record,
 ): Promise<Outcome> {
-  const arrived = await findArrivedAttempt(progress.tries, method.find)
-  if (arrived === undefined) return notSentOutcome
-  let existingKey = arrived ? keyOfFoundRecord(arrived.found) : ''
-  let { record } = newRecord
-  if (arrived && method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
-  if (arrived && method.appendOnly) {
-    if (!arrived.attempt.other && isSameInput(newRecord, arrived.attempt)) return { ok: true, keys: [existingKey] }
-    const secondRecord = await prepareSecondRecord(existingKey, arrived.attempt)
-    if (!secondRecord) {
-      for (const attempt of progress.tries) attempt.told = true
-      void storeProgress()
-      return stoppedOutcome('')
-    }
-    newRecord = secondRecord
-    record = secondRecord.record
-    // Start without attempts: the earlier attempts belong to the first record.
-    progress.tries = []
-    existingKey = ''
-  } else if (arrived) {
-    const serverVersion = recordOfFound(arrived.found)
-    const attempts = progress.tries.map(({ data, as }) => ({ ...data, ...as }))
-    if (serverVersion) record = mergeForSave(record, attempts[0]!, serverVersion, fieldGroups, attempts)
-  }
+  const { method, progress } = setup
   const at = timeText()
   const attempt: SaveAttempt = { data: newRecord.record, typed: newRecord.typed, files: newRecord.files, at }
-  const send = () => method.save(record, createContext(existingKey, at))
-  if (!method.find) return withSavedRecord(record, await send())
-  const outcome = await sendAsAttempt(attempt, progress, storeProgress, send)
+  const send = () => method.save(merged, setup.createContext(existingKey, at))
+  // Without `find`, no later save could use the attempt. If the response is lost, a retry may store a second record.
+  if (!method.find) return withSavedRecord(merged, await send())
+  const outcome = await sendAsAttempt(setup, attempt, send)
   if (outcome.ok && outcome.keys[0] === '' && newRecord.files?.length) {
     // Some servers do not return the record key. Look it up, because the files are stored under this key.
     const saved = await findArrivedAttempt([attempt], method.find)
@@ -259,5 +251,37 @@ export async function saveNewRecord(
   // meantime. Then the record of the earlier attempt counts.
   const isRefused = method.appendOnly === 'one' && !outcome.ok && !outcome.noResponse
   const arrivedLate = isRefused && (await findArrivedAttempt(progress.tries, method.find))
-  return arrivedLate ? alreadyCreatedOutcome(method, newRecord, arrivedLate) : withSavedRecord(record, outcome)
+  return arrivedLate ? alreadyCreatedOutcome(method, newRecord, arrivedLate) : withSavedRecord(merged, outcome)
+}
+
+/**
+ * Saves a new record. If an earlier attempt has already created the record, this save changes the created record, and
+ * keeps changes by colleagues. If the created record can't be changed any more and the input is different,
+ * `prepareSecondRecord` asks the user whether to send a second record. It returns the second record, or `false` if the
+ * user does not want to send it.
+ */
+export async function saveNewRecord(
+  setup: SaveSetup,
+  newRecord: RecordToAdd,
+  prepareSecondRecord: (firstKey: string, firstAttempt: SaveAttempt) => Promise<RecordToAdd | false>,
+): Promise<Outcome> {
+  const { method, progress, storeProgress } = setup
+  const arrived = await findArrivedAttempt(progress.tries, method.find)
+  if (arrived === undefined) return notSentOutcome
+  if (!arrived) return sendNewRecord(setup, newRecord)
+  if (method.appendOnly === 'one') return alreadyCreatedOutcome(method, newRecord, arrived)
+  const { attempt, found } = arrived
+  const createdKey = keyOfFoundRecord(found)
+  if (!method.appendOnly)
+    return sendNewRecord(setup, newRecord, createdKey, mergeWithCreatedRecord(setup, newRecord.record, found))
+  if (!attempt.other && isSameInput(newRecord, attempt)) return { ok: true, keys: [createdKey] }
+  const secondRecord = await prepareSecondRecord(createdKey, attempt)
+  if (!secondRecord) {
+    for (const one of progress.tries) one.told = true
+    void storeProgress()
+    return stoppedOutcome('')
+  }
+  // Start without attempts: the earlier attempts belong to the first record.
+  progress.tries = []
+  return sendNewRecord(setup, secondRecord)
 }
