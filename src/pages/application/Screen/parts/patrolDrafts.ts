@@ -39,25 +39,25 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
  * start of the draft keys of these points. `true`: the forms can open. `undefined`: the page closed before the user
  * answered.
  */
-export async function askAboutUnsavedPoints(
+export async function restoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
 ): Promise<true | undefined> {
   const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(({ isBeingSaved }) => !isBeingSaved)
-  const [first] = drafts
-  if (!first) return true
-  const draftsOfPoint = drafts.filter((draft) => draft.draftKey === first.draftKey)
+  const [firstDraft] = drafts
+  if (!firstDraft) return true
+  const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
   const restores = await askOnceToRestore(page, 0, summarizeDrafts(draftsOfPoint))
   if (restores === undefined) return undefined
-  const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(first.draftKey)))
+  const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(firstDraft.draftKey)))
   if (progress) await kept.set(patrolProgressKey(draftKey), progress)
   await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
-  await kept.remove(patrolProgressKey(first.draftKey))
-  return restores || askAboutUnsavedPoints(page, draftKey, newPointPrefix)
+  await kept.remove(patrolProgressKey(firstDraft.draftKey))
+  return restores || restoreUnsavedPoint(page, draftKey, newPointPrefix)
 }
 
 /**

@@ -44,13 +44,13 @@ export function trackPatrolProgress(
 ) {
   const storageKey = patrolProgressKey(draftKey)
   const storedParts = reactive(progressFromRecord(listedRecord))
-  function noteStored(newParts: Partial<PatrolProgress>): void {
+  function updateProgress(newParts: Partial<PatrolProgress>): void {
     Object.assign(storedParts, newParts)
     void kept.set(storageKey, storedParts)
   }
   return {
     storedParts,
-    noteStored,
+    updateProgress,
     /** Continues from the progress of an earlier page, unless the task list already has the record. */
     async restore(): Promise<void> {
       const earlierProgress = await kept.get<PatrolProgress>(storageKey)
@@ -68,7 +68,7 @@ export function trackPatrolProgress(
      * refers to a colleague's declaration, the user's own input becomes a draft for that declaration. Returns whether
      * the keys have changed.
      */
-    async updateFromRecord(record: Partial<PatrolRecord>): Promise<boolean> {
+    async switchToServerRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
       if (storedParts.XC_RECORDGUID || !DECLAREGUID || storedParts.DECLAREGUID === DECLAREGUID) return false
       if (storedParts.DECLAREGUID) {
@@ -87,7 +87,7 @@ export function trackPatrolProgress(
       async Savedata(wrapStore) {
         const typed = { ...storedParts.typed, ...form.changedFields() }
         const outcome = await form.Savedata(wrapStore)
-        if (outcome.ok) noteStored({ typed })
+        if (outcome.ok) updateProgress({ typed })
         return outcome
       },
     }),

@@ -342,7 +342,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
-    await progress.updateFromRecord(record.opened.value.record!)
+    await progress.switchToServerRecord(record.opened.value.record!)
     const DECLAREID = storedParts.DECLAREGUID
     await withDraft('record', record)
 
@@ -366,7 +366,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
       const noteSavedKeys = (DECLAREGUID: string, ZhdGuid: string) =>
-        progress.noteStored({ DECLAREGUID, ZhdGuid, by: tab })
+        progress.updateProgress({ DECLAREGUID, ZhdGuid, by: tab })
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
@@ -408,9 +408,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       async file(submits: boolean) {
         const tab = tabOf(record.record.ISYHDCHANGE)
         const outcome = await savePatrol({
-          submits: submits && declares(),
+          submitsNow: submits && declares(),
           storedParts,
-          noteStored: (now) => progress.noteStored(now.DECLAREGUID ? { ...now, by: tab } : now),
+          updateProgress: (now) => progress.updateProgress(now.DECLAREGUID ? { ...now, by: tab } : now),
           recordForm: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
           declarationForm: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
           surveyForm: this.surveys() ? partOf('survey', await survey()) : undefined,

@@ -45,10 +45,10 @@ export interface PatrolToSave {
   /** Only for a new point: its project. The server then creates the record and the declaration in one call. */
   newPointProject?: { PROJECTGUID: string }
   /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
-  submits: boolean
+  submitsNow: boolean
   storedParts: StoredParts
   /** Writes the keys of a stored part into `storedParts`. */
-  noteStored(newParts: Partial<StoredParts>): void
+  updateProgress(newParts: Partial<StoredParts>): void
 }
 
 /** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
@@ -77,7 +77,7 @@ async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}):
  * already created them, each form updates its own part.
  */
 const createDeclarationAndRecord =
-  ({ recordForm, newPointProject, storedParts, noteStored }: PatrolToSave) =>
+  ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
   (declarationStore: SaveMethod): SaveMethod => ({
     async find(sent) {
       const { data } = sent
@@ -96,7 +96,7 @@ const createDeclarationAndRecord =
       const isFromColleague = await isRecordOfColleague(task, storedParts.record)
       if (isFromColleague === undefined) return undefined
       if (isFromColleague) return false
-      noteStored({ XC_RECORDGUID: task.XCRECORDGUID })
+      updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },
     async save(declaration, context) {
@@ -121,7 +121,7 @@ const createDeclarationAndRecord =
             ({ Result }) => {
               const { XC_RECORDGUID } = Result.resultdata
               DECLAREGUID = Result.resultdata.DECLAREGUID
-              noteStored({ XC_RECORDGUID, DECLAREGUID })
+              updateProgress({ XC_RECORDGUID, DECLAREGUID })
               return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
             },
             isAccepted(reply),
@@ -147,7 +147,7 @@ const updateCreatedRecord =
 
 /** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
 export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
-  const { recordForm, declarationForm, surveyForm, newPointProject, submits, storedParts, noteStored } = patrol
+  const { recordForm, declarationForm, surveyForm, newPointProject, submitsNow, storedParts, updateProgress } = patrol
   const forms = [declarationForm, recordForm, surveyForm]
   const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
   // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
@@ -163,10 +163,10 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
     if (!isUnsaved(form)) continue
     const outcome = await form.Savedata(newPointProject && wrapperForNewPoint(form))
     if (!outcome.ok) return outcome
-    if (form === recordForm && outcome.keys[0]) noteStored({ XC_RECORDGUID: outcome.keys[0] })
+    if (form === recordForm && outcome.keys[0]) updateProgress({ XC_RECORDGUID: outcome.keys[0] })
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.
-  const submitted = submits ? await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID) : undefined
+  const submitted = submitsNow ? await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID) : undefined
   return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.todo }
 }

@@ -4,7 +4,7 @@ import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { planSave, type SaveFacts } from './savePlan'
 
 /** The usual case: a patrol at a known point is submitted online. */
-const usual = { isNewPoint: false, toServer: true, hasMoreThanRecord: false, hasSurvey: true, submits: true }
+const usual = { isNewPoint: false, toServer: true, hasMoreThanRecord: false, hasSurvey: true, wantsSubmit: true }
 const offline = { toServer: false }
 const recordOnly = { declares: false, declarationTab: undefined, savesSurvey: false, submitsNow: true }
 const change = { declares: true, declarationTab: CHANGE_TAB, savesSurvey: true, submitsNow: true }
@@ -38,7 +38,7 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
   [
     'a patrol can be saved without being submitted',
     POINT_CHANGED,
-    { submits: false },
+    { wantsSubmit: false },
     { ...change, submitsNow: false },
   ],
   [

@@ -18,7 +18,7 @@ export interface SaveFacts {
   /** Whether the survey form has a survey to edit. Offline, the phone may have no copy of it. */
   hasSurvey: boolean
   /** Whether the user wants to submit the patrol, not only to save it. */
-  submits: boolean
+  wantsSubmit: boolean
 }
 
 export interface SavePlan {
@@ -35,7 +35,14 @@ export interface SavePlan {
   submitsNow: boolean
 }
 
-export function planSave({ result, isNewPoint, toServer, hasMoreThanRecord, hasSurvey, submits }: SaveFacts): SavePlan {
+export function planSave({
+  result,
+  isNewPoint,
+  toServer,
+  hasMoreThanRecord,
+  hasSurvey,
+  wantsSubmit,
+}: SaveFacts): SavePlan {
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
   const endsTask = result === POINT_UNCHANGED && !isNewPoint
   const declares = !endsTask && (isNewPoint || needsDeclaration(result) || hasMoreThanRecord)
@@ -46,6 +53,6 @@ export function planSave({ result, isNewPoint, toServer, hasMoreThanRecord, hasS
     // The phone can't store a declaration. The user completes the declaration after the upload.
     declarationTab: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
-    submitsNow: submits && toServer && !endsTask,
+    submitsNow: wantsSubmit && toServer && !endsTask,
   }
 }

@@ -17,7 +17,7 @@ import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
 import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { findPageDrafts } from '@/record/form/storedDrafts'
-import { addToDeclarationDraft, askAboutUnsavedPoints, moveNewPointDraftsToTask, summarizeDrafts } from './patrolDrafts'
+import { addToDeclarationDraft, restoreUnsavedPoint, moveNewPointDraftsToTask, summarizeDrafts } from './patrolDrafts'
 import { trackPatrolProgress } from './patrolProgress'
 
 export type OpenPatrol = ReturnType<typeof useOpenPatrol>
@@ -34,7 +34,7 @@ export function useOpenPatrol() {
    * app is online.
    */
   const isPendingUpload = ref(false)
-  const isOnline = computed(() => session.mode === 'online' && !isPendingUpload.value)
+  const worksOnline = computed(() => session.mode === 'online' && !isPendingUpload.value)
   /** Whether the patrol is read-only because of its approval. This is known once its record is loaded. */
   const isHeldByApproval = ref(false)
   const recordLoaded = new Promise<void>((resolve) =>
@@ -62,7 +62,7 @@ export function useOpenPatrol() {
       else isNewPoint.value = isNew
     }))
   /** Whether the patrol found no change, and the user can no longer change this result. */
-  const hasFixedResult = computed(() => query.ISYHDCHANGE === POINT_UNCHANGED && !isNewPoint.value && isOnline.value)
+  const hasFixedResult = computed(() => query.ISYHDCHANGE === POINT_UNCHANGED && !isNewPoint.value && worksOnline.value)
   const kindName = ref(query.ZHLX || query.DISASTERTYPE || '')
   // The user can choose another kind in the declaration of a new point.
   page.localBus.on('dcbForm', (name: string) => (kindName.value = name))
@@ -78,10 +78,10 @@ export function useOpenPatrol() {
    */
   const draftKey = draftKeyOfPatrol(query.GUID, XCRECORDGUID, UNIFIEDCODE) || `${newPointPrefix} ${NewGuid()}`
   const listedRecord = { GUID: XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, ISYHDCHANGE: query.ISYHDCHANGE }
-  const progress = trackPatrolProgress(draftKey, listedRecord, (tab, input) =>
+  const progressTracker = trackPatrolProgress(draftKey, listedRecord, (tab, input) =>
     addToDeclarationDraft(draftKey, tab, input),
   )
-  const { storedParts } = progress
+  const { storedParts } = progressTracker
   /** Keys of the record and the declaration that the forms open. A save on this page does not change them. */
   const openedKeys = ref({ XCRECORDID: '', DECLAREID: '' })
   const updateOpenedKeys = () =>
@@ -93,16 +93,16 @@ export function useOpenPatrol() {
     if (type !== 'browse') {
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
-        if (!(await askAboutUnsavedPoints(page, draftKey, newPointPrefix))) return
+        if (!(await restoreUnsavedPoint(page, draftKey, newPointPrefix))) return
         // From now on all drafts of this point are from this page, such as the survey of a kind that the user chose
         // before.
         skipRestoreQuestion(page)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
       const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length) setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME))
-      await progress.restore()
+      await progressTracker.restore()
     }
-    if (query.DECLAREGUID && isOnline.value) {
+    if (query.DECLAREGUID && worksOnline.value) {
       // Until the server responds, assume a new point if the patrol found no change: at a known point, such a patrol
       // hardly ever has a declaration.
       isNewPoint.value = query.ISYHDCHANGE === POINT_UNCHANGED
@@ -118,7 +118,7 @@ export function useOpenPatrol() {
     draftKey,
     isReady,
     isPendingUpload,
-    isOnline,
+    worksOnline,
     isReadOnly,
     /** Resolves when the record is loaded, so that `isReadOnly` is known. */
     recordLoaded,
@@ -130,11 +130,11 @@ export function useOpenPatrol() {
     point,
     /** Returns the name of the point for messages. */
     pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
-    progress,
+    progressTracker,
     openedKeys,
     /** Takes over the keys of a loaded record that the task list did not show yet. */
     async updateKeysFrom(record: Row): Promise<void> {
-      if (await progress.updateFromRecord(record)) updateOpenedKeys()
+      if (await progressTracker.switchToServerRecord(record)) updateOpenedKeys()
     },
   }
 }

@@ -18,18 +18,18 @@ import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
 import type { OpenPatrol } from './useOpenPatrol'
 
 /** What the component of a tab with a form exposes. */
-interface FormTab {
+interface FormTabView {
   /** `undefined`: the form is not loaded yet. */
   form?: RecordForm
   /** Returns whether the form is complete. Otherwise shows what is missing. */
-  validateLogin(asItStands?: boolean): boolean
+  validateLogin(skipsChecks?: boolean): boolean
 }
 export interface RequiredForm {
   /** Key of the tab with the form. */
   tab: string
   form: RecordForm | undefined
   /** Whether fields that were empty before this patrol may stay empty. */
-  asItStands?: boolean
+  skipsChecks?: boolean
 }
 
 export type PatrolTabs = ReturnType<typeof usePatrolTabs>
@@ -37,13 +37,14 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   const page = usePage()
   const { query } = page
   const { type = '', UNIFIEDCODE = '', DISASTERUNITNAME = '' } = query
-  const { addsPoint, draftKey, isNewPoint, isOnline, isPendingUpload, isReadOnly, openedKeys, progress } = patrol
-  const { storedParts, noteStored } = progress
+  const { addsPoint, draftKey, isNewPoint, worksOnline, isPendingUpload, isReadOnly, openedKeys, progressTracker } =
+    patrol
+  const { storedParts, updateProgress } = progressTracker
 
   // ---- visible tabs: they depend on the result of the patrol
   function firstTabs(): string[] {
     if (addsPoint) return [RECORD_TAB, CHANGE_TAB, SURVEY_TAB]
-    if (type === 'xpc' || (query.ISYHDCHANGE === POINT_UNCHANGED && isOnline.value))
+    if (type === 'xpc' || (query.ISYHDCHANGE === POINT_UNCHANGED && worksOnline.value))
       return tabsByResult[POINT_UNCHANGED]!
     return tabsByResult[query.ISYHDCHANGE === POINT_WRITTEN_OFF ? POINT_WRITTEN_OFF : POINT_CHANGED]!
   }
@@ -53,7 +54,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   page.localBus.on('setItems', async (items: string[]) => {
     // If there is only one tab, the patrol found no change. It then needs a declaration only for a new point, so ask
     // the server whether the point is new.
-    if (items.length < 2 && !addsPoint && isOnline.value) void patrol.checkWhetherNewPoint()
+    if (items.length < 2 && !addsPoint && worksOnline.value) void patrol.checkWhetherNewPoint()
     const { record } = formIn(RECORD_TAB)?.opened.value ?? {}
     if (record) await patrol.updateKeysFrom(record)
     tabsForResult.value = items
@@ -82,7 +83,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
       DECLAREID: openedKeys.value.DECLAREID,
       DISASTERTYPE: patrol.kindName.value,
       declareGuid: () => storedParts.DECLAREGUID,
-      onYhdSave: (DECLAREGUID: string, ZhdGuid: string) => noteStored({ DECLAREGUID, ZhdGuid, by: key }),
+      onYhdSave: (DECLAREGUID: string, ZhdGuid: string) => updateProgress({ DECLAREGUID, ZhdGuid, by: key }),
     },
   })
   /**
@@ -126,7 +127,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
           YHDCHANGE: query.ISYHDCHANGE,
           editType: patrol.hasFixedResult.value,
           XCRECORDID: openedKeys.value.XCRECORDID,
-          declareGuid: progress.declarationKeyFor,
+          declareGuid: progressTracker.declarationKeyFor,
         },
         createdWithPage: true,
       },
@@ -149,7 +150,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   watchEffect(() => visibleTabs.value.forEach((key) => createdTabs.add(key)))
 
   // ---- forms in the tabs
-  const viewOf = (key: string) => tabPage.value?.viewOf(tabIdOf(allTabs.value[key]!)) as FormTab | undefined
+  const viewOf = (key: string) => tabPage.value?.viewOf(tabIdOf(allTabs.value[key]!)) as FormTabView | undefined
   const formIn = (key: string) => viewOf(key)?.form
 
   return {
@@ -168,14 +169,14 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
      * message.
      */
     async checkComplete(requiredForms: RequiredForm[]): Promise<boolean> {
-      for (const { tab, form, asItStands } of requiredForms) {
+      for (const { tab, form, skipsChecks } of requiredForms) {
         const isLoaded = form?.state.value === 'ready' && !form.isFromLocalCopy()
-        if (isLoaded && !form.findInputProblem(asItStands)) continue
+        if (isLoaded && !form.findInputProblem(skipsChecks)) continue
         // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
         if (!visibleTabs.value.includes(tab)) tabsForResult.value = [...visibleTabs.value, tab]
         await nextTick()
         await tabPage.value!.open(tabIdOf(allTabs.value[tab]!))
-        if (isLoaded) viewOf(tab)!.validateLogin(asItStands)
+        if (isLoaded) viewOf(tab)!.validateLogin(skipsChecks)
         else page.toast('内容还没有加载完成，请稍候或点击重试', { at: 'bottom' })
         return false
       }

@@ -43,9 +43,9 @@ const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清
 export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, forms, checkComplete }: PatrolTabs) {
   const page = usePage()
   const { query } = page
-  const { addsPoint, draftKey, isNewPoint, isOnline, isReadOnly, progress } = patrol
-  const { storedParts, noteStored } = progress
-  const needsNetwork = computed(() => addsPoint && !isOnline.value)
+  const { addsPoint, draftKey, isNewPoint, worksOnline, isReadOnly, progressTracker } = patrol
+  const { storedParts, updateProgress } = progressTracker
+  const needsNetwork = computed(() => addsPoint && !worksOnline.value)
   const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
 
   /** Whether the patrol was saved and the page is about to close. */
@@ -69,13 +69,13 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
   })
 
   // ---- save
-  async function saveForms(submits: boolean): Promise<void> {
+  async function saveForms(wantsSubmit: boolean): Promise<void> {
     await waitForForms()
     if (needsNetwork.value) return showMessage(NEW_POINT_NEEDS_NETWORK)
-    const save = await prepareSave(submits)
+    const save = await prepareSave(wantsSubmit)
     // If the phone was too full to store the input for the switch to the server, the survey form still shows the local
     // copy. Don't submit the patrol then: its approval would not see this input.
-    if (submits && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
+    if (wantsSubmit && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
     if (!(await checkComplete(save.requiredForms))) return
 
     const pointName = patrol.pointName()
@@ -84,7 +84,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     /** Whether the user has to complete the patrol after its upload. */
     const isIncomplete = save.declares && (!storedParts.DECLAREGUID || hasMoreInput())
     const outcome = await sendForms(save)
-    if (!outcome.ok) return handleFailure(outcome, submits, pointName, notifyUser)
+    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
 
     isFinished = true
     if (save.toServer) await deleteDrafts()
@@ -98,7 +98,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
 
   async function waitForForms(): Promise<void> {
     await switchingForms
-    if (query.DECLAREGUID && isOnline.value) await patrol.checkWhetherNewPoint()
+    if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForRestore()))
   }
@@ -115,16 +115,16 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
    * Decides which forms the save includes, and brings them up to date. `requiredForms`: the forms that must be
    * complete.
    */
-  async function prepareSave(submits: boolean) {
+  async function prepareSave(wantsSubmit: boolean) {
     const recordForm = formIn(RECORD_TAB)
     const result = String(recordForm?.record.ISYHDCHANGE ?? '')
     const plan = planSave({
       result,
-      submits,
+      wantsSubmit,
       isNewPoint: isNewPoint.value,
       // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
       // saves the declaration and the survey.
-      toServer: addsPoint || (isOnline.value && !recordForm?.onPhone()),
+      toServer: addsPoint || (worksOnline.value && !recordForm?.onPhone()),
       hasMoreThanRecord:
         !!storedParts.DECLAREGUID ||
         hasMoreInput() ||
@@ -146,8 +146,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     const requiredForms: RequiredForm[] = [{ tab: RECORD_TAB, form: recordForm }]
     if (plan.declarationTab) requiredForms.push({ tab: plan.declarationTab, form: declarationForm })
     if (plan.savesSurvey && patrol.kind.value)
-      requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, asItStands: !isNewPoint.value })
-    return { ...plan, submits, result, recordForm, declarationForm, surveyForm, requiredForms }
+      requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
+    return { ...plan, wantsSubmit, result, recordForm, declarationForm, surveyForm, requiredForms }
   }
   type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
 
@@ -169,19 +169,20 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     // record of a new point needs no result, because it already refers to its declaration.
     if (declarationForm && !addsPoint && !tabsByResult[save.result] && !recordForm.record.DECLAREGUID)
       recordForm.record.ISYHDCHANGE = POINT_CHANGED
-    if (addsPoint) noteStored({ record: { ...recordForm.record } })
+    if (addsPoint) updateProgress({ record: { ...recordForm.record } })
     // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
     if (!toServer) isRecordOnPhone ||= !recordForm.isSaved()
-    const hideLoading = page.loading(save.submits ? '提交中...' : '保存中...')
+    const hideLoading = page.loading(save.wantsSubmit ? '提交中...' : '保存中...')
     savingForms = savePatrol({
-      submits: save.submitsNow,
+      submitsNow: save.submitsNow,
       storedParts,
-      noteStored: (newParts) => noteStored(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
+      updateProgress: (newParts) =>
+        updateProgress(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
       recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findSaveBlocker(recordForm) : undefined },
       declarationForm:
-        declarationTab && declarationForm && progress.wrapDeclarationForm(declarationForm, declarationTab),
-      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs
-      // a local copy. A survey that was opened online may have none: it stays in its own draft.
+        declarationTab && declarationForm && progressTracker.wrapDeclarationForm(declarationForm, declarationTab),
+      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
+      // local copy. A survey that was opened online may have none: it stays in its own draft.
       surveyForm:
         surveyForm && (toServer || surveyForm.onPhone())
           ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol }
@@ -196,7 +197,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
 
   async function handleFailure(
     outcome: Extract<Outcome, { ok: false }>,
-    submits: boolean,
+    wantsSubmit: boolean,
     pointName: string,
     notifyUser: ReturnType<typeof createUserNotifier>,
   ): Promise<void> {
@@ -204,19 +205,19 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     if (hadNoResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
 
     for (const form of forms()) form.resumeDraft()
-    const messages = submits ? { failed: '提交失败！' } : {}
+    const messages = wantsSubmit ? { failed: '提交失败！' } : {}
     if (showOutcomeElsewhere(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message)
-    if (outcome.noResponse && isOnline.value && !addsPoint && (await offerToWorkOffline())) {
+    if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
-      return saveForms(submits)
+      return saveForms(wantsSubmit)
     }
     showMessage(failureText(outcome, { failed: '' }))
   }
 
   // ---- after a successful save
   async function deleteDrafts(): Promise<void> {
-    await progress.remove()
+    await progressTracker.remove()
     // Discard the input of the forms that the final result does not need. Some of these forms are no longer open, such
     // as the survey of a kind that the user has corrected.
     for (const form of forms()) if (!form.isSaved()) await form.discardInput({ withDeferredSave: true })
@@ -247,10 +248,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
   // ---- the buttons
   const { busy, submit } = useSubmit()
   let runningSave: Promise<void> | undefined
-  const saveData = (submits: boolean) =>
+  const saveData = (wantsSubmit: boolean) =>
     submit(async () => {
       if (isFinished) return
-      runningSave = markSaving(draftKey, saveForms(submits))
+      runningSave = markSaving(draftKey, saveForms(wantsSubmit))
       await runningSave.finally(() => (runningSave = undefined))
     })
   /**
@@ -269,14 +270,14 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
       await Promise.all(forms().map((form) => form.discardInput()))
       await Promise.all((await findPageDrafts(draftKey)).map(discardStoredDraft))
       // Also delete the progress of the new point: no draft needs it any more.
-      if (addsPoint) await progress.remove()
+      if (addsPoint) await progressTracker.remove()
     },
     () => runningSave,
     () => forms().some((form) => form.hasUnsavedPhotos()),
   )
   page.onUnload(() => void (staysAsDraft() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
 
-  const canSubmit = () => patrol.isReady.value && isOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
+  const canSubmit = () => patrol.isReady.value && worksOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
   watchEffect(() => page.setButtons(canSubmit() ? ['提交'] : []))
   page.onTitleButton(async () => {
     if ((await page.dialog({ title: '提交', text: '是否提交巡排查数据？' })) === 'ok') await saveData(true)
