@@ -1,0 +1,116 @@
+/*
+ * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call, and
+ * with them a task. `savePatrol.ts` therefore changes how the two forms save: `createDeclarationAndRecord` is for the
+ * declaration form, `updateCreatedRecord` for the record form.
+ */
+import { isAccepted } from '@/common/script/request'
+import { screenApi } from '@/common/hazard/screenApi'
+import { hazardToken } from '@/common/script/hazardToken'
+import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
+import type { PatrolRecord } from '@/core/records'
+import { comparablePositionOf } from '@/hazard/records'
+import type { Row } from '@/platform/types'
+import { findKeyInPages } from '@/record/form/findSent'
+import { outcomeOf, notSentOutcome, type FoundRecord, type SaveMethod } from '@/record/form/store'
+import { declarationToSave, positionFromDegrees } from './declarationStore'
+import type { PatrolToSave } from './savePatrol'
+
+/** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
+async function findTaskOfNewPoint(declaration: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+  const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declaration
+  let task: Row = {}
+  const found = await findKeyInPages<Row>(
+    (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
+    (row) => {
+      const isTaskOfPoint = row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME
+      if (isTaskOfPoint) task = row
+      return isTaskOfPoint
+    },
+  )
+  return typeof found === 'string' ? task : found
+}
+/**
+ * Returns whether a colleague has saved the patrol of this task. Code, name and position can't answer this, because two
+ * users at one landslide may save the same ones. `undefined`: no response.
+ */
+async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}): Promise<boolean | undefined> {
+  const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
+  const serverRecord: Row = reply?.Result ?? {}
+  const people = String(serverRecord.XCPEOPLE ?? '')
+  const { RealName, userName } = session.user()
+  return reply && !!people && people !== sentRecord.XCPEOPLE && !people.includes(RealName || userName || '')
+}
+/**
+ * For the declaration form of a new point: creates the declaration and the record in one call. If an earlier save has
+ * already created them, each form updates its own part.
+ */
+export const createDeclarationAndRecord =
+  ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
+  (declarationStore: SaveMethod): SaveMethod => ({
+    async find(sent) {
+      const { data } = sent
+      const arrivedDeclaration = await declarationStore.find!(sent)
+      if (arrivedDeclaration !== false) return arrivedDeclaration
+      // The server may have replaced the keys that were sent: search for the task of the new point.
+      const task = await findTaskOfNewPoint(data, newPointProject!)
+      if (!task) return task
+      const found = await declarationStore.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } })
+      if (!found) return found
+      // Compare the positions, too: until a point is approved, the server may give its code to another new point.
+      if (
+        comparablePositionOf((found as FoundRecord).record) !==
+        comparablePositionOf({ ...data, ...positionFromDegrees(data, true) })
+      )
+        return false
+      const isFromColleague = await isRecordOfColleague(task, storedParts.record)
+      if (isFromColleague === undefined) return undefined
+      if (isFromColleague) return false
+      updateProgress({ XC_RECORDGUID: task.XCRECORDGUID })
+      return found
+    },
+    async save(declaration, context) {
+      if (context.existingKey) return declarationStore.save(declaration, context)
+      const position = positionFromDegrees(declaration, true)
+      await context.noteSentValues(position)
+      let DECLAREGUID = ''
+      const outcome = await recordForm.Savedata((recordStore) => ({
+        ...recordStore,
+        async save(patrolRecord, { existingKey }) {
+          // An earlier save of the record reached the server after `find` had searched for it. Stop here; the next save
+          // will update the record.
+          if (existingKey) return notSentOutcome
+          const body = {
+            XCRecordDto: patrolRecord as PatrolRecord,
+            ...newPointProject!,
+            DeclareDto: declarationToSave({ ...declaration, ...position }),
+          }
+          const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
+          return outcomeOf(
+            reply,
+            ({ Result }) => {
+              const { XC_RECORDGUID } = Result.resultdata
+              DECLAREGUID = Result.resultdata.DECLAREGUID
+              updateProgress({ XC_RECORDGUID, DECLAREGUID })
+              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
+            },
+            isAccepted(reply),
+          )
+        },
+      }))
+      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...position } } : outcome
+    },
+  })
+
+/** For the record form of a new point: saves the record under the server's key, with the key of its declaration. */
+export const updateCreatedRecord =
+  ({ storedParts }: PatrolToSave) =>
+  (recordStore: SaveMethod): SaveMethod => ({
+    ...recordStore,
+    async find({ data, at }) {
+      const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
+      const { key, record } = (found || {}) as FoundRecord
+      return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
+    },
+    save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),
+  })
