@@ -1,6 +1,6 @@
 /*
- * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call, and
- * with them a task. `savePatrol.ts` therefore changes how the two forms save: `createDeclarationAndRecord` is for the
+ * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call,
+ * together with a task. So `savePatrol.ts` changes how the two forms save: `createDeclarationAndRecord` is for the
  * declaration form, `updateCreatedRecord` for the record form.
  */
 import { isAccepted } from '@/common/script/request'

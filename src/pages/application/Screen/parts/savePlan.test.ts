@@ -66,6 +66,5 @@ test.each<[string, string, Partial<SaveFacts>, object]>([
     { ...writeOff, ...onPhone },
   ],
 ])('%s', (_, result, facts, plan) => {
-  const all = { ...usual, ...facts, result }
-  expect(planSave(all)).toEqual({ toServer: all.toServer, ...plan })
+  expect(planSave({ ...usual, ...facts, result })).toEqual(plan)
 })

@@ -17,12 +17,11 @@ export interface SaveFacts {
   hasMoreThanRecord: boolean
   /** Whether the survey form has a survey to edit. Offline, the phone may have no copy of it. */
   hasSurvey: boolean
-  /** Whether the user wants to submit the patrol, not only to save it. */
+  /** Whether the user has tapped "提交", not "保存". */
   wantsSubmit: boolean
 }
 
 export interface SavePlan {
-  toServer: boolean
   /**
    * Whether the patrol needs a declaration. If the patrol is saved on the phone, the user fills in the declaration
    * after the upload.
@@ -31,7 +30,10 @@ export interface SavePlan {
   /** Key of the tab with the declaration that this save sends to the server. `undefined`: it sends none. */
   declarationTab?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
   savesSurvey: boolean
-  /** Whether the patrol is submitted right after the save. */
+  /**
+   * Whether the patrol is submitted right after the save. `false` for a patrol without a change at a known point: its
+   * save already completes the task.
+   */
   submitsNow: boolean
 }
 
@@ -43,12 +45,12 @@ export function planSave({
   hasSurvey,
   wantsSubmit,
 }: SaveFacts): SavePlan {
-  // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
+  // A patrol that found no change at a known point is complete with its record: there is nothing to approve. Before the
+  // save, `completesTask` can't tell this: the record may still refer to the declaration of its previous result.
   const endsTask = result === POINT_UNCHANGED && !isNewPoint
   const declares = !endsTask && (isNewPoint || needsDeclaration(result) || hasMoreThanRecord)
   const writesOff = result === POINT_WRITTEN_OFF
   return {
-    toServer,
     declares,
     // The phone can't store a declaration. The user completes the declaration after the upload.
     declarationTab: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,

@@ -115,6 +115,7 @@ export function useOpenPatrol() {
 
   return {
     addsPoint,
+    projectGUID,
     draftKey,
     isReady,
     isPendingUpload,

@@ -1,37 +1,34 @@
 /*
  * The buttons of a patrol: saves its forms together, and leaves the page. For a page with one form, `useFormPage` does
- * this. `savePlan.ts` decides which forms a save includes, `savePatrol.ts` sends them in their order.
+ * this. `patrolSaveSteps.ts` prepares the forms and sends them.
  *
- * An offline save stores the record of the patrol in the phone database, for a later upload. The declaration and the
- * survey can only be saved online. Until then the drafts keep their input, as a deferred save.
+ * An offline save stores the parts of a patrol in different places:
+ * - The record is stored in the local table `tbl_xc_record`, for a later upload, and the status of its task in
+ *   `tbl_task_assignment`.
+ * - The declaration can only be saved online. Its input becomes a deferred save in its own draft.
+ * - The survey belongs to the declaration. Its input becomes a deferred save in the draft for the declaration's survey
+ *   (`offlinePatrolSurvey.ts`), and the local copy of the survey stays unchanged.
+ * The message (`SAVED_ON_PHONE_MESSAGE`) asks the user to upload the record. If the patrol needs a declaration, the
+ * message also asks the user to complete and submit the patrol afterwards (`FINISH_AFTER_UPLOAD`).
  */
-import { computed, nextTick, watchEffect } from 'vue'
+import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { localRecords } from '@/common/script/db/localRecords'
 import { offerToWorkOffline } from '@/common/script/network'
 import { SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { useSubmit } from '@/common/script/submit'
-import { POINT_CHANGED } from '@/core/review'
 import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
 import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
-import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
-import { findSaveBlocker } from '@/hazard/review/patrolStore'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
-import { deleteStoredDraft, discardStoredDraft, findPageDrafts, hasDraft } from '@/record/form/storedDrafts'
-import {
-  BRIEF_TOAST,
-  failureText,
-  offerToReopen,
-  showFailureAfterLeaving as showOutcomeElsewhere,
-} from '@/record/form/outcomeMessages'
-import { savePatrol } from './savePatrol'
-import { planSave } from './savePlan'
+import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
+import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
+import { hasMoreInput, prepareSave, sendForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
-import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
+import type { PatrolTabs } from './usePatrolTabs'
 
 /** A new point can't be saved offline: the phone stores a patrol under its task, and a new point has no task yet. */
 export const NEW_POINT_NEEDS_NETWORK = '新增的隐患点需要联网才能保存。没有网络时，请在“地灾数据采集”中登记。'
@@ -40,17 +37,20 @@ const FINISH_AFTER_UPLOAD = '上传后请在“巡排查”中编辑这条任务
 const RECORD_ON_SERVER = '巡查记录已保存到服务器，其余内容会保留。有网络后请在“巡排查”中编辑这条任务，补全后提交。'
 const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清理空间后再点“保存”。'
 
-export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, forms, checkComplete }: PatrolTabs) {
+export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const page = usePage()
   const { query } = page
-  const { addsPoint, draftKey, isNewPoint, worksOnline, isReadOnly, progressTracker } = patrol
-  const { storedParts, updateProgress } = progressTracker
+  const { forms } = patrolTabs
+  const { addsPoint, draftKey, worksOnline, isReadOnly, progressTracker } = patrol
   const needsNetwork = computed(() => addsPoint && !worksOnline.value)
   const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
 
   /** Whether the patrol was saved and the page is about to close. */
   let isFinished = false
-  /** Whether the record was saved on the phone and its upload is pending. */
+  /**
+   * Whether this page has saved the record on the phone, so that its upload is pending. Already set before that save:
+   * read this only after a save was successful.
+   */
   let isRecordOnPhone = false
   /** Whether the last save got no response. */
   let hadNoResponse = false
@@ -70,20 +70,33 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
 
   // ---- save
   async function saveForms(wantsSubmit: boolean): Promise<void> {
-    await waitForForms()
+    await switchingForms
+    if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
+    // Wait until all forms have restored their drafts, so that the save includes this input.
+    await Promise.all(forms().map((form) => form.waitForRestore()))
     if (needsNetwork.value) return showMessage(NEW_POINT_NEEDS_NETWORK)
-    const save = await prepareSave(wantsSubmit)
+    const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
     // If the phone was too full to store the input for the switch to the server, the survey form still shows the local
     // copy. Don't submit the patrol then: its approval would not see this input.
     if (wantsSubmit && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
-    if (!(await checkComplete(save.requiredForms))) return
+    if (!(await patrolTabs.checkComplete(save.requiredForms))) return
 
     const pointName = patrol.pointName()
     if (!save.toServer) await storeTask(pointName)
     const notifyUser = createUserNotifier()
-    /** Whether the user has to complete the patrol after its upload. */
-    const isIncomplete = save.declares && (!storedParts.DECLAREGUID || hasMoreInput())
-    const outcome = await sendForms(save)
+    /**
+     * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards the
+     * input of the survey counts as saved, although only a draft has it.
+     */
+    const isIncomplete = save.declares && (!progressTracker.storedParts.DECLAREGUID || hasMoreInput(patrolTabs))
+    // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
+    if (!save.toServer) isRecordOnPhone ||= !save.recordForm!.isSaved()
+    const hideLoading = page.loading(wantsSubmit ? '提交中...' : '保存中...')
+    savingForms = sendForms(patrol, save).finally(() => {
+      savingForms = undefined
+      hideLoading()
+    })
+    const outcome = await savingForms
     if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
 
     isFinished = true
@@ -96,61 +109,6 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     leave(successText(save, isIncomplete, outcome.todo))
   }
 
-  async function waitForForms(): Promise<void> {
-    await switchingForms
-    if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
-    // Wait until all forms have restored their drafts, so that the save includes this input.
-    await Promise.all(forms().map((form) => form.waitForRestore()))
-  }
-
-  /** Whether a form besides the record has input or photos that are not saved. */
-  function hasMoreInput(): boolean {
-    const recordForm = formIn(RECORD_TAB)
-    return forms().some(
-      (form) => form !== recordForm && (Object.keys(form.changedFields()).length > 0 || form.hasUnsavedPhotos()),
-    )
-  }
-
-  /**
-   * Decides which forms the save includes, and brings them up to date. `requiredForms`: the forms that must be
-   * complete.
-   */
-  async function prepareSave(wantsSubmit: boolean) {
-    const recordForm = formIn(RECORD_TAB)
-    const result = String(recordForm?.record.ISYHDCHANGE ?? '')
-    const plan = planSave({
-      result,
-      wantsSubmit,
-      isNewPoint: isNewPoint.value,
-      // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
-      // saves the declaration and the survey.
-      toServer: addsPoint || (worksOnline.value && !recordForm?.onPhone()),
-      hasMoreThanRecord:
-        !!storedParts.DECLAREGUID ||
-        hasMoreInput() ||
-        (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
-      hasSurvey: !findSurveyForm()?.refusal.value,
-    })
-    const declarationForm = plan.declarationTab && formIn(plan.declarationTab)
-    if (plan.savesSurvey && plan.toServer && findSurveyForm()?.onPhone()) {
-      // The form shows the local copy. Switch it to the survey on the server that belongs to the declaration.
-      await findSurveyForm()!.moveToDeclaration()
-      await nextTick()
-      await findSurveyForm()?.loaded()
-    }
-    const surveyForm = plan.savesSurvey ? findSurveyForm() : undefined
-    // Read the declaration again: if the server did not respond when the app went online, the form still shows the
-    // local copy.
-    await declarationForm?.refreshCopy()
-
-    const requiredForms: RequiredForm[] = [{ tab: RECORD_TAB, form: recordForm }]
-    if (plan.declarationTab) requiredForms.push({ tab: plan.declarationTab, form: declarationForm })
-    if (plan.savesSurvey && patrol.kind.value)
-      requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
-    return { ...plan, wantsSubmit, result, recordForm, declarationForm, surveyForm, requiredForms }
-  }
-  type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
-
   /**
    * Stores the task of the patrol on the phone, if it is not there yet. Without its task, the phone would not list the
    * patrol.
@@ -162,39 +120,6 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     await Promise.all(localRowsFromServerData({ 任务下达: [task] }).map(createDownloadedRowWriter(async () => false)))
   }
 
-  function sendForms(save: PreparedSave): Promise<Outcome> {
-    const { toServer, declarationTab, declarationForm, surveyForm } = save
-    const recordForm = save.recordForm!
-    // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
-    // record of a new point needs no result, because it already refers to its declaration.
-    if (declarationForm && !addsPoint && !tabsByResult[save.result] && !recordForm.record.DECLAREGUID)
-      recordForm.record.ISYHDCHANGE = POINT_CHANGED
-    if (addsPoint) updateProgress({ record: { ...recordForm.record } })
-    // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
-    if (!toServer) isRecordOnPhone ||= !recordForm.isSaved()
-    const hideLoading = page.loading(save.wantsSubmit ? '提交中...' : '保存中...')
-    savingForms = savePatrol({
-      submitsNow: save.submitsNow,
-      storedParts,
-      updateProgress: (newParts) =>
-        updateProgress(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
-      recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findSaveBlocker(recordForm) : undefined },
-      declarationForm:
-        declarationTab && declarationForm && progressTracker.wrapDeclarationForm(declarationForm, declarationTab),
-      // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
-      // local copy. A survey that was opened online may have none: it stays in its own draft.
-      surveyForm:
-        surveyForm && (toServer || surveyForm.onPhone())
-          ? { isSaved: surveyForm.isSaved, Savedata: surveyForm.saveForPatrol }
-          : undefined,
-      newPointProject: addsPoint ? { PROJECTGUID: query.projectGUID ?? '' } : undefined,
-    }).finally(() => {
-      savingForms = undefined
-      hideLoading()
-    })
-    return savingForms
-  }
-
   async function handleFailure(
     outcome: Extract<Outcome, { ok: false }>,
     wantsSubmit: boolean,
@@ -204,9 +129,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
     hadNoResponse = !!outcome.noResponse
     if (hadNoResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
 
+    // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
     const messages = wantsSubmit ? { failed: '提交失败！' } : {}
-    if (showOutcomeElsewhere(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
+    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message)
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
@@ -229,6 +155,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, { formIn, findSurveyForm, fo
    */
   async function deferDrafts(isIncomplete: boolean): Promise<boolean> {
     for (const form of forms()) {
+      // These forms were saved on the phone. A declaration that began with a local copy can't be saved there.
       if (form.onPhone() && !form.isFromLocalCopy()) continue
       await form.deferSave()
       if (isIncomplete && form.isStorageFull()) return false
