@@ -12,27 +12,32 @@ export async function askWhetherToLeave(page: Page, photos: boolean): Promise<bo
   return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) === 'ok'
 }
 
+interface PageInput {
+  /** Whether leaving the page would lose input. */
+  hasUnsavedInput: () => boolean
+  /** Deletes the input with its draft and photos, after the user has agreed. */
+  discardInput?: () => unknown
+  /** Returns the save that is running. `undefined`: no save is running. */
+  runningSave?: () => Promise<unknown> | undefined
+  /** Whether leaving the page would lose photos. */
+  hasUnsavedPhotos?: () => boolean
+}
 /**
- * Asks the user before a back press discards unsaved input. `deleteDraft` also deletes its photos. While a save runs
- * (`currentSave`), the first back press only shows a message, and the second back press leaves the page. Returns a
- * function that does the same as a back press, for buttons on the page.
+ * Asks the user before a back press discards unsaved input. While a save runs, the first back press only shows a
+ * message, and the second back press leaves the page. Returns a function that does the same as a back press, for buttons
+ * on the page.
  */
-export function askBeforeLeaving(
-  unsaved: () => boolean,
-  deleteDraft?: () => unknown,
-  currentSave: () => Promise<unknown> | undefined = () => undefined,
-  photos = () => false,
-): (pages?: number) => void {
+export function askBeforeLeaving(input: PageInput): (pages?: number) => void {
   const page = usePage()
   async function ask(pages: number) {
-    if (!(await askWhetherToLeave(page, photos()))) return
-    await deleteDraft?.()
+    if (!(await askWhetherToLeave(page, !!input.hasUnsavedPhotos?.()))) return
+    await input.discardInput?.()
     page.back(pages)
   }
   let announcedSave: Promise<unknown> | undefined
   /** Whether the page stays open for now, because the user is being asked or a save is running. */
   function staysOpen(pages: number): boolean {
-    const save = currentSave()
+    const save = input.runningSave?.()
     if (save) {
       if (announcedSave === save) return false
       announcedSave = save
@@ -40,7 +45,7 @@ export function askBeforeLeaving(
       void save.finally(page.loading(STILL_SAVING))
       return true
     }
-    if (!unsaved()) return false
+    if (!input.hasUnsavedInput()) return false
     void ask(pages)
     return true
   }

@@ -119,11 +119,6 @@ export function useFormPage(
   /** Whether the server may have the record. Wider than `form.isUnconfirmed`: also true if a save was never sent. */
   const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
-  const leave = askBeforeLeaving(
-    () => !finished && form.hasUnsavedInput(),
-    form.discardInput,
-    form.runningSave,
-    form.hasUnsavedPhotos,
-  )
+  const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !finished && form.hasUnsavedInput() })
   return { save: () => save(), leave }
 }

@@ -191,17 +191,17 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     (hadNoResponse || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
     !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
-  const cancelData = askBeforeLeaving(
+  const cancelData = askBeforeLeaving({
     hasUnsavedInput,
-    async () => {
+    async discardInput() {
       await Promise.all(forms().map((form) => form.discardInput()))
       await Promise.all((await findPageDrafts(draftKey)).map(discardStoredDraft))
       // Also delete the progress of the new point: no draft needs it any more.
       if (addsPoint) await progressTracker.remove()
     },
-    () => runningSave,
-    () => forms().some((form) => form.hasUnsavedPhotos()),
-  )
+    runningSave: () => runningSave,
+    hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
+  })
   page.onUnload(() => void (staysAsDraft() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
 
   const canSubmit = () => patrol.isReady.value && worksOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
