@@ -1,6 +1,7 @@
 /*
  * Drafts of patrols that an earlier page has left unsaved. All forms of a patrol store their drafts under the same
- * draft key. This module moves the drafts of a new point, whose draft key changes.
+ * draft key. This module moves the drafts of a new point, whose draft key changes. It also adds the user's input to the
+ * draft for a colleague's declaration, if the colleague was the first to save the patrol.
  */
 import type { PatrolRecord } from '@/core/records'
 import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
@@ -9,7 +10,7 @@ import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import { photoPathsOf } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
-import { isUnconfirmed, emptyProgress } from '@/record/form/saving'
+import { isUnconfirmed } from '@/record/form/saving'
 import {
   addToDraft,
   deleteStoredDraft,
@@ -28,15 +29,15 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
   return {
     name: name || String(pointNames.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
-    unconfirmed: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? emptyProgress())),
+    unconfirmed: drafts.some(({ achieved }) => !!achieved && isUnconfirmed(achieved)),
     photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
   }
 }
 
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
- * The drafts and the progress of the restored point move to `draftKey`, the key of this page. `newPointPrefix`:
- * start of the draft keys of these points. `true`: the forms can open. `undefined`: the page closed before the user
+ * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
+ * point are deleted. `newPointPrefix`: start of the draft keys of these points. `true`: the forms can open. `undefined`: the page closed before the user
  * answered.
  */
 export async function restoreUnsavedPoint(
@@ -77,7 +78,7 @@ export async function moveNewPointDraftsToTask(
     const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }
     await moveDrafts(draftKey, drafts, ({ storageKey, draft }) =>
       record && storageKey.includes(`:${patrolForm.name}:`)
-        ? { ...draft, achieved: { ...emptyProgress(), tries: [{ data: {}, typed: sentRecord, at: draft.at ?? '' }] } }
+        ? { ...draft, achieved: { steps: {}, sent: {}, tries: [{ data: {}, typed: sentRecord, at: draft.at ?? '' }] } }
         : draft,
     )
     await kept.remove(patrolProgressKey(newPointDraftKey))

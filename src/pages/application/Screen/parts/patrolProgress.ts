@@ -1,6 +1,7 @@
 /*
- * Progress of a patrol that is not completely saved: which of its parts the server has stored. The phone keeps this
- * progress, so that a retry continues from there even after the app was closed.
+ * Progress of a patrol: which of its parts the server has stored. It begins with the keys in the task list. While a
+ * patrol is not completely saved, the phone keeps this progress, so that a retry continues from there even after the
+ * app was closed.
  */
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
@@ -44,6 +45,7 @@ export function trackPatrolProgress(
 ) {
   const storageKey = patrolProgressKey(draftKey)
   const storedParts = reactive(progressFromRecord(listedRecord))
+  /** Also stores what the server does not have yet, such as the record that is about to be sent. */
   function updateProgress(newParts: Partial<PatrolProgress>): void {
     Object.assign(storedParts, newParts)
     void kept.set(storageKey, storedParts)
@@ -65,8 +67,8 @@ export function trackPatrolProgress(
     declarationKeyFor: (result: string) => (declarationTabOf(result) === storedParts.by ? storedParts.DECLAREGUID : ''),
     /**
      * If the server has a record that the task list did not show yet, takes over the keys of this record. If the record
-     * refers to a colleague's declaration, the user's own input becomes a draft for that declaration. Returns whether
-     * the keys have changed.
+     * refers to a colleague's declaration, the user's own input becomes a draft for that declaration, and the stored
+     * progress is deleted. Returns whether the keys have changed.
      */
     async switchToServerRecord(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record

@@ -2,6 +2,13 @@
  * What the page of a patrol knows about this patrol, such as whether its point is new, and whether the page works
  * online. Only this module changes these values. Before the forms open, it also restores what an earlier page has left
  * unsaved: drafts (`patrolDrafts.ts`), and the progress of a save that has failed halfway (`patrolProgress.ts`).
+ *
+ * The forms in the tabs tell the page what happens in them, with events of `page.localBus`:
+ * - `patrolRead`, from `Screening.vue`: the record is loaded. The value says whether an approval makes it read-only.
+ * - `setItems` and `setChange`, from `Screening.vue`: the result of the patrol has changed. The values are the keys of
+ *   the tabs that it needs, and its index in `patrolResultOptions`.
+ * - `setMapData`, from `DeclarationForm.vue`: the form has read the hazard point.
+ * - `dcbForm`, from `DeclarationForm.vue`: the hazard kind of the declaration has changed.
  */
 import { computed, ref } from 'vue'
 import { patrolDeclaresNewPoint } from '@/common/hazard/approval'
@@ -34,6 +41,7 @@ export function useOpenPatrol() {
    * app is online.
    */
   const isPendingUpload = ref(false)
+  /** Whether the app is online and the patrol has no pending upload. */
   const worksOnline = computed(() => session.mode === 'online' && !isPendingUpload.value)
   /** Whether the patrol is read-only because of its approval. This is known once its record is loaded. */
   const isHeldByApproval = ref(false)

@@ -1,9 +1,13 @@
 /*
- * The tabs of a patrol, and the forms in them. To add a tab:
- * - Add its key to `tabsByResult` in `patrolForm.ts`, and the tab to `allTabs` below.
- * - If the tab has a form, its component exposes this form as `FormTab` says. The page then keeps its drafts.
- * - To save the form with the patrol, add it to `savePatrol.ts`, which has the order of the parts. Pass the form there
- *   from `prepareSave` and `sendForms` in `useSaveAndLeave.ts`.
+ * The tabs of a patrol, and the forms in them. To add a tab, add its key to `tabsByResult` in
+ * `hazard/review/patrolForm.ts`, and the tab to `allTabs` below. If the tab has a form that is saved with the patrol:
+ * - The component of the tab exposes the form as `FormTabView` says, and its store has the `draftKey` of the patrol.
+ * - Add the name of the form to `patrolFormNames` in `patrolForm.ts`, and to `neededForms` in
+ *   `hazard/review/unsavedPatrolInput.ts`. Otherwise the user can submit the patrol while the phone still has unsaved
+ *   input of this form.
+ * - Let `savePlan.ts` decide when a save includes the form.
+ * - In `patrolSaveSteps.ts`, add the name to the call of `hasDraft`, and the form to `requiredForms` and `sendForms`.
+ * - Add the form to `forms` in `savePatrol.ts`, which has the order of the parts.
  */
 import { computed, nextTick, reactive, ref, watchEffect, type Ref } from 'vue'
 import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
@@ -28,7 +32,7 @@ export interface RequiredForm {
   /** Key of the tab with the form. */
   tab: string
   form: RecordForm | undefined
-  /** Whether fields that were empty before this patrol may stay empty. */
+  /** Whether the form may be incomplete. Only a deleted record and warnings then stop the save. */
   skipsChecks?: boolean
 }
 
@@ -43,18 +47,22 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
 
   // ---- visible tabs: they depend on the result of the patrol
   function firstTabs(): string[] {
-    if (addsPoint) return [RECORD_TAB, CHANGE_TAB, SURVEY_TAB]
+    // A new point has no range yet.
+    if (addsPoint) return tabsByResult[POINT_CHANGED]!.filter((key) => key !== RANGE_TAB)
     if (type === 'xpc' || (query.ISYHDCHANGE === POINT_UNCHANGED && worksOnline.value))
       return tabsByResult[POINT_UNCHANGED]!
     return tabsByResult[query.ISYHDCHANGE === POINT_WRITTEN_OFF ? POINT_WRITTEN_OFF : POINT_CHANGED]!
   }
   const tabsForResult = ref(firstTabs())
+  /** Whether these are the tabs of a patrol that found no change. */
+  const needsOnlyRecord = (tabKeys: string[]) => tabKeys.length < 2
   /** Whether the user has chosen a result on this page. */
   const hasChosenResult = ref(false)
   page.localBus.on('setItems', async (items: string[]) => {
-    // If there is only one tab, the patrol found no change. It then needs a declaration only for a new point, so ask
-    // the server whether the point is new.
-    if (items.length < 2 && !addsPoint && worksOnline.value) void patrol.checkWhetherNewPoint()
+    // A patrol that found no change needs a declaration only for a new point, so ask the server whether the point is
+    // new.
+    if (needsOnlyRecord(items) && !addsPoint && worksOnline.value) void patrol.checkWhetherNewPoint()
+    // Take over the keys before the tabs appear: a declaration form reads its keys only once.
     const { record } = formIn(RECORD_TAB)?.opened.value ?? {}
     if (record) await patrol.updateKeysFrom(record)
     tabsForResult.value = items
@@ -62,7 +70,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   })
   /** Keys of the visible tabs. A new point keeps the tab of its declaration even if the patrol found no change. */
   const visibleTabs = computed(() =>
-    isNewPoint.value && !addsPoint && tabsForResult.value.length < 2
+    isNewPoint.value && !addsPoint && needsOnlyRecord(tabsForResult.value)
       ? tabsByResult[POINT_CHANGED]!
       : tabsForResult.value,
   )
@@ -108,6 +116,8 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
         UNIFIEDCODE,
         patrolDraftKey: draftKey,
         origin: 'st',
+        // Unlike `openedKeys`, this key changes during a save. After the save, the form uses the survey record that
+        // belongs to the new declaration.
         DECLAREID: storedParts.DECLAREGUID,
         keys: () => ({ ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID }),
       },
