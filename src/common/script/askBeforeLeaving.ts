@@ -24,8 +24,8 @@ interface PageInput {
 }
 /**
  * Asks the user before a back press discards unsaved input. While a save runs, the first back press only shows a
- * message, and the second back press leaves the page. Returns a function that does the same as a back press, for buttons
- * on the page.
+ * message, and the second back press leaves the page. Returns a function that does the same as a back press, for
+ * buttons on the page.
  */
 export function askBeforeLeaving(input: PageInput): (pages?: number) => void {
   const page = usePage()

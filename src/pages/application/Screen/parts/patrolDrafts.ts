@@ -36,9 +36,9 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
 
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
- * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded point
- * are deleted. `newPointPrefix`: start of the draft keys of these points. `true`: the forms can open. `undefined`: the
- * page closed before the user answered.
+ * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
+ * point are deleted. `newPointPrefix`: start of the draft keys of these points. `true`: the forms can open.
+ * `undefined`: the page closed before the user answered.
  */
 export async function restoreUnsavedPoint(
   page: Page,

@@ -41,8 +41,8 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
   const { formIn, findSurveyForm } = tabs
   const recordForm = formIn(RECORD_TAB)
   const result = String(recordForm?.record.ISYHDCHANGE ?? '')
-  // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user saves
-  // the declaration and the survey.
+  // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
+  // saves the declaration and the survey.
   const toServer = addsPoint || (worksOnline.value && !recordForm?.onPhone())
   const plan = planSave({
     result,
@@ -76,8 +76,8 @@ export function sendForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outco
   const { submitsNow, toServer, declarationTab, declarationForm, surveyForm } = save
   const recordForm = save.recordForm!
   // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
-  // record of a new point needs no result, because it already refers to its declaration. `Screening.vue` notices the new
-  // result and changes the tabs while the save is running. If the save fails, the result stays.
+  // record of a new point needs no result, because it already refers to its declaration. `Screening.vue` notices the
+  // new result and changes the tabs while the save is running. If the save fails, the result stays.
   if (declarationForm && !addsPoint && !tabsByResult[save.result] && !recordForm.record.DECLAREGUID)
     recordForm.record.ISYHDCHANGE = POINT_CHANGED
   if (addsPoint) updateProgress({ record: { ...recordForm.record } })

@@ -37,14 +37,8 @@ export interface SavePlan {
   submitsNow: boolean
 }
 
-export function planSave({
-  result,
-  isNewPoint,
-  toServer,
-  hasMoreThanRecord,
-  hasSurvey,
-  wantsSubmit,
-}: SaveFacts): SavePlan {
+export function planSave(facts: SaveFacts): SavePlan {
+  const { result, isNewPoint, toServer, hasMoreThanRecord, hasSurvey, wantsSubmit } = facts
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve. Before the
   // save, `completesTask` can't tell this: the record may still refer to the declaration of its previous result.
   const endsTask = result === POINT_UNCHANGED && !isNewPoint

@@ -85,8 +85,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (!save.toServer) await storeTask(pointName)
     const notifyUser = createUserNotifier()
     /**
-     * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards the
-     * input of the survey counts as saved, although only a draft has it.
+     * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards
+     * the input of the survey counts as saved, although only a draft has it.
      */
     const isIncomplete = save.declares && (!progressTracker.storedParts.DECLAREGUID || hasMoreInput(patrolTabs))
     // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
