@@ -11,13 +11,13 @@ import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { NewGuid } from '@/core/ids'
 import { landslipForm } from '@/hazard/forms/landslip'
 import { checkForm, checkStore } from '@/hazard/review/checkForm'
-import { decisionForm, decisionStore } from '@/hazard/review/decision'
+import { createDecisionForm, createDecisionStore } from '@/hazard/review/decision'
 import { sourceAndTargetForPage } from '@/hazard/survey/surveyRecords'
-import { serverSurveyStore } from '@/hazard/survey/serverSurveyStore'
+import { createServerSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import {
   consultationForm,
-  consultationStore,
-  newConsultationStore,
+  createConsultationStore,
+  createNewConsultationStore,
 } from '@/pages/application/consultation/parts/consultation'
 import { reportForm, reportStore } from '@/pages/application/disasterreport/parts/reportForm'
 import { logForm, logStore } from '@/pages/application/dutylog/parts/logForm'
@@ -25,11 +25,11 @@ import { warningStore, warningForm } from '@/pages/application/forecastwarning/p
 import { articleForm, articleStore } from '@/pages/application/fzknowledge/parts/article'
 import { answerForm, answerStore, questionForm, questionStore } from '@/pages/application/messageBoard/parts/board'
 import { loadCrackFields, registerCracksBeforeSending } from '@/pages/application/monitorinfo/parts/cracks'
-import { newPatrolStore, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
+import { createNewPatrolStore, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
 import { noticeForm, noticeStore } from '@/pages/application/noticemessage/parts/notice'
-import { dangerForm, dangerStore } from '@/pages/application/qcqf/parts/danger'
-import { documentsForm, documentsStore } from '@/pages/application/qcqf/parts/documents'
-import { householdForm, householdStore } from '@/pages/application/qcqf/parts/household'
+import { dangerForm, createDangerStore } from '@/pages/application/qcqf/parts/danger'
+import { documentsForm, createDocumentsStore } from '@/pages/application/qcqf/parts/documents'
+import { householdForm, createHouseholdStore } from '@/pages/application/qcqf/parts/household'
 import type { HttpRequest, Query, Reply, Row } from '@/platform/types'
 import { createForm, type Form } from '@/record/form/engine'
 import { extractRecord, combineRecords, type FormStore } from '@/record/form/store'
@@ -141,7 +141,7 @@ const sendPatrol = registerCracksBeforeSending(createPatrolSender(monitorRecordA
 const pages: { [name: string]: Page } = {
   'disaster report': { open: () => [reportForm, reportStore()], fields: ['DANGECASETITLE', 'HAPPENPLACE'] },
   danger: {
-    open: () => [dangerForm, dangerStore('1')],
+    open: () => [dangerForm, createDangerStore('1')],
     fields: ['DANGECASETITLE', 'ALARMDETAIL'],
     take: (body) => accepted(put(body, 'UNIFIEDCODE')),
   },
@@ -158,7 +158,7 @@ const pages: { [name: string]: Page } = {
   'patrol of cracks': {
     open: () => [
       { timeField: 'MONITORTIME', sections: [], checks: [] },
-      newPatrolStore({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
+      createNewPatrolStore({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
     ],
     fields: ['REMARKS', 'WEATHER'],
     begins: { 'code.new': 'LF9', 'place.new': '斜坡后缘', 'width.new': '3', cracks: [{ id: 'new' }] },
@@ -173,7 +173,7 @@ const pages: { [name: string]: Page } = {
     },
   },
   documents: {
-    open: (saved) => [documentsForm, documentsStore(saved ? '1' : '')],
+    open: (saved) => [documentsForm, createDocumentsStore(saved ? '1' : '')],
     fields: ['plan.ALARMTEL', 'work.RISKDUTYPHONE'],
     begins: { 'basic.UNIFIEDCODE': '1', 'plan.UNIFIEDCODE': '1' },
     take({ entity: plan, entity2: work }) {
@@ -188,14 +188,17 @@ const pages: { [name: string]: Page } = {
   household: {
     open: (saved) => [
       householdForm,
-      householdStore(saved ? { data: JSON.stringify(saved) } : { type: 'news', JBData: '{"UNIFIEDCODE":"1"}' }),
+      createHouseholdStore(saved ? { data: JSON.stringify(saved) } : { type: 'news', JBData: '{"UNIFIEDCODE":"1"}' }),
     ],
     fields: ['HOUSEHOLDERNAME', 'ADDRESS'],
     take: (body) => accepted({ ...body, GUID: put(body) }),
     read: () => world.rows,
   },
   consultation: {
-    open: (saved) => [consultationForm, saved ? consultationStore(saved.YJHSID, 'group') : newConsultationStore()],
+    open: (saved) => [
+      consultationForm,
+      saved ? createConsultationStore(saved.YJHSID, 'group') : createNewConsultationStore(),
+    ],
     fields: ['HSNAME', 'REMARKS'],
     take: (body, key) => accepted(put(body, 'YJHSID', key)),
     read: (key, path) => (/ById/.test(path) ? world.rows : read(key, path)),
@@ -203,7 +206,7 @@ const pages: { [name: string]: Page } = {
   survey: {
     open(saved) {
       const source: Query = saved ? { sjly: '3', sjlyid: saved.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
-      return [landslipForm, serverSurveyStore(landslipForm, sourceAndTargetForPage(source, true))]
+      return [landslipForm, createServerSurveyStore(landslipForm, sourceAndTargetForPage(source, true))]
     },
     fields: ['TEAM', 'SURVEYHEADER'],
     begins: { UNIFIEDCODE: '1', DISASTERUNITNAME: '青龙嘴' },
@@ -215,7 +218,7 @@ const pages: { [name: string]: Page } = {
     read: (_, path) => (/BASICINFO/.test(path) ? accepted(world.rows[0] ?? null) : (world.rows[0] ?? null)),
   },
   decision: {
-    open: () => [decisionForm(decided), decisionStore(decided)],
+    open: () => [createDecisionForm(decided), createDecisionStore(decided)],
     fields: ['OPTION'],
     begins: { ISTG: '通过' },
     take: decide,

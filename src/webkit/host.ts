@@ -3,7 +3,7 @@ import { storage } from '@/platform/storage'
 import type { FrameWithBridge, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
 import { getStorage } from '@/map/web/common'
-import { mapSettings, webFileUrl } from '@/map/web/settings'
+import { mapSettings, toWebFileUrl } from '@/map/web/settings'
 
 export const appBridge = (): FrameBridge => (window.frameElement as FrameWithBridge).bridge!
 export const showToast = (text: string) => appBridge().messages.toast(text)
@@ -30,6 +30,6 @@ export async function sendRequest(request: HttpRequest): Promise<unknown> {
 
 /** Opens another local web page over the current page. `page` is its path relative to `hybrid/html/views/page/`. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
-  if (page) appBridge().open(webFileUrl(page), title, value)
+  if (page) appBridge().open(toWebFileUrl(page), title, value)
   else void appBridge().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
 }

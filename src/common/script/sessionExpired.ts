@@ -58,4 +58,4 @@ export const notifySessionExpired = () =>
 /**
  * Bus event: the user has left a form whose save got no response. Lists reload, because the record may have been saved.
  */
-export const SAVE_UNCONFIRMED_EVENT = 'perhapsSaved'
+export const LEFT_UNCONFIRMED_FORM_EVENT = 'perhapsSaved'

@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 import { usePage } from '@/platform/pages'
-import { SAVE_UNCONFIRMED_EVENT } from '@/common/script/sessionExpired'
+import { LEFT_UNCONFIRMED_FORM_EVENT } from '@/common/script/sessionExpired'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 
@@ -22,7 +22,7 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     if (!list.restartCount) list.restart()
   })
   const { reloadOn = [] } = source
-  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: SAVE_UNCONFIRMED_EVENT }] : [])
+  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: LEFT_UNCONFIRMED_FORM_EVENT }] : [])
     onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
   if (source.reloadOnShow)
     page.onShow((first) => {

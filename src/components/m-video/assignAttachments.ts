@@ -9,7 +9,7 @@ import {
   activeListKeys,
   deleteUnneededPhoneCopies,
   isRemoved,
-  listWriters,
+  activeListWriters,
   newStorageKey,
   writeList,
 } from './pendingLists'
@@ -99,7 +99,7 @@ export function createAssigner(attachments: AttachmentList) {
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => writeList(storageKey, attachments.toPendingAttachments(remaining()))
-    listWriters.add(storeList)
+    activeListWriters.add(storeList)
     activeListKeys.add(storageKey)
     storeList()
     const send = () => sendToRecord(recordKey, uploadable, storageKey)
@@ -111,7 +111,7 @@ export function createAssigner(attachments: AttachmentList) {
     if (done) listed = listed.filter(({ state }) => state === 'refused')
     await storeList()
     await Promise.all(openMessages)
-    listWriters.delete(storeList)
+    activeListWriters.delete(storeList)
     activeListKeys.delete(storageKey)
     if (done || canContinueLater()) return done
     await writeList(storageKey, [])

@@ -22,8 +22,8 @@ export const writeList = (key: string, list: PendingAttachment[]) =>
 /** Storage keys of the running uploads. Only the upload itself changes its list. */
 export const activeListKeys = new Set<string>()
 /** For each running upload, a function that stores its current list. */
-export const listWriters = new Set<() => void>()
-export const storeActiveLists = () => listWriters.forEach((write) => write())
+export const activeListWriters = new Set<() => void>()
+export const storeActiveLists = () => activeListWriters.forEach((write) => write())
 
 /**
  * Files that were removed since the app started: the user has deleted them, or has read that they are too large. A

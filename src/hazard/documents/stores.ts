@@ -27,13 +27,13 @@ const shareWithTabs = (page: Page, store: RecordStore, { message = '', failureTe
 
 const basic = (code: string) => recordStoreByKey(hazardApi.getjbobj, code)
 
-export const preventionPlanStore = (page: Page, code: string): RecordStore =>
+export const createPreventionPlanStore = (page: Page, code: string): RecordStore =>
   combineStores({
     basic: shareWithTabs(page, basic(code), { message: 'planobj' }),
     plan: shareWithTabs(page, recordStoreByKey(hazardApi.getlplane, code), { message: 'formInfo' }),
   })
 
-export const workCardStore = (page: Page, code: string): RecordStore =>
+export const createWorkCardStore = (page: Page, code: string): RecordStore =>
   combineStores({
     work: shareWithTabs(page, recordStoreByKey(hazardApi.getwcdata, code), {
       message: 'wkobj',
@@ -46,11 +46,11 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
  * `relocationStore` reads a relocation, `engineeringWorksStore` engineering works. Both use the key `guid` of the
  * query. If the query has no `guid`, they use the code of the point.
  */
-export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
+export const createRelocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid
     ? recordStoreByKey(hazardApi.getmoveavoiddetail, guid)
     : recordStoreByKey(hazardApi.getBQBRdetailForZHD, pointCodeFromQuery(query))
-export const engineeringWorksStore = ({ guid, ...query }: Query): RecordStore =>
+export const createEngineeringWorksStore = ({ guid, ...query }: Query): RecordStore =>
   guid
     ? recordStoreByKey(hazardApi.getmpdetail, guid)
     : recordStoreByKey(hazardApi.getZLGCdetailForZHD, pointCodeFromQuery(query))

@@ -6,7 +6,7 @@ import type { Webview } from '@/platform/types'
  * after a failure, the host page shows `state` with `<LoadState>`. `isWanted`: called when the code is loaded. If it
  * returns `false`, the page is not shown.
  */
-export function webPageLoader(open: () => Webview, isWanted = () => true) {
+export function createWebPageLoader(open: () => Webview, isWanted = () => true) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
   let failed: Webview | undefined
   return {

@@ -34,10 +34,10 @@ import { allRows, fieldsOf } from '@/record/form/table'
 import { hazardKinds } from '../kinds'
 import { checkForm, checkStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
-import { patrolStore } from '../review/patrolStore'
+import { createPatrolStore } from '../review/patrolStore'
 import { loadSurveyFormTable } from '../survey/loadSurveyFormTable'
-import { phoneSurveyStore } from '../survey/phoneSurveyStore'
-import { serverSurveyStore } from '../survey/serverSurveyStore'
+import { createPhoneSurveyStore } from '../survey/phoneSurveyStore'
+import { createServerSurveyStore } from '../survey/serverSurveyStore'
 import { sourceAndTargetForPage } from '../survey/surveyRecords'
 import type { SurveyFormTable } from '../survey/table'
 import { localRowsFromServerData } from './downloadedRows'
@@ -175,7 +175,7 @@ const task = seed.TASK_ASSIGNMENT![0]!
 const takesTask = () => downloadApi.getTaskDataSet(user.token, task.GUID)
 const patrol = (typed: Row, online: boolean, defaultResult = '') => {
   const keys = { TASKGUID: task.GUID, XCRECORDID: '', patrolDraftKey: '', defaultResult, declareGuid: () => '' }
-  return fillIn({ XCINFO: '有裂缝', ...typed }, patrolForm, patrolStore(keys, online))
+  return fillIn({ XCINFO: '有裂缝', ...typed }, patrolForm, createPatrolStore(keys, online))
 }
 const results = patrolResultOptions.map(({ key }) => key)
 for (const ISYHDCHANGE of ['', ...results])
@@ -213,7 +213,7 @@ const pointOf = ({ kind }: SurveyFormTable) =>
 function survey(form: SurveyFormTable, typed: Row, query?: Query): Edit {
   const { SJLY: sjly, SJLYID: sjlyid, UNIFIEDCODE } = pointOf(form)
   const opened = query ?? { sjly, sjlyid, UNIFIEDCODE }
-  const storeOf = (online: boolean) => (online ? serverSurveyStore : phoneSurveyStore)
+  const storeOf = (online: boolean) => (online ? createServerSurveyStore : createPhoneSurveyStore)
   return {
     hasNoLocalCopy: !!query,
     download: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),

@@ -13,7 +13,7 @@ import type { LocalFile, Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm } from '@/record/form/store'
-import type { RecordForm } from '@/record/form/useForm'
+import type { RecordForm } from '@/record/form/useRecordForm'
 import type { Question } from './uploadDialog'
 
 // ---- Server and connection
@@ -254,17 +254,17 @@ const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
-const { useContainingForm, useRecordForm } = await import('@/record/form/useForm')
+const { useContainingForm, useRecordForm } = await import('@/record/form/useRecordForm')
 const { localRowsFromServerData } = await import('@/hazard/offline/downloadedRows')
 const { createDownloadedRowWriter } = await import('@/hazard/offline/writeDownloadedRow')
 const { copySurveyToPhone } = await import('@/hazard/offline/copyToPhone')
 const { createUpload } = await import('@/hazard/offline/upload')
 const { countUploadItems, hasPendingUpload } = await import('@/hazard/offline/pendingUploads')
 const { kindByName } = await import('@/hazard/kinds')
-const { patrolStore } = await import('@/hazard/review/patrolStore')
+const { createPatrolStore } = await import('@/hazard/review/patrolStore')
 const { sourceAndTargetForPage } = await import('@/hazard/survey/surveyRecords')
-const { phoneSurveyStore } = await import('@/hazard/survey/phoneSurveyStore')
-const { serverSurveyStore } = await import('@/hazard/survey/serverSurveyStore')
+const { createPhoneSurveyStore } = await import('@/hazard/survey/phoneSurveyStore')
+const { createServerSurveyStore } = await import('@/hazard/survey/serverSurveyStore')
 
 // ---- The record
 interface RecordType {
@@ -290,7 +290,7 @@ const survey: RecordType = {
   fields: ['TEAM', 'SURVEYHEADER', 'WHXMS'],
   of: ['UNIFIEDCODE', CODE],
   store: (online, isNew) =>
-    (online ? serverSurveyStore : phoneSurveyStore)(
+    (online ? createServerSurveyStore : createPhoneSurveyStore)(
       { kind: landslip, sections: rowsOf(survey.fields), checks: [] },
       sourceAndTargetForPage(isNew ? { PROJECTID: 'p' } : source(), online),
     ),
@@ -303,7 +303,7 @@ const patrol: RecordType = {
   fields: ['XCINFO', 'STAYQUESTION', 'NOTE'],
   of: ['TASKGUID', 't'],
   store: (online) =>
-    patrolStore(
+    createPatrolStore(
       { TASKGUID: 't', XCRECORDID: '', patrolDraftKey: '', defaultResult: '1', declareGuid: () => '' },
       online,
     ),
@@ -457,7 +457,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
     await save(form)
   }
   async function save({ form: made, at, shown }: NonNullable<typeof form>): Promise<void> {
-    const typed = Object.keys(made.changedFields()).filter((field) => fields.includes(field))
+    const typed = Object.keys(made.unsavedFields()).filter((field) => fields.includes(field))
     const values = Object.fromEntries(fields.map((field) => [field, valueOf(made.record, field)]))
     const outcome = await made.save({ storeProgress: async () => keep() })
     keep()

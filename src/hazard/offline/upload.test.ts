@@ -113,7 +113,7 @@ const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 const { kindByName } = await import('../kinds')
 const { moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
-const { patrolStore } = await import('../review/patrolStore')
+const { createPatrolStore } = await import('../review/patrolStore')
 const { deleteTaskOrCheck, deleteLocalCopyUnlessPending, findPendingSurvey } = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
@@ -358,7 +358,7 @@ it("if an online save got no response, a later upload does not take the sent val
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
-  const form = patrolStore(
+  const form = createPatrolStore(
     { XCRECORDID: 'x', TASKGUID: 't', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' },
     false,
   )
@@ -487,7 +487,7 @@ it('if a point was deleted on the server, its local copy is deleted, too, unless
 
 it('a patrol and its task count as one pending upload and are uploaded together', async () => {
   await database.run(insertStatement('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
-  const form = patrolStore(
+  const form = createPatrolStore(
     { TASKGUID: 't', XCRECORDID: '', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' },
     false,
   )

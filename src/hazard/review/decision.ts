@@ -40,7 +40,7 @@ export interface ReviewKeys {
   DISASTERNAME: string
 }
 
-export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKeys): FormTable => ({
+export const createDecisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKeys): FormTable => ({
   name: 'decision',
   nameOf: () => DISASTERNAME && `${DISASTERNAME}的审批`,
   layout: 'cards',
@@ -92,7 +92,7 @@ export function decisionToSend(record: Row): Decision {
   return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }
 }
 
-export const decisionStore = (item: ReviewKeys): FormStore => ({
+export const createDecisionStore = (item: ReviewKeys): FormStore => ({
   draftKey: item.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {

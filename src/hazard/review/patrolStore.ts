@@ -138,7 +138,7 @@ async function updateTaskStatus(record: Row): Promise<void> {
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
 }
 
-export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
+export function createPatrolStore(keys: PatrolOptions, online: boolean): FormStore {
   const { readOnly, TASKGUID, XCRECORDID, patrolDraftKey, defaultResult, declareGuid } = keys
 
   const newRecord = (GUID: string): OpenedForm => {

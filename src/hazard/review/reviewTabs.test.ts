@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { surveyTab, reviewTabs } from './reviewTabs'
+import { createSurveyTab, createReviewTabs } from './reviewTabs'
 
 test.each([
   ['1', 'A', '速报 调查表 灾害点范围'],
@@ -11,6 +11,6 @@ test.each([
   ['st', undefined, '调查表 灾害点范围'],
 ])('an item under review with data source %s and change type %s has the tabs "%s"', (origin, UPDATETYPE, titles) => {
   const item = { origin, UPDATETYPE, type: '滑坡' }
-  const tabs = reviewTabs(item, { survey: surveyTab(item) })
+  const tabs = createReviewTabs(item, { survey: createSurveyTab(item) })
   expect(tabs.map(({ title }) => title).join(' ')).toBe(titles)
 })

@@ -34,7 +34,7 @@ function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewQ
 const SURVEY = '调查表'
 const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewQuery) => ({ sjlyid, UNIFIEDCODE, sjly })
 /** Returns the tab that shows the survey of the point. */
-export const surveyTab = (item: ReviewQuery): Tab => ({
+export const createSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: surveyViewLoaderOf(kindByNameOrSlope(item.type)),
   props: surveyProps(item),
@@ -45,7 +45,7 @@ export const surveyTab = (item: ReviewQuery): Tab => ({
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
 /** Returns the tab that shows the risk survey. This tab replaces `surveyTab` for items that come from a risk survey. */
-export const riskSurveyTab = (item: ReviewQuery): Tab => ({
+export const createRiskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewLoaderOf(kindByNameOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),
   props: surveyProps(item),
@@ -61,7 +61,10 @@ export interface ReviewTabOptions {
   /** The last tab, where the user enters a decision or the result of a check. */
   decisionTab?: Tab
 }
-export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, decisionTab }: ReviewTabOptions): Tab[] {
+export function createReviewTabs(
+  item: ReviewQuery,
+  { survey, isEdit, position, decisionTab }: ReviewTabOptions,
+): Tab[] {
   const { sjly: SJLY, type: DISASTERTYPE, UNIFIEDCODE, DISASTERNAME } = item
   return [
     ...sourceTab(item),

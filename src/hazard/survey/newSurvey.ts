@@ -14,7 +14,11 @@ function emptyRecord(table: SurveyFormTable): Row {
   return empty
 }
 
-export function newSurvey(table: SurveyFormTable, { target, preset }: SurveySourceAndTarget, GUID: string): OpenedForm {
+export function createNewSurvey(
+  table: SurveyFormTable,
+  { target, preset }: SurveySourceAndTarget,
+  GUID: string,
+): OpenedForm {
   const { UNIFIEDCODE = '' } = target
   return {
     record: { ...emptyRecord(table), ...table.initialValues, ...preset, UNIFIEDCODE, GUID },

@@ -11,7 +11,7 @@ import type { Page } from '@/platform/types'
 import { skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import type { DraftInput } from '@/record/form/applyDraft'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
-import type { RecordForm } from '@/record/form/useForm'
+import type { RecordForm } from '@/record/form/useRecordForm'
 
 interface Settings {
   page: Page

@@ -4,7 +4,7 @@ import { mergeForSave } from '@/record/merge'
 import { refusedOutcome, type FormStore } from '@/record/form/store'
 import { saveOnPhone } from '../offline/saveOnPhone'
 import { readSurveyFromPhone, recordFamilyOf } from '../records'
-import { newSurvey } from './newSurvey'
+import { createNewSurvey } from './newSurvey'
 import { PLACE_FIELD_GROUPS } from './placeFields'
 import { recordToSave } from './recordToSave'
 import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
@@ -13,7 +13,7 @@ import type { SurveyFormTable } from './table'
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-export function phoneSurveyStore(formTable: SurveyFormTable, sourceAndTarget: SurveySourceAndTarget): FormStore {
+export function createPhoneSurveyStore(formTable: SurveyFormTable, sourceAndTarget: SurveySourceAndTarget): FormStore {
   const { source, target, preset, patrolDraftKey } = sourceAndTarget
   const { localTable } = formTable.kind
   // Within a patrol, the draft of the local copy has another key than the draft for the patrol's declaration.
@@ -24,7 +24,7 @@ export function phoneSurveyStore(formTable: SurveyFormTable, sourceAndTarget: Su
     draftKey,
     earlierDraftKeys,
     async open(id) {
-      if (!source) return newSurvey(formTable, sourceAndTarget, id)
+      if (!source) return createNewSurvey(formTable, sourceAndTarget, id)
       const found = await readSurveyFromPhone(formTable.kind, text(source.UNIFIEDCODE))
       if (!found) return undefined
       // Don't open an empty form for an existing point: its save would create the point a second time.

@@ -6,7 +6,7 @@ import { outcomeOf } from '@/record/form/store'
 import { landslipForm } from '../forms/landslip'
 import { sourceAndTargetForPage } from './surveyRecords'
 import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode } from './placeFields'
-import { serverSurveyStore } from './serverSurveyStore'
+import { createServerSurveyStore } from './serverSurveyStore'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
@@ -30,7 +30,7 @@ test('if a save with a wrong county got no response, the user can still correct 
   const opening = sourceAndTargetForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
   const form = createForm(
     { ...landslipForm, fieldGroups: PLACE_FIELD_GROUPS },
-    serverSurveyStore(landslipForm, opening),
+    createServerSurveyStore(landslipForm, opening),
   )
   await form.load('')
   Object.assign(form.record, fieldsForNewUnifiedCode(form.record, region('510182', '彭州市')))
@@ -53,7 +53,7 @@ test.each([
   vi.mocked(findOwnSurveyOnServer).mockImplementation(async () => ({ key: 'k', record: { ...stored } }))
   const form = createForm(
     landslipForm,
-    serverSurveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true)),
+    createServerSurveyStore(landslipForm, sourceAndTargetForPage({ PROJECTID: 'p' }, true)),
   )
   await form.load('g')
   Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })

@@ -6,7 +6,7 @@ import { notSentOutcome, refusedOutcome, type FormStore, type OpenedForm } from 
 import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
 import { findOwnSurveyOnServer, keyFieldOf, readSurveyFromServer, recordFamilyOf, saveSurveyOnServer } from '../records'
-import { newSurvey } from './newSurvey'
+import { createNewSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
 import { newSurveyDraftKeys, type SurveySourceAndTarget } from './surveyRecords'
 import type { SurveyFormTable } from './table'
@@ -14,7 +14,7 @@ import type { SurveyFormTable } from './table'
 const text = (value: unknown) => String(value ?? '')
 
 /** `hostKeys`: called at each save, because the host page may know these keys only then. */
-export function serverSurveyStore(
+export function createServerSurveyStore(
   formTable: SurveyFormTable,
   sourceAndTarget: SurveySourceAndTarget,
   hostKeys?: () => HostKeys,
@@ -36,12 +36,12 @@ export function serverSurveyStore(
   let serverCode = ''
 
   async function read(newKey: string): Promise<OpenedForm | undefined> {
-    if (!source) return newSurvey(formTable, sourceAndTarget, newKey)
+    if (!source) return createNewSurvey(formTable, sourceAndTarget, newKey)
     const found = await readSurveyFromServer(kind, source)
     if (!found) return undefined
     serverCode = text(found.record?.UNIFIEDCODE)
     if (found.refused) return { refused: found.refused }
-    if (!found.record) return newSurvey(formTable, sourceAndTarget, newKey)
+    if (!found.record) return createNewSurvey(formTable, sourceAndTarget, newKey)
     return { record: { ...preset, ...found.record }, key: found.mediaKey }
   }
 

@@ -5,7 +5,7 @@ import { hazardDivisions } from '@/common/script/divisions'
 import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
-import type { RecordForm } from '@/record/form/useForm'
+import type { RecordForm } from '@/record/form/useRecordForm'
 import { countyCodeOf, fieldsForNewUnifiedCode, fieldsForNewTown } from './placeFields'
 import type { SurveyFormTable } from './table'
 

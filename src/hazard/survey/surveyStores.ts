@@ -5,9 +5,9 @@ import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
-import { phoneSurveyStore } from './phoneSurveyStore'
+import { createPhoneSurveyStore } from './phoneSurveyStore'
 import type { HostKeys } from './recordToSave'
-import { serverSurveyStore } from './serverSurveyStore'
+import { createServerSurveyStore } from './serverSurveyStore'
 import { sourceAndTargetForEmbedded, sourceAndTargetForPage, type HostSettings } from './surveyRecords'
 import type { SurveyFormTable } from './table'
 
@@ -59,12 +59,12 @@ export function createSurveyStores(
   /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
   const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
   const createServerStore = (): FormStore => ({
-    ...serverSurveyStore(formTable, sourceAndTargetFor(true), readHostKeys),
+    ...createServerSurveyStore(formTable, sourceAndTargetFor(true), readHostKeys),
     saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
     onSaved: () => void (host = { ...props }),
   })
   function createPhoneStore(): FormStore {
-    const store = phoneSurveyStore(formTable, sourceAndTargetFor(false))
+    const store = createPhoneSurveyStore(formTable, sourceAndTargetFor(false))
     // A record that was opened online and is copied to the phone keeps its source on the server.
     const { source, target } = sourceAndTargetFor(true)
     return {

@@ -32,7 +32,7 @@ export function chooseReadSourceForEmbeddedView(source: RecordSource, online: bo
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
 
-export const surveyViewStore = (kind: HazardKind, reading: NonNullable<ReadSource>): RecordStore => ({
+export const createSurveyViewStore = (kind: HazardKind, reading: NonNullable<ReadSource>): RecordStore => ({
   async open() {
     const local = reading.from === 'phone'
     const found = await (local

@@ -25,7 +25,7 @@ import { defaluts, type EditorOptions, type ToolType } from './options'
 import { placeControls } from './margins'
 import * as selecting from './selecting'
 import { buildShell } from './shell'
-import { EditorState, clearPointLayer, layersByName, removeClusterMarker } from './state'
+import { EditorState, clearPointLayer, findLayersByName, removeClusterMarker } from './state'
 import { deselectShape, hideEditBox, initTransform } from './transform'
 
 function initMapControl(e: EditorState) {
@@ -278,7 +278,7 @@ function operations(e: EditorState) {
     loadCustomLayerByWMSEx: (layers: Parameters<typeof custom.loadCustomLayerByWMSEx>[1]) =>
       void custom.loadCustomLayerByWMSEx(e, layers),
     /** Despite its name, only hides the layers. */
-    removeCustomLayer: (name: string) => layersByName(map, name).forEach((layer) => layer.setVisible(false)),
+    removeCustomLayer: (name: string) => findLayersByName(map, name).forEach((layer) => layer.setVisible(false)),
     addAreaGeometry: (geometry?: Feature[], lineWidth?: number, lineColor?: string) =>
       markers.addAreaGeometry(e, geometry, lineWidth, lineColor),
     addMarkerCluster: (list?: ClusterMarker[]) => markers.addMarkerCluster(e, list),

@@ -2,7 +2,7 @@
 import { createApp, reactive } from 'vue'
 import LayerTree from './LayerTree.vue'
 import { addVectorLayer, addVorandelLayer } from './customLayers'
-import { layersByName, uuid, type EditorState } from './state'
+import { findLayersByName, uuid, type EditorState } from './state'
 
 export interface LayerNode {
   id: string
@@ -52,7 +52,7 @@ export function GetTree(e: EditorState) {
     nodes,
     onToggle(changed: LayerNode) {
       changed.checkstate = changed.checkstate === 1 ? 0 : 1
-      layersByName(e.map, changed.value).forEach((layer) => layer.setVisible(changed.checkstate === 1))
+      findLayersByName(e.map, changed.value).forEach((layer) => layer.setVisible(changed.checkstate === 1))
     },
     onAdd(kind: 'server' | 'geojson', fields: Record<'name' | 'url' | 'zeroLevelSize' | 'opacity', string>) {
       const { name, url } = fields

@@ -19,7 +19,7 @@ import { readPosition } from '@/core/degrees'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Bounds } from '../tiles/layers'
 import type { LonLat } from '../web/common'
-import { webFileUrl } from '../web/settings'
+import { toWebFileUrl } from '../web/settings'
 import type { ClusterMarker } from './shapes'
 import { EARTH_RADIUS, mapMoveDurationMs, intersects } from './measure'
 import { roundZoom, type Extent4 } from './levels'
@@ -88,7 +88,7 @@ export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
     const feature = pointAt(location)
     feature.setStyle(
       new Style({
-        image: new Icon({ src: webFileUrl(url || '../../js/ico/bubble-1.png'), anchor: [0.5, 0.25] }),
+        image: new Icon({ src: toWebFileUrl(url || '../../js/ico/bubble-1.png'), anchor: [0.5, 0.25] }),
         text: new Text({ text: String(dataCount), offsetY: 7, fill: new Fill({ color: '#ffffff' }) }),
       }),
     )
@@ -126,7 +126,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   removeCustomMarker(e)
   const features = markers.map(({ location, url, scale }) => {
     const feature = pointAt(location)
-    feature.setStyle(new Style({ image: new Icon({ src: webFileUrl(url), scale: scale || 0.2 }) }))
+    feature.setStyle(new Style({ image: new Icon({ src: toWebFileUrl(url), scale: scale || 0.2 }) }))
     return feature
   })
   if (!e.options.isCluster) {

@@ -142,7 +142,7 @@ export const isToolRunning = (e: EditorState) =>
 /** Removes the red dots from the corners of the selected shapes. */
 export const clearPointLayer = (e: EditorState) => e.vectorPointSource.clear()
 
-export function layersByName(map: OlMap, name: string) {
+export function findLayersByName(map: OlMap, name: string) {
   return map
     .getLayers()
     .getArray()
@@ -153,7 +153,7 @@ export function layersByName(map: OlMap, name: string) {
  * layers.
  */
 export const removeLayersByName = (map: OlMap, ...names: string[]) =>
-  names.flatMap((name) => layersByName(map, name)).forEach((layer) => map.removeLayer(layer))
+  names.flatMap((name) => findLayersByName(map, name)).forEach((layer) => map.removeLayer(layer))
 
 /** Returns the topmost shape at a pixel, from any layer. */
 export const currentFeature = (e: EditorState, pixel: number[]) => e.map.forEachFeatureAtPixel(pixel, (f) => f)

@@ -8,7 +8,7 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
-import { webFileUrl, serverUrl } from '../web/settings'
+import { toWebFileUrl, toServerUrl } from '../web/settings'
 import type { DrawFeature } from './shapes'
 import type { EditorState } from './state'
 
@@ -35,7 +35,7 @@ export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
   })
 
 /** Returns the icon of a point, cut out of the top left 30 × 30 pixels of the image. */
-export const pointIcon = (src: string) => new Icon({ src: webFileUrl(src), size: [30, 30], scale: 0.8 })
+export const pointIcon = (src: string) => new Icon({ src: toWebFileUrl(src), size: [30, 30], scale: 0.8 })
 
 /** Style of new lines. The stroke colour that a page sets applies only to outlines of areas. */
 const LINE = { LineColor: 'rgba(251,127,67,1.0)', LineWidth: 3 }
@@ -50,7 +50,7 @@ export function setArrowStyle(feature: Feature, line: Style) {
   const heads = positions.slice(1).map(([x, y], i) => {
     const [fromX, fromY] = positions[i]!
     const image = new Icon({
-      src: serverUrl(ARROW),
+      src: toServerUrl(ARROW),
       anchor: [0.75, 0.5],
       rotateWithView: true,
       rotation: -Math.atan2(y! - fromY!, x! - fromX!),

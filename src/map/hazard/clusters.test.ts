@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { regionCountLoader } from './clusters'
+import { createRegionCountLoader } from './clusters'
 import { INITIAL_FILTERS, mapLayers } from './layers'
 
 test('if the map zooms to another administrative level, it shows the stored counts without a new request', async () => {
@@ -11,7 +11,7 @@ test('if the map zooms to another administrative level, it shows the stored coun
   const countsWith = (n: number) => [{ n }]
   let calls = 0
   let isOffline = false
-  const countsOf = regionCountLoader({
+  const countsOf = createRegionCountLoader({
     getPostData: (async () => {
       calls++
       return !isOffline && { type: 1, resultdata: { CityData: countsWith(calls), CountryData: countsWith(calls) } }

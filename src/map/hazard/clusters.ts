@@ -1,8 +1,8 @@
 /* Loads the number of records in each region. The zoomed-out map shows these counts as bubbles. */
 import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
-import type { webRequests } from '../web/requests'
-import { serverUrl } from '../web/settings'
+import type { createWebRequests } from '../web/requests'
+import { toServerUrl } from '../web/settings'
 import type { MapLayer, FilterValues } from './layers'
 
 type Counts = Record<string, ClusterMarker[] | undefined>
@@ -11,7 +11,7 @@ interface Reply {
   resultdata?: { ProviceData?: ClusterMarker[]; CityData?: ClusterMarker[]; CountryData?: ClusterMarker[] }
 }
 
-export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
+export function createRegionCountLoader({ getPostData }: Pick<ReturnType<typeof createWebRequests>, 'getPostData'>) {
   /**
    * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
    * loads the counts of all levels. So if only the level has changed, the stored counts are shown. In all other cases
@@ -33,7 +33,7 @@ export function regionCountLoader({ getPostData }: Pick<ReturnType<typeof webReq
     const request = JSON.stringify(body)
     const isKnown = () => storedCounts.get(storageKey)?.request === request
     if (!isKnown() || storedCounts.get(storageKey)!.level === level) {
-      const reply = await getPostData<Reply>(serverUrl(path), body)
+      const reply = await getPostData<Reply>(toServerUrl(path), body)
       if (reply && Number(reply.type) === 1) {
         const { ProviceData, CityData, CountryData } = reply.resultdata ?? {}
         setStorage(storageKey, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))

@@ -4,8 +4,8 @@ import type { Row } from '@/platform/types'
 import type MapList from '../list/MapList.vue'
 import type { RowsPage } from '../list/rows'
 import type MapView from '../view/MapView.vue'
-import type { webRequests } from '../web/requests'
-import { serverUrl } from '../web/settings'
+import type { createWebRequests } from '../web/requests'
+import { toServerUrl } from '../web/settings'
 import type { RequestSpec } from './layers'
 
 export interface HazardMapContext {
@@ -22,17 +22,17 @@ export interface HazardMapContext {
   around: ShallowRef<{ row: Row; at: [number, number] } | undefined>
   /** Tells the user that a layer could not be loaded. `label`: the name of the layer. */
   reportLoadFailure: (label: string) => void
-  requests: ReturnType<typeof webRequests>
+  requests: ReturnType<typeof createWebRequests>
 }
 
 /**
  * Returns a function that loads rows from the server. The function returns `undefined` if the server refused the
  * request or did not respond.
  */
-export const rowLoader =
+export const createRowLoader =
   (requests: HazardMapContext['requests']) =>
   async ({ path, body }: RequestSpec, isComplete = false): Promise<RowsPage | undefined> => {
-    const reply = await requests.getPostData<Row>(serverUrl(path), body)
+    const reply = await requests.getPostData<Row>(toServerUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined
     const result = 'resultdata' in reply ? (reply.resultdata ?? []) : reply
     const rows = Array.isArray(result) ? result : result.rows

@@ -13,7 +13,7 @@ import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
-import { regionCountLoader } from './clusters'
+import { createRegionCountLoader } from './clusters'
 import {
   DISASTERS,
   HAZARD_POINTS,
@@ -24,7 +24,7 @@ import {
   type LayerNumber,
   type MapLayer,
 } from './layers'
-import { rowLoader, type HazardMapContext } from './mapContext'
+import { createRowLoader, type HazardMapContext } from './mapContext'
 import type { WeatherWarnings } from './useWeatherWarnings'
 import type { Forecast } from './weather'
 
@@ -35,7 +35,7 @@ export function useLayer(
   filterValues: FilterValues,
   warnings: WeatherWarnings,
 ) {
-  const loadRows = rowLoader(requests)
+  const loadRows = createRowLoader(requests)
   const editor = () => map().mapCtlExt
 
   /** Number of the current layer, despite the name. */
@@ -157,7 +157,7 @@ export function useLayer(
   }
 
   // ---- numbers of records in each region
-  const loadRegionCounts = regionCountLoader(requests)
+  const loadRegionCounts = createRegionCountLoader(requests)
   let regionLevel = '省'
   /** Number of the latest request for counts. Increase it to ignore the responses to earlier requests. */
   let countsRequest = 0

@@ -5,10 +5,10 @@ import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
 import { DISASTERS, PAGE_SIZE, surroundingsRequest, surroundingsCategories, mapLayers } from './layers'
-import { rowLoader, type HazardMapContext } from './mapContext'
+import { createRowLoader, type HazardMapContext } from './mapContext'
 
 export function useSurroundings({ map, rowList, reveal, mode, selected, around, requests }: HazardMapContext) {
-  const loadRows = rowLoader(requests)
+  const loadRows = createRowLoader(requests)
   /** Number of the shown category in `surroundingsCategories`. */
   const isAround = ref(1)
   const radius = ref(10)

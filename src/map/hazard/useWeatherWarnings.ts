@@ -3,7 +3,7 @@ import { ref } from 'vue'
 import type { Row } from '@/platform/types'
 import { WEATHER_WARNINGS, mapLayers, type FilterValues } from './layers'
 import type { HazardMapContext } from './mapContext'
-import { weatherWarningLoader, type Forecast, type ForecastTab } from './weather'
+import { createWeatherWarningLoader, type Forecast, type ForecastTab } from './weather'
 
 export type WeatherWarnings = ReturnType<typeof useWeatherWarnings>
 
@@ -13,7 +13,7 @@ export function useWeatherWarnings(
   filterValues: FilterValues,
   user: Row,
 ) {
-  const loadForecast = weatherWarningLoader(requests, user)
+  const loadForecast = createWeatherWarningLoader(requests, user)
   const currentTab = ref<ForecastTab>('a')
   /** Summary of the weather warnings. */
   const xzqhWord = ref('')

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { INITIAL_FILTERS } from './layers'
-import { weatherWarningLoader } from './weather'
+import { createWeatherWarningLoader } from './weather'
 
 test('if the user has not chosen a day, each reload of the list asks for the latest forecast', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
-  const forecast = weatherWarningLoader(
+  const forecast = createWeatherWarningLoader(
     {
       async getData(url: string) {
         if (!url.includes('GetLatesResult2')) return { ok: true, result: {} }

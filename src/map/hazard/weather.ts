@@ -5,8 +5,8 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import type { Row } from '@/platform/types'
 import type { RowsPage } from '../list/rows'
-import type { webRequests } from '../web/requests'
-import { serverUrl } from '../web/settings'
+import type { createWebRequests } from '../web/requests'
+import { toServerUrl } from '../web/settings'
 import { PAGE_SIZE, type FilterValues } from './layers'
 
 /** Results by region (a) or by hazard point (b). */
@@ -81,7 +81,7 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
   }
 }
 
-export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
+export function createWeatherWarningLoader({ getData, getPostData }: ReturnType<typeof createWebRequests>, user: Row) {
   let lastForecast: LatestForecast | undefined
   /**
    * Day of the latest forecast, which the app has entered into the date filter. While the filter shows this day, each
@@ -102,7 +102,7 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
     const shownDay = filterValues.timeStartSelected ?? ''
     const requestedDay = page === 1 && shownDay === autoFilledDay ? '' : shownDay
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
-    const response = await getData<LatestForecast>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
+    const response = await getData<LatestForecast>(toServerUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
     if (response.ok) lastForecast = response.result ?? {}
     if (!lastForecast) return undefined
     const { jsonPath, dto } = lastForecast
@@ -115,8 +115,8 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
 
     const filter = { resultId: result.GUID, level: filterValues.level }
     const { counts, list } = RESULTS[tab]
-    const countsResponse = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
-    const reply = await getPostData<{ rows?: Row[]; records?: number }>(serverUrl(list), {
+    const countsResponse = await getData<Row>(toServerUrl(`${counts}?queryJson=`), filter)
+    const reply = await getPostData<{ rows?: Row[]; records?: number }>(toServerUrl(list), {
       page,
       queryJson: JSON.stringify(filter),
       records: 0,
@@ -130,7 +130,7 @@ export function weatherWarningLoader({ getData, getPostData }: ReturnType<typeof
       rows: reply.rows,
       total: Number(reply.records) || 0,
       autoFilledDay,
-      ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
+      ...(jsonPath && { areas: { url: toServerUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
       ...(countsResponse.ok && countsResponse.result && { summary: warningCountsText(tab, countsResponse.result) }),
     }
   }

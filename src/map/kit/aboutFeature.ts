@@ -11,7 +11,7 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { webFileUrl } from '../web/settings'
+import { toWebFileUrl } from '../web/settings'
 
 export interface MapMarker {
   /** Without an icon the marker is a yellow dot. */
@@ -41,7 +41,7 @@ function styleOf(marker: MapMarker): Style {
 }
 function makeStyle({ icon, scale }: MapMarker): Style {
   const image = icon
-    ? new Icon({ src: webFileUrl(icon), scale: scale || 0.2 })
+    ? new Icon({ src: toWebFileUrl(icon), scale: scale || 0.2 })
     : new CircleStyle({
         radius: 7,
         fill: new Fill({ color: 'yellow' }),

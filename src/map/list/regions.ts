@@ -1,8 +1,8 @@
 /* Region filters of the lists beside a map. Each choice loads the options of the next level. */
 import { reactive } from 'vue'
 import type { MapOption } from '@/core/mapSymbols'
-import type { webRequests } from '../web/requests'
-import { serverUrl } from '../web/settings'
+import type { createWebRequests } from '../web/requests'
+import { toServerUrl } from '../web/settings'
 import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
@@ -10,10 +10,10 @@ export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town
 /** Loads the regions directly below `parent`, such as the cities of a province. `undefined`: loading failed. */
 export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
-export const regionLoader =
-  ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): LoadRegions =>
+export const createRegionLoader =
+  ({ getPostData }: Pick<ReturnType<typeof createWebRequests>, 'getPostData'>): LoadRegions =>
   async (parent) => {
-    const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
+    const url = toServerUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
     const areas = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]), [])
     if (!Array.isArray(areas)) return undefined
     return areas.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))

@@ -6,8 +6,8 @@ import type { RangeRecord } from '@/core/records'
 import { statusAfterEdit } from '@/core/uploadStatus'
 import type { Database, Messages } from '@/platform/types'
 import { $db } from '../web/db'
-import { EMPTY_SUCCESS, webRequests, type ReadResult } from '../web/requests'
-import { serverUrl } from '../web/settings'
+import { EMPTY_SUCCESS, createWebRequests, type ReadResult } from '../web/requests'
+import { toServerUrl } from '../web/settings'
 import { isReadable, type RangeRow, type RangeSubject, type ShownRecord, type StoredRecord } from './rangeRecords'
 
 /** Data that the range map gets from its host page. */
@@ -88,11 +88,11 @@ interface LayerReply {
 }
 
 export function createServerStore(handover: RangeHandover, messages: Messages): RangeStore {
-  const { tryData, getData, getPostData } = webRequests(messages)
+  const { tryData, getData, getPostData } = createWebRequests(messages)
   const isForApproval = needsApproval(handover.Type)
   const address = ({ LAYERID }: RangeLayer) => {
     const table = isForApproval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
-    return serverUrl(
+    return toServerUrl(
       `/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
     )
   }
@@ -111,7 +111,7 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
       const operation = isForApproval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
-        serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
+        toServerUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
         rangeRequestBody(handover, layer, BOUNDARY),
         EMPTY_SUCCESS,
       )

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { mergedTileStore } from './storedTiles'
+import { createMergedTileStore } from './storedTiles'
 
 it('an enlarged tile of a lower zoom level is shown only if no stored map set has the requested tile', async () => {
   const exact = new Blob(['exact'])
@@ -9,7 +9,7 @@ it('an enlarged tile of a lower zoom level is shown only if no stored map set ha
     ['a/vec/4/0001/0001_0010.png', new Blob(['coarser'])],
   ])
   const read = vi.fn(async (path: string) => stored.get(path) as never)
-  const tiles = mergedTileStore({ read }, ['a/vec', 'b/vec'])
+  const tiles = createMergedTileStore({ read }, ['a/vec', 'b/vec'])
   expect(await tiles.read('5/0003/0021')).toBe(exact)
 
   const cut = vi.fn(async () => ({ close: () => undefined }))

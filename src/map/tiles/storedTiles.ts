@@ -27,7 +27,7 @@ async function cropTile(tile: Blob, up: number, x: number, y: number): Promise<B
 /**
  * Creates a store that reads tiles from several map sets. `roots`: folders of the sets, with the preferred set first.
  */
-export const mergedTileStore = (files: Pick<Files, 'read'>, roots: string[]): TileStore => ({
+export const createMergedTileStore = (files: Pick<Files, 'read'>, roots: string[]): TileStore => ({
   async read(path) {
     const [z, y, x] = path.match(/\d+/g)!.map(Number) as [number, number, number]
     for (let up = 0; up <= Math.min(z - 1, MAX_LEVELS_UP); up++) {
@@ -44,7 +44,7 @@ export const mergedTileStore = (files: Pick<Files, 'read'>, roots: string[]): Ti
 /** Creates the layers for stored base tiles and their labels. Their z-index places them below all other layers. */
 export const createStoredTileLayers = (files: Pick<Files, 'read'>, sets: string[]) =>
   (['vec', 'cva'] as const).map((kind, i) => {
-    const store = mergedTileStore(
+    const store = createMergedTileStore(
       files,
       sets.map((set) => `${set}/${kind}`),
     )

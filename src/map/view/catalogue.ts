@@ -1,7 +1,7 @@
 /* Loads the layer catalogue, which lists the base maps and overlays of a deployment. */
 import { http } from '@/platform/http'
 import { NewGuid } from '@/core/ids'
-import { mapSettings, webFileUrl } from '../web/settings'
+import { mapSettings, toWebFileUrl } from '../web/settings'
 
 export interface LayerRecord {
   zIndex: number
@@ -53,7 +53,7 @@ let catalogue: Catalogue | undefined
  */
 export async function loadCatalogue(): Promise<boolean> {
   if (catalogue) return true
-  const reply = await http.request({ url: webFileUrl('../../js/directive/mapdirective/layers.json'), method: 'GET' })
+  const reply = await http.request({ url: toWebFileUrl('../../js/directive/mapdirective/layers.json'), method: 'GET' })
   try {
     if (reply?.statusCode === 200) catalogue = parseCatalogue(JSON.stringify(reply.data))
   } catch (error) {

@@ -20,7 +20,7 @@ import type { Device, PositionFix, Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
 import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
 import { baiduDecrypt, gcj02towgs84, type LonLat } from '../web/common'
-import { webFileUrl } from '../web/settings'
+import { toWebFileUrl } from '../web/settings'
 
 type Position = [longitude: number | string, latitude: number | string]
 const toNumbers = (at: Position): LonLat => [Number(at[0]), Number(at[1])]
@@ -54,7 +54,7 @@ const degreeConvert = (digits: number) => (text: string) => {
 export const degreeConvertLon = degreeConvert(3)
 export const degreeConvertLat = degreeConvert(2)
 
-export function mapOperations(ctl: VectorEditor, device: Device, messages: Messages) {
+export function createMapOperations(ctl: VectorEditor, device: Device, messages: Messages) {
   const map = ctl.getMap()
   const view = map.getView()
   const markers = aboutFeature(map)
@@ -79,7 +79,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   /** Adds the location icon. It is invisible until `setIconLocation` sets its position. */
   function addDingWeiIcon() {
     const feature = new Feature()
-    const image = new Icon({ src: webFileUrl('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
+    const image = new Icon({ src: toWebFileUrl('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
     feature.setStyle(new Style({ image }))
     const sourceVector = new VectorSource({ features: [feature] })
     return { feature, sourceVector, layer: addVectorLayer(sourceVector, 33) }
@@ -237,4 +237,4 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     degreeConvertLat,
   }
 }
-export type MapOperations = ReturnType<typeof mapOperations>
+export type MapOperations = ReturnType<typeof createMapOperations>

@@ -37,7 +37,7 @@ export type ReadResult<T> = { ok: true; result: T | undefined } | { ok: false }
 /** Result of a successful save if the response contains no result. */
 export const EMPTY_SUCCESS = { type: 1 }
 
-export function webRequests(messages: Messages) {
+export function createWebRequests(messages: Messages) {
   const alert = (text: string) => messages.dialog({ title: '提示', text, ok: '确定', cancel: false })
 
   const getJSON = (url: string, authorization = token()) =>

@@ -77,10 +77,10 @@ export async function loadMapSettings() {
 }
 
 /** Returns the full URL of a path on the main server of the web pages. */
-export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port + path
+export const toServerUrl = (path: string) => mapSettings.domain + mapSettings.port + path
 
 /**
  * Returns the full URL of a file for the web pages, such as an image. `path` is relative to the folder
  * `hybrid/html/views/page/`, for example "../../img/location.png".
  */
-export const webFileUrl = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)
+export const toWebFileUrl = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

@@ -28,7 +28,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
    * Returns the fields that differ from the opened record, and the fields for which an unconfirmed save has sent
    * another value: the server may have stored that value.
    */
-  function changedFields(): Row {
+  function unsavedFields(): Row {
     const sentFields = progress.tries.flatMap(({ typed }) => Object.keys(changedFieldValues(typed, record)))
     return {
       ...Object.fromEntries(sentFields.map((field) => [field, record[field]])),
@@ -42,8 +42,8 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   function inputAndPresetValues(): { fields: Row; first: Row; copied?: true } {
     const { unchangedRecord: base } = formRecord
     const { copiedFrom } = opened.value
-    if (!copiedFrom) return { fields: changedFields(), first: { ...base } }
-    const fields = withFieldGroups(Object.keys(changedFields()), record, base, fieldGroups)
+    if (!copiedFrom) return { fields: unsavedFields(), first: { ...base } }
+    const fields = withFieldGroups(Object.keys(unsavedFields()), record, base, fieldGroups)
     return { fields, first: changedFieldValues(base, copiedFrom), copied: true }
   }
 
@@ -57,7 +57,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   /** Returns the input to store in the draft. `undefined`: everything is saved. */
   function unsavedInput(): DraftInput | undefined {
     const { unchangedRecord: base } = formRecord
-    const fields = Object.keys(changedFields())
+    const fields = Object.keys(unsavedFields())
     const isNew = !!opened.value.isNew && !isGone.value
     if (!fields.length && !hasProgress(progress)) return undefined
     return {
@@ -127,7 +127,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     getProgress: () => progress,
     clearProgress: () => void (progress = emptyProgress()),
     isFromLocalCopy,
-    changedFields,
+    unsavedFields,
     inputAndPresetValues,
     unsavedInput,
     restore,

@@ -4,7 +4,7 @@
  * - formRecord.ts holds the record that the user edits, and checks the input.
  * - draftInput.ts knows which input is not saved yet, and restores such input from a draft.
  * - engine.ts (this file) connects the record with its store. saving.ts has the steps of a save.
- * - useForm.ts adds what needs a page: the draft (useDraft.ts), the files (files.ts), and going online or offline.
+ * - useRecordForm.ts adds what needs a page: the draft (useDraft.ts), the files (files.ts), and going online or offline.
  * - useFormPage.ts handles the buttons of a page with one form. outcomeMessages.ts tells the user why a save failed.
  * A form table (table.ts) says what the form shows, and a store (store.ts) where its record is read and saved.
  */
@@ -258,12 +258,12 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
   const { options, retryOfList, inputWarnings, findInputProblem } = formRecord
-  const { changedFields, unsavedInput, restore, wouldChangeRecord } = draftInput
+  const { unsavedFields, unsavedInput, restore, wouldChangeRecord } = draftInput
   return {
     table,
     ...{ record, state, opened, isGone, refusal, readableForm, isLocked, isRowLocked, blockCounts, openFolds },
     ...{ options, retryOfList, inputWarnings, findInputProblem },
-    ...{ changedFields, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
+    ...{ unsavedFields, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
     load,
     reopenInStore,
     /** Replaces the store, for a form that has not loaded its record yet. */

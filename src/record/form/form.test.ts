@@ -69,7 +69,7 @@ it('if the user has not changed a field, a save sends the value that the store h
   const save = vi.fn(storeOf({}).save)
   const form = await open(opened, { save })
   expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
-  expect(form.changedFields()).toEqual({})
+  expect(form.unsavedFields()).toEqual({})
   expect([...form.blockCounts.values()]).toEqual([2, 0])
   expect(form.options({ list: 'units', load: async () => [] })).toEqual(letterOptions('米'))
   expect(knownOptions(({ record }) => (record.KIND ? letterOptions('一') : []), form.readableForm)).toHaveLength(1)
@@ -77,7 +77,7 @@ it('if the user has not changed a field, a save sends the value that the store h
   expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
   await form.save()
   expect(save.mock.calls[0]![0]).toEqual({ ...opened, BIRTH: '2001-01-01', YEAR: '2001', OLD: false })
-  expect(form.changedFields()).toEqual({})
+  expect(form.unsavedFields()).toEqual({})
 })
 
 it.each<[Row, boolean, string | undefined]>([

@@ -11,7 +11,7 @@ export function keepInputWithPage(table: FormTable, form: Form): void {
   keepInput({
     form: {
       get value() {
-        return Object.fromEntries(Object.entries(form.changedFields()).filter(([field]) => !secret.includes(field)))
+        return Object.fromEntries(Object.entries(form.unsavedFields()).filter(([field]) => !secret.includes(field)))
       },
       // Wait until the record has loaded, and restore the input only then, so that the input replaces the loaded
       // values.

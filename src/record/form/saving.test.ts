@@ -38,13 +38,13 @@ test("a save keeps colleagues' changes, except in fields that the user has chang
   // X and Y have to come from the same user. Values that were taken from another record count as the user's change.
   expect(stored).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
   expect(form.record.TEL).toBe('2')
-  expect(form.changedFields()).toEqual({})
+  expect(form.unsavedFields()).toEqual({})
 
   // Input typed during a save is not saved yet.
   const typing = form.save()
   form.record.NAME = '再改'
   await typing
-  expect(form.changedFields()).toEqual({ NAME: '再改' })
+  expect(form.unsavedFields()).toEqual({ NAME: '再改' })
 })
 
 test('if input equals the outdated copy on the phone, the input is still restored online', async () => {
@@ -305,12 +305,12 @@ test('values that load late are set only in empty fields', async () => {
   first.record.TEL = '1'
   await late
   expect(first.record).toMatchObject({ NAME: '点', TEL: '1' })
-  expect(first.changedFields()).toEqual({ TEL: '1' })
+  expect(first.unsavedFields()).toEqual({ TEL: '1' })
 
   const evening = await openForm({ open: open('20:00') })
   await evening.restore(first.unsavedInput()!)
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
-  expect(evening.changedFields()).toEqual({ TEL: '1' })
+  expect(evening.unsavedFields()).toEqual({ TEL: '1' })
 })
 
 test('if two records are started in the same second, they get different times', async () => {
@@ -329,7 +329,7 @@ test('if two records are started in the same second, they get different times', 
   await form.save()
   await form.load('two')
   expect(form.record.TIME).toBe('2026-03-16 08:01:00')
-  expect(form.changedFields()).toEqual({})
+  expect(form.unsavedFields()).toEqual({})
 })
 
 test("if one record of a form with several records was deleted on the server, the form can't be saved", async () => {

@@ -194,12 +194,12 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       await open.formDraft.writeDraft()
     }
     const saves = now.does === 'saves' || now.does === 'saves and waits'
-    if (saves && open && !saving && Object.keys(open.form.changedFields()).length) {
+    if (saves && open && !saving && Object.keys(open.form.unsavedFields()).length) {
       pendingSaves.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
       saving = true
     }
     if (now.does === 'leaves' && open)
-      if (saving || open.form.isUnconfirmed() || !Object.keys(open.form.changedFields()).length) open = undefined
+      if (saving || open.form.isUnconfirmed() || !Object.keys(open.form.unsavedFields()).length) open = undefined
     if (now.does === 'response arrives') await answer(now.ends)
     if (now.does === 'saves and waits') while (pendingSaves.length) await answer(now.ends)
     if (now.does === 'closes the app') {
@@ -214,7 +214,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   for (let left = 20; left && (open || disk.size); left--) {
     const [place = ''] = disk.keys()
     if (!open) await next(true, place.includes(':new:') ? undefined : place.split(':').at(-1))
-    if (Object.keys(open!.form.changedFields()).length) {
+    if (Object.keys(open!.form.unsavedFields()).length) {
       const { end, over } = await open!.save()
       end('well')
       expect(await over, 'with a good connection the first tap saves').toBe(true)

@@ -1,4 +1,4 @@
-import { SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
+import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
 import { usePage } from '@/platform/pages'
@@ -12,7 +12,7 @@ import {
   type UserNotifier,
 } from './outcomeMessages'
 import type { Outcome } from './store'
-import type { RecordForm } from './useForm'
+import type { RecordForm } from './useRecordForm'
 
 const SAVED = '保存成功！'
 export type Saved = Extract<Outcome, { ok: true }>
@@ -103,7 +103,7 @@ export function useFormPage(
 
   /** Tells the user why the record was not saved, and offers what may help: the current record, or working offline. */
   async function handleFailure(outcome: Failure, notifyUser: UserNotifier): Promise<void> {
-    if (outcome.noResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
+    if (outcome.noResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
     // Move the input first, even if the user has left: they find it later in the colleague's record.
     const colleaguesQuery = outcome.outdated && (await moveInputToColleaguesRecord?.())
     if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
@@ -118,7 +118,7 @@ export function useFormPage(
 
   /** Whether the server may have the record. Wider than `form.isUnconfirmed`: also true if a save was never sent. */
   const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
-  page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
+  page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
   const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !finished && form.hasUnsavedInput() })
   return { save: () => save(), leave }
 }

@@ -1,5 +1,5 @@
 /* Loads the categories of attached files. Each module (type of record) has its own categories. */
-import { webFileUrl } from '@/map/web/settings'
+import { toWebFileUrl } from '@/map/web/settings'
 import { http } from '@/platform/http'
 import type { MediaItem } from './mediaUpload'
 
@@ -16,7 +16,7 @@ interface Module {
 
 export async function loadCategories(): Promise<Module[] | undefined> {
   const reply = await http.request({
-    url: webFileUrl('../../js/directive/multimedia/typecode.json'),
+    url: toWebFileUrl('../../js/directive/multimedia/typecode.json'),
     method: 'GET',
   })
   return reply?.statusCode === 200 && Array.isArray(reply.data) ? reply.data : undefined

@@ -4,7 +4,7 @@ import type { Option } from '@/core/options'
 import { http } from '@/platform/http'
 import type { Row } from '@/platform/types'
 import { cfGetApiData } from '@/map/web/requests'
-import { webFileUrl } from '@/map/web/settings'
+import { toWebFileUrl } from '@/map/web/settings'
 import { sendRequest, regionUrl } from '../host'
 
 export interface DistrictNode {
@@ -28,7 +28,7 @@ export function levelOf(code: string): 0 | 1 | 2 | 3 {
  * county for its towns. `undefined`: the file could not be loaded.
  */
 export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | undefined> {
-  const url = webFileUrl(`../../js/directive/outnumber/json/${encodeURIComponent(key)}.json`)
+  const url = toWebFileUrl(`../../js/directive/outnumber/json/${encodeURIComponent(key)}.json`)
   const reply = await http.request({ url, method: 'GET' })
   if (reply?.statusCode === 200 && Array.isArray(reply.data)) return reply.data
   console.error(`No divisions in ${key}.json`, reply?.statusCode)

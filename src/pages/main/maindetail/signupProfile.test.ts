@@ -2,7 +2,13 @@ import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
 import { createProfileStore } from '@/training/profile/profileForm'
-import { blankProfile, signupProfileToSend, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
+import {
+  blankProfile,
+  signupProfileToSend,
+  createSignupProfileForm,
+  profileToEdit,
+  toWholeYears,
+} from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
 vi.mock('@/common/script/session', () => ({ session: { trainingCredentials: () => ({}) } }))
@@ -30,7 +36,7 @@ const received = {
 
 async function edit(profile: Partial<SignupProfile>, initial = false) {
   const load = async () => profileToEdit({ ...received, ...profile })
-  const form = createForm(signupProfileForm(initial), createProfileStore({ load, send: async () => undefined }))
+  const form = createForm(createSignupProfileForm(initial), createProfileStore({ load, send: async () => undefined }))
   await form.load('')
   return { record: form.record as SignupProfile, objection: () => form.findInputProblem()?.message }
 }

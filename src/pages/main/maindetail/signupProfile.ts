@@ -82,7 +82,7 @@ export function profileToEdit(profile: SignupProfile): SignupProfile {
   }
 }
 
-export const signupProfileForm = (initial: boolean) =>
+export const createSignupProfileForm = (initial: boolean) =>
   createProfileFormTable(rows(initial), {
     derive: [
       {

@@ -113,7 +113,7 @@ const typedDegrees = (record: Row): Row => ({
   orzLatitude: extractRecord(record, 'orzLatitude'),
 })
 
-export function declarationStore(
+export function createDeclarationStore(
   table: DeclarationTable,
   point: DeclaredPoint,
   patrolDraftKey: string,

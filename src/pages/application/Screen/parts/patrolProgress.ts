@@ -84,10 +84,10 @@ export function trackPatrolProgress(
      * Wraps a declaration form for `savePatrol`. A patrol has two declaration forms, which save to the same
      * declaration. So a form also counts as unsaved if the other form was saved after it.
      */
-    wrapDeclarationForm: (form: SavableForm & { changedFields(): Row }, tab: string): SavableForm => ({
+    wrapDeclarationForm: (form: SavableForm & { unsavedFields(): Row }, tab: string): SavableForm => ({
       isSaved: () => form.isSaved() && storedParts.by === tab,
       async Savedata(wrapStore) {
-        const typed = { ...storedParts.typed, ...form.changedFields() }
+        const typed = { ...storedParts.typed, ...form.unsavedFields() }
         const outcome = await form.Savedata(wrapStore)
         if (outcome.ok) updateProgress({ typed })
         return outcome

@@ -17,7 +17,7 @@ import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 export function hasMoreInput({ formIn, forms }: PatrolTabs): boolean {
   const recordForm = formIn(RECORD_TAB)
   return forms().some(
-    (form) => form !== recordForm && (Object.keys(form.changedFields()).length > 0 || form.hasUnsavedPhotos()),
+    (form) => form !== recordForm && (Object.keys(form.unsavedFields()).length > 0 || form.hasUnsavedPhotos()),
   )
 }
 

@@ -17,11 +17,11 @@ import {
 } from '@/common/hazard/submitPatrol'
 import { POINT_CHANGED, needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
-import { findSaveBlocker, patrolStore } from '@/hazard/review/patrolStore'
+import { findSaveBlocker, createPatrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
 import { kindByName } from '@/hazard/kinds'
 import { sourceAndTargetForEmbedded } from '@/hazard/survey/surveyRecords'
-import { serverSurveyStore } from '@/hazard/survey/serverSurveyStore'
+import { createServerSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import { PLACE_FIELD_GROUPS } from '@/hazard/survey/placeFields'
 import type { SurveyFormTable } from '@/hazard/survey/table'
 import { createForm, type Form } from '@/record/form/engine'
@@ -29,7 +29,7 @@ import type { DraftInput } from '@/record/form/applyDraft'
 import { combineRecords, type FormStore } from '@/record/form/store'
 import { text, type FormTable } from '@/record/form/table'
 import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
-import { declarationStore } from './declarationStore'
+import { createDeclarationStore } from './declarationStore'
 import { savePatrol, type SavableForm } from './savePatrol'
 import { trackPatrolProgress } from './patrolProgress'
 
@@ -335,7 +335,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       return form
     }
     const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: storedParts.XC_RECORDGUID, patrolDraftKey: '' }
-    const recordStore = patrolStore(
+    const recordStore = createPatrolStore(
       { ...ofRecord, defaultResult: addsPoint ? '0' : POINT_UNCHANGED, declareGuid: progress.declarationKeyFor },
       true,
     )
@@ -370,7 +370,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       const declaredPoint = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
-        declarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, noteSavedKeys),
+        createDeclarationStore(FORMS[tab]!, declaredPoint, '', () => storedParts.DECLAREGUID, noteSavedKeys),
       ])
       // In the app, the record's form sends an event that sets this field.
       if (record.record.ISYHDCHANGE === POINT_CHANGED && !form.isLocked()) form.record.STATETYPE = FORMS[tab]!.stateType
@@ -380,13 +380,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       formOf('survey', () => {
         const host = { ...point, origin: 'st', DECLAREID: storedParts.DECLAREGUID }
         const keys = () => ({ ...host, ZhdGuid: storedParts.ZhdGuid, DECLAREID: storedParts.DECLAREGUID })
-        return [SURVEY, serverSurveyStore(SURVEY, sourceAndTargetForEmbedded(host, true), keys)]
+        return [SURVEY, createServerSurveyStore(SURVEY, sourceAndTargetForEmbedded(host, true), keys)]
       })
 
     const saved = new Set<Form>()
-    const partOf = (name: string, form: Form): SavableForm & { changedFields(): Row } => ({
-      changedFields: form.changedFields,
-      isSaved: () => saved.has(form) && !Object.keys(form.changedFields()).length,
+    const partOf = (name: string, form: Form): SavableForm & { unsavedFields(): Row } => ({
+      unsavedFields: form.unsavedFields,
+      isSaved: () => saved.has(form) && !Object.keys(form.unsavedFields()).length,
       async Savedata(way) {
         const store = stores.get(form)!
         const outcome = await form.save({

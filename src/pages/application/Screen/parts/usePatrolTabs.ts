@@ -15,7 +15,7 @@ import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, tabsByResult, WRITE_OFF_
 import type KindSurvey from '@/hazard/survey/KindSurvey.vue'
 import { surveyViewLoaderOf } from '@/hazard/view/viewsOfKind'
 import { usePage } from '@/platform/pages'
-import type { RecordForm } from '@/record/form/useForm'
+import type { RecordForm } from '@/record/form/useRecordForm'
 import { tabIdOf, type Tab } from '@/record/tabs/table'
 import type TabPage from '@/record/tabs/TabPage.vue'
 import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'

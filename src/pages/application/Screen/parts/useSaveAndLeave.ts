@@ -15,7 +15,7 @@ import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { localRecords } from '@/common/script/db/localRecords'
 import { offerToWorkOffline } from '@/common/script/network'
-import { SAVE_UNCONFIRMED_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
+import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { useSubmit } from '@/common/script/submit'
 import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
@@ -127,7 +127,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     notifyUser: ReturnType<typeof createUserNotifier>,
   ): Promise<void> {
     hadNoResponse = !!outcome.noResponse
-    if (hadNoResponse && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED_EVENT)
+    if (hadNoResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
 
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
@@ -202,7 +202,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     runningSave: () => runningSave,
     hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
   })
-  page.onUnload(() => void (staysAsDraft() && page.bus.emit(SAVE_UNCONFIRMED_EVENT)))
+  page.onUnload(() => void (staysAsDraft() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
 
   const canSubmit = () => patrol.isReady.value && worksOnline.value && !isReadOnly.value && !patrol.hasFixedResult.value
   watchEffect(() => page.setButtons(canSubmit() ? ['提交'] : []))

@@ -58,7 +58,7 @@ const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
   )
 
 /** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
-export function newConsultationStore(): FormStore {
+export function createNewConsultationStore(): FormStore {
   const position = device
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
@@ -91,7 +91,7 @@ export function newConsultationStore(): FormStore {
     },
     async reread({ record = {} }) {
       const hsId = created ? '' : await find({ data: record, at: '' })
-      if (hsId) created = consultationStore(hsId, record.CHATID)
+      if (hsId) created = createConsultationStore(hsId, record.CHATID)
       return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
     },
     async save(record, saving) {
@@ -124,7 +124,7 @@ export function newConsultationStore(): FormStore {
   }
 }
 
-export function consultationStore(hsId: string, chatId: string): FormStore {
+export function createConsultationStore(hsId: string, chatId: string): FormStore {
   return {
     draftKey: `consultation:${hsId}`,
     find,

@@ -3,7 +3,7 @@ import type { ImMessage } from '@/common/script/Im'
 import {
   webAddressOf,
   messageKindOf,
-  unknownMessages,
+  findNewMessages,
   muteStateFromNotice,
   timeToShow,
   mergeNewest,
@@ -70,7 +70,7 @@ test('the newest page of messages is merged into the messages that are already l
   // There are more new messages than one page holds.
   expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
   expect(joined([1], [])).toEqual([[1], true])
-  expect(times(unknownMessages([messageAt(1)], [messageAt(1), messageAt(2)]))).toEqual([2])
+  expect(times(findNewMessages([messageAt(1)], [messageAt(1), messageAt(2)]))).toEqual([2])
 })
 
 test.each([

@@ -62,7 +62,7 @@ export function mergeOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
 }
 
 /** Returns the messages of `more` that are not known yet. */
-export function unknownMessages(known: ImMessage[], more: ImMessage[]): ImMessage[] {
+export function findNewMessages(known: ImMessage[], more: ImMessage[]): ImMessage[] {
   const ids = new Set(known.map(({ ID }) => ID))
   return more.filter(({ ID }) => !ids.has(ID))
 }

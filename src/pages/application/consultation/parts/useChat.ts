@@ -7,7 +7,7 @@ import { pickImages } from '@/components/m-video/pickFiles'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, unknownMessages, muteStateFromNotice, mergeNewest, mergeOlder } from './messages'
+import { messageKindOf, findNewMessages, muteStateFromNotice, mergeNewest, mergeOlder } from './messages'
 import { callMessaging, NOT_A_MEMBER_MESSAGE } from './messaging'
 import { unsentInputOf, type PendingPicture } from './unsentInput'
 
@@ -26,7 +26,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   let muted = false
 
   function add(messages: ImMessage[]) {
-    const newMessages = unknownMessages(list.value, messages)
+    const newMessages = findNewMessages(list.value, messages)
     if (!newMessages.length) return
     list.value = [...list.value, ...newMessages]
     toEnd()
@@ -45,7 +45,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
       nextPage = next
       earlier.value = complete ? 'end' : 'more'
     }
-    const hasNewMessages = merged.gap || unknownMessages(list.value, messages).length
+    const hasNewMessages = merged.gap || findNewMessages(list.value, messages).length
     list.value = merged.list
     state.value = 'ready'
     if (hasNewMessages) toEnd()
@@ -78,7 +78,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (!older.ok) return void (earlier.value = 'failed')
     const { list: messages, next, complete } = older.data
     nextPage = next
-    list.value = [...unknownMessages(list.value, messages).filter(messageKindOf), ...list.value]
+    list.value = [...findNewMessages(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
     void findArrived(older.data)
   }

@@ -64,7 +64,7 @@ export const createPatrolSender =
     return outcomeOf(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
   }
 
-export function newPatrolStore(
+export function createNewPatrolStore(
   query: Query,
   readInitialFields: (point: Row) => Row | Promise<Row>,
   send: SendPatrol,

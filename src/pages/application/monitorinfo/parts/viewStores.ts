@@ -1,5 +1,5 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { readRecordSentAsJsonText, jsonTextStore } from '@/hazard/watched/jsonTextStore'
+import { readRecordSentAsJsonText, createJsonTextStore } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
@@ -10,9 +10,9 @@ async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
 }
 
 /** A patrol of a watched slope (群测群防巡查), with the crack widths that were measured on it. */
-export const slopePatrolStore = (GUID: string): RecordStore => ({
+export const createSlopePatrolStore = (GUID: string): RecordStore => ({
   async open(show) {
-    const patrol = await jsonTextStore(monitorRecordApi.getDetail, GUID).open()
+    const patrol = await createJsonTextStore(monitorRecordApi.getDetail, GUID).open()
     if (!patrol?.record) return patrol
     const { record } = patrol
     show?.(patrol)
@@ -25,7 +25,7 @@ export const slopePatrolStore = (GUID: string): RecordStore => ({
 })
 
 /** All widths that were ever measured at one crack. */
-export const crackWidthsStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
+export const createCrackWidthsStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
   async open() {
     const { widths, refused } = await widthsOf(UNIFIEDCODE, (width) => width.MONITORPOINTCODE === MONITORPOINTCODE)
     return refused ? { refused } : { record: { widths } }

@@ -18,7 +18,7 @@ import {
   type FormTable,
   type OpensRow,
 } from '@/record/form/table'
-import { DANGER_MODULE_ID, newReportStore, photoSection, saveMessages } from './report'
+import { DANGER_MODULE_ID, createNewReportStore, photoSection, saveMessages } from './report'
 
 /**
  * For each form field in which the user chooses persons: which field of a person is copied into which field of the
@@ -112,8 +112,8 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   }
 }
 
-export const dangerStore = (UNIFIEDCODE: string): FormStore =>
-  newReportStore({
+export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
+  createNewReportStore({
     draftKey: `danger:${UNIFIEDCODE}`,
     moduleId: DANGER_MODULE_ID,
     blank: () => ({

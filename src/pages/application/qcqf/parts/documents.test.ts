@@ -3,7 +3,7 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { RECORD_GONE_MESSAGE } from '@/record/form/saving'
-import { documentsForm, documentsStore } from './documents'
+import { documentsForm, createDocumentsStore } from './documents'
 
 vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
@@ -33,7 +33,7 @@ beforeEach(() => {
 })
 
 async function opened(code: string, typed: Row = {}) {
-  const form = createForm(documentsForm, documentsStore(code))
+  const form = createForm(documentsForm, createDocumentsStore(code))
   await form.load('')
   Object.assign(form.record, typed)
   return form

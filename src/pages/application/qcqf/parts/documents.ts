@@ -236,7 +236,7 @@ const userFieldsOf = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: code of the point. '': the documents are new, and the user chooses their point in the form. */
-export function documentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
+export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
   const responses: Reply[] = []
   /** The point, and which documents it had when they were last read or saved. */
   let lastKnown = { code: UNIFIEDCODE, plan: false, work: false }

@@ -3,7 +3,7 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { RECORD_GONE_MESSAGE } from '@/record/form/saving'
-import { cardFromQuery, householdForm, householdStore } from './household'
+import { cardFromQuery, householdForm, createHouseholdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazardCredentials: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
@@ -50,7 +50,7 @@ beforeEach(() => {
   lost = false
 })
 async function opened(query: Query) {
-  const form = createForm(householdForm, householdStore(query))
+  const form = createForm(householdForm, createHouseholdStore(query))
   await form.load('')
   // Wait for the list of existing cards, which loads after the form.
   await new Promise((done) => setTimeout(done))

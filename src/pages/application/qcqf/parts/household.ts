@@ -141,7 +141,7 @@ const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
 const toFormRecord = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
 
-export function householdStore(query: Query): FormStore {
+export function createHouseholdStore(query: Query): FormStore {
   const { card, copied: prefilled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE

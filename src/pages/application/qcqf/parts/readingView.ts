@@ -6,7 +6,7 @@ const clear = [
   { key: '0', value: '浊' },
 ]
 /** View of one reading at a monitoring spot. Its rows depend on what is measured there. */
-export const readingView = (kind: SpotKind | undefined): ViewTable => ({
+export const createReadingView = (kind: SpotKind | undefined): ViewTable => ({
   sections: [
     {
       title: '基本信息',

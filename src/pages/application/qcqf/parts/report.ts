@@ -42,7 +42,14 @@ interface ReportOptions {
   readLateFields?: () => Promise<Row | undefined>
 }
 /** Store for a new report. The phone generates the key of the report. */
-export function newReportStore({ draftKey, moduleId, blank, send, find, readLateFields }: ReportOptions): FormStore {
+export function createNewReportStore({
+  draftKey,
+  moduleId,
+  blank,
+  send,
+  find,
+  readLateFields,
+}: ReportOptions): FormStore {
   const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
     draftKey,

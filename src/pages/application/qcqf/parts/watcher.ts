@@ -18,7 +18,7 @@ const LEVELS = [
   ['town', 'TOWN', 'TOWNNAME', 'F_TownId'],
 ] as const
 
-export const watcherForm = (page: Page): FormTable => ({
+export const createWatcherForm = (page: Page): FormTable => ({
   layout: 'cards',
   sections: [
     {
@@ -71,7 +71,7 @@ const BLANK: Row = {
   ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
 }
 
-export const watcherStore = (onSaved: () => void): FormStore => {
+export const createWatcherStore = (onSaved: () => void): FormStore => {
   return {
     draftKey: 'watcher:new',
     appendOnly: 'many',

@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import type { RecordStore } from '@/record/store'
 
 /** Reads one warning, which the server returns as JSON text. `read` adapts it for the view. */
-export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
+export const createWarningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
   async open() {
     const reply = await warningResultApi.getdetail(hazardToken(), GUID)
     if (!reply || reply.data?.Success === false) return reply && { refused: refusalReasonOrDefault(reply.data) }

@@ -130,7 +130,7 @@ export function useRecordForm(
   let runningSave: Promise<Outcome> | undefined
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
-  const hasInput = () => Object.keys(form.changedFields()).length > 0
+  const hasInput = () => Object.keys(form.unsavedFields()).length > 0
   /** Whether the last save got no response, or was impossible offline. */
   let hadNoResponse = false
   /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
@@ -150,7 +150,7 @@ export function useRecordForm(
       : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
-    pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.changedFields())
+    pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.unsavedFields())
 
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
