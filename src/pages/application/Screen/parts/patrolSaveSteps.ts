@@ -14,7 +14,7 @@ import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 
 /** Whether a form besides the record has input or photos that are not saved. */
-export function hasMoreInput({ formIn, forms }: PatrolTabs): boolean {
+export function hasInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
   const recordForm = formIn(RECORD_TAB)
   return forms().some(
     (form) => form !== recordForm && (Object.keys(form.unsavedFields()).length > 0 || form.hasUnsavedPhotos()),
@@ -51,7 +51,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     toServer,
     hasMoreThanRecord:
       !!progressTracker.storedParts.DECLAREGUID ||
-      hasMoreInput(tabs) ||
+      hasInputBesidesRecord(tabs) ||
       (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
     hasSurvey: !findSurveyForm()?.refusal.value,
   })
@@ -64,12 +64,14 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
 
   const requiredForms: RequiredForm[] = [{ tab: RECORD_TAB, form: recordForm }]
   if (plan.declarationTab) requiredForms.push({ tab: plan.declarationTab, form: declarationForm })
+  // The survey of a known point may have been incomplete before this patrol.
   if (plan.savesSurvey && patrol.kind.value)
     requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
   return { ...plan, toServer, result, recordForm, declarationForm, surveyForm, requiredForms }
 }
 export type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
 
+/** Saves the forms that `prepareSave` has chosen, and submits the patrol if the user wants that. */
 export function sendForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
   const { addsPoint, projectGUID, progressTracker } = patrol
   const { storedParts, updateProgress, wrapDeclarationForm } = progressTracker

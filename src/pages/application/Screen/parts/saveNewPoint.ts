@@ -1,7 +1,8 @@
 /*
  * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call,
  * together with a task. So `savePatrol.ts` changes how the two forms save: `createDeclarationAndRecord` is for the
- * declaration form, `updateCreatedRecord` for the record form.
+ * declaration form, `updateCreatedRecord` for the record form. The first saves the record form within its own save, so
+ * that both forms count as saved afterwards.
  */
 import { isAccepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
@@ -48,6 +49,7 @@ async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}):
 export const createDeclarationAndRecord =
   ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
   (declarationStore: SaveMethod): SaveMethod => ({
+    // `false`: the server has no declaration for this point. `undefined`: no response.
     async find(sent) {
       const { data } = sent
       const arrivedDeclaration = await declarationStore.find!(sent)
@@ -110,6 +112,7 @@ export const updateCreatedRecord =
     async find({ data, at }) {
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
       const { key, record } = (found || {}) as FoundRecord
+      // The user has not changed the key of the declaration. With the sent key, it does not count as a change.
       return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
     },
     save: (toSave, context) => recordStore.save({ ...toSave, DECLAREGUID: storedParts.DECLAREGUID }, context),

@@ -1,6 +1,6 @@
 /*
- * Decides which forms a save of a patrol includes. All these forms must be complete before anything is sent
- * (`useSaveAndLeave.ts`).
+ * Decides which forms a save of a patrol includes. `patrolSaveSteps.ts` lists which of them must be complete before
+ * anything is sent: all except the survey of a known point.
  */
 import { needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'

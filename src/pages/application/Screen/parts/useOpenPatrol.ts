@@ -85,6 +85,7 @@ export function useOpenPatrol() {
    * point may still be running.
    */
   const draftKey = draftKeyOfPatrol(query.GUID, XCRECORDGUID, UNIFIEDCODE) || `${newPointPrefix} ${NewGuid()}`
+  /** The record as the task list showed it when this page opened. */
   const listedRecord = { GUID: XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, ISYHDCHANGE: query.ISYHDCHANGE }
   const progressTracker = trackPatrolProgress(draftKey, listedRecord, (tab, input) =>
     addToDeclarationDraft(draftKey, tab, input),
@@ -102,8 +103,8 @@ export function useOpenPatrol() {
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
         if (!(await restoreUnsavedPoint(page, draftKey, newPointPrefix))) return
-        // From now on all drafts of this point are from this page, such as the survey of a kind that the user chose
-        // before.
+        // The user has answered. From now on all drafts of this point are from this page, such as the survey of a kind
+        // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
       const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))

@@ -53,6 +53,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
       return tabsByResult[POINT_UNCHANGED]!
     return tabsByResult[query.ISYHDCHANGE === POINT_WRITTEN_OFF ? POINT_WRITTEN_OFF : POINT_CHANGED]!
   }
+  /** Tabs for the result, and tabs with a form that has stopped a save. */
   const tabsForResult = ref(firstTabs())
   /** Whether these are the tabs of a patrol that found no change. */
   const needsOnlyRecord = (tabKeys: string[]) => tabKeys.length < 2
@@ -76,7 +77,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   )
 
   // ---- all tabs
-  const declarationTab = (key: string, table: DeclarationTable, title = key): Tab => ({
+  const createDeclarationTab = (key: string, table: DeclarationTable, title = key): Tab => ({
     title,
     name: key,
     createdWithPage: true,
@@ -98,7 +99,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
    * Each hazard kind has its own survey form. If the user changes the kind of a new point, the input in the previous
    * form stays a draft, and is restored if the user changes the kind back. A save on the server deletes this draft.
    */
-  function surveyTab(): Tab {
+  function createSurveyTab(): Tab {
     const tab = { title: SURVEY_TAB, createdWithPage: true } as const
     const kind = patrol.kind.value
     if (!kind) return { ...tab, load: () => import('./NoKind.vue') }
@@ -141,9 +142,13 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
         },
         createdWithPage: true,
       },
-      [CHANGE_TAB]: declarationTab(CHANGE_TAB, bgScreen, addsPoint && !hasChosenResult.value ? '申请表' : CHANGE_TAB),
-      [WRITE_OFF_TAB]: declarationTab(WRITE_OFF_TAB, hxScreen),
-      [SURVEY_TAB]: surveyTab(),
+      [CHANGE_TAB]: createDeclarationTab(
+        CHANGE_TAB,
+        bgScreen,
+        addsPoint && !hasChosenResult.value ? '申请表' : CHANGE_TAB,
+      ),
+      [WRITE_OFF_TAB]: createDeclarationTab(WRITE_OFF_TAB, hxScreen),
+      [SURVEY_TAB]: createSurveyTab(),
       [RANGE_TAB]: {
         title: RANGE_TAB,
         load: () => import('@/hazard/map/mapDraw.vue'),

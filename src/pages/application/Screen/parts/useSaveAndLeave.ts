@@ -26,7 +26,7 @@ import { markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
-import { hasMoreInput, prepareSave, sendForms, type PreparedSave } from './patrolSaveSteps'
+import { hasInputBesidesRecord, prepareSave, sendForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs } from './usePatrolTabs'
 
@@ -57,20 +57,20 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   // ---- the user goes online or offline
   /** Resolves when all forms have switched between server and phone. */
-  let switchingForms: Promise<unknown> | undefined
-  /** The running save of the forms. */
+  let formSwitch: Promise<unknown> | undefined
+  /** The sending of the forms, without the checks and questions before it (`runningSave`). */
   let savingForms: Promise<Outcome> | undefined
   page.bus.on('sessionMode', (mode) => {
     if (patrol.isPendingUpload.value) return
     const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone.
-    switchingForms = savingForms ? savingForms.then(switchForms) : switchForms()
+    formSwitch = savingForms ? savingForms.then(switchForms) : switchForms()
   })
 
   // ---- save
   async function saveForms(wantsSubmit: boolean): Promise<void> {
-    await switchingForms
+    await formSwitch
     if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForRestore()))
@@ -88,7 +88,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
      * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards
      * the input of the survey counts as saved, although only a draft has it.
      */
-    const isIncomplete = save.declares && (!progressTracker.storedParts.DECLAREGUID || hasMoreInput(patrolTabs))
+    const needsFinishAfterUpload =
+      save.declares && (!progressTracker.storedParts.DECLAREGUID || hasInputBesidesRecord(patrolTabs))
     // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
     if (!save.toServer) isRecordOnPhone ||= !save.recordForm!.isSaved()
     const hideLoading = page.loading(wantsSubmit ? '提交中...' : '保存中...')
@@ -99,14 +100,15 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     const outcome = await savingForms
     if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
 
+    // Set this first: otherwise a back press would now ask the user about input that is saved.
     isFinished = true
     if (save.toServer) await deleteDrafts()
-    else if (!(await deferDrafts(isIncomplete))) {
+    else if (!(await deferDrafts(needsFinishAfterUpload))) {
       // Keep the page open: the phone is full, and the input would be lost with the page.
       isFinished = false
       return showMessage(PHONE_FULL)
     }
-    leave(successText(save, isIncomplete, outcome.todo))
+    leave(successText(save, needsFinishAfterUpload, outcome.todo))
   }
 
   /**
@@ -135,6 +137,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message)
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
+      // The user has just gone offline, and the forms are switching to the phone.
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
       return saveForms(wantsSubmit)
     }
@@ -153,18 +156,20 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * Makes the input that can only be saved online a deferred save. Returns `false` if the phone has no room for input
    * that the patrol still needs.
    */
-  async function deferDrafts(isIncomplete: boolean): Promise<boolean> {
+  async function deferDrafts(needsFinishAfterUpload: boolean): Promise<boolean> {
     for (const form of forms()) {
       // These forms were saved on the phone. A declaration that began with a local copy can't be saved there.
       if (form.onPhone() && !form.isFromLocalCopy()) continue
       await form.deferSave()
-      if (isIncomplete && form.isStorageFull()) return false
+      if (needsFinishAfterUpload && form.isStorageFull()) return false
     }
     return true
   }
-  function successText({ toServer, submitsNow }: PreparedSave, isIncomplete: boolean, todo = ''): string {
+  function successText({ toServer, submitsNow }: PreparedSave, needsFinishAfterUpload: boolean, todo = ''): string {
     if (toServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
-    return isRecordOnPhone ? SAVED_ON_PHONE_MESSAGE + (isIncomplete ? FINISH_AFTER_UPLOAD : '') : RECORD_ON_SERVER
+    return isRecordOnPhone
+      ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '')
+      : RECORD_ON_SERVER
   }
   function leave(text: string): void {
     page.bus.emit('disasterAddSuccess', true)
@@ -174,6 +179,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   // ---- the buttons
   const { busy, submit } = useSubmit()
+  /** The whole save since the user's tap, with its checks and questions. */
   let runningSave: Promise<void> | undefined
   const saveData = (wantsSubmit: boolean) =>
     submit(async () => {
