@@ -17,6 +17,7 @@ export interface DraftInput {
    * with the draft.
    */
   first?: Row
+  /** Progress of a save that has not succeeded, so that the next save can continue it. */
   achieved?: SaveProgress
   /** The new record was started as a copy of another record, so `first` does not contain the values of all fields. */
   copied?: true

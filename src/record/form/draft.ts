@@ -4,7 +4,9 @@
  * - `restoreDrafts.ts`: what happens to the drafts of a record when the user opens the record again.
  * - `restoreQuestion.ts`: the question whether to restore drafts. All forms of a page share the answer.
  * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
+ * - `draftInput.ts`: which input belongs into a draft, and how the open record takes it over. `applyDraft.ts` merges it.
  * - `draftPhotos.ts`: the photos of an open form's draft.
+ * - `otherDrafts.ts`: the drafts of another record, to which a form adds its input.
  * - `storedDrafts.ts`: finds, moves and deletes drafts, whether their forms are open or not.
  */
 import { session } from '@/common/script/session'
@@ -13,7 +15,10 @@ import type { DraftInput } from './applyDraft'
 import type { Waiting } from './files'
 import { emptyProgress } from './saving'
 
-/** The phones have stored drafts, so the names of the fields can't change. */
+/**
+ * A draft as the phone stores it: the input (`DraftInput`), and what belongs to it. Phones have stored drafts, so the
+ * names of the fields can't change.
+ */
 export interface Draft extends DraftInput {
   /** Record key of a new record. */
   id?: string
@@ -58,23 +63,23 @@ export const withoutLaterInput = ({ saved, files = [], here = [] }: DraftPhotos 
     saved,
   }
 /** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
-export function mergeDrafts(first: Draft, later: Draft): Draft {
+export function mergeDrafts(earlier: Draft, later: Draft): Draft {
   // `before` contains the values that the record had before the user typed. If both drafts contain a field, only the
-  // first draft has the original value.
-  const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
-  const [firstProgress, laterProgress] = [first.achieved ?? emptyProgress(), later.achieved ?? emptyProgress()]
+  // earlier draft has the original value.
+  const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in earlier.fields))
+  const [earlierProgress, laterProgress] = [earlier.achieved ?? emptyProgress(), later.achieved ?? emptyProgress()]
   return {
-    ...first,
+    ...earlier,
     ...later,
-    fields: { ...first.fields, ...later.fields },
-    before: (first.before || later.before) && { ...Object.fromEntries(laterBefore), ...first.before },
-    achieved: (first.achieved || later.achieved) && {
-      steps: { ...firstProgress.steps, ...laterProgress.steps },
-      sent: { ...firstProgress.sent, ...laterProgress.sent },
-      tries: [...firstProgress.tries, ...laterProgress.tries],
+    fields: { ...earlier.fields, ...later.fields },
+    before: (earlier.before || later.before) && { ...Object.fromEntries(laterBefore), ...earlier.before },
+    achieved: (earlier.achieved || later.achieved) && {
+      steps: { ...earlierProgress.steps, ...laterProgress.steps },
+      sent: { ...earlierProgress.sent, ...laterProgress.sent },
+      tries: [...earlierProgress.tries, ...laterProgress.tries],
     },
-    files: [...(first.files ?? []), ...(later.files ?? [])],
-    here: [...(first.here ?? []), ...(later.here ?? [])],
+    files: [...(earlier.files ?? []), ...(later.files ?? [])],
+    here: [...(earlier.here ?? []), ...(later.here ?? [])],
   }
 }
 

@@ -1,5 +1,6 @@
 /*
- * The input of a form that is not saved yet: what the draft stores of it, and how it is restored into the opened record.
+ * The input of a form that is not saved yet: what the draft stores of it, and how it is restored into the opened
+ * record.
  */
 import type { Row } from '@/platform/types'
 import { withFieldGroups, type FieldGroups } from '../merge'
@@ -81,7 +82,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
    * Merges a draft into the open record. `undefined`: there is nothing to merge the draft with, for example because the
    * record is new.
    */
-  function mergeDraft(draft: DraftInput) {
+  function mergeIntoRecord(draft: DraftInput) {
     // A draft of a new record has no `before`. If the server has saved the record meanwhile, compare the server version
     // with the values that the form had set itself.
     const baseValues = draft.before ?? (draft.copied ? undefined : draft.first)
@@ -95,10 +96,11 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     const { fields, before, first = {} } = draft
     let restored = fields
     draftRecordKeys = recordKeysIn(before ?? {})
+    // Only a draft of an existing record has `before`. If the store now opens a new record, the old one was deleted.
     isGone.value = opened.value.isNew
       ? !isFromLocalCopy() && (!!draft.gone || !!before)
       : Object.keys(draftRecordKeys).some((field) => isBlank(record[field]))
-    const merge = mergeDraft(draft)
+    const merge = mergeIntoRecord(draft)
     if (merge) {
       const { merged, clashes, ask } = merge
       const chosen = clashes.length && choose ? await ask(choose) : {}
@@ -107,8 +109,10 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
       // The form has just set some values itself, such as the current time. Replace them with the values that it set
       // when the user started the draft.
       const { copiedFrom = {} } = opened.value
-      const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copiedFrom[field]))
-      formRecord.presetFields(Object.fromEntries(ownValues))
+      const presetValues = Object.entries(first).filter(
+        ([field, value]) => !isBlank(value) && isBlank(copiedFrom[field]),
+      )
+      formRecord.presetFields(Object.fromEntries(presetValues))
     }
     progress = draft.achieved ?? emptyProgress()
     Object.assign(record, restored)
@@ -133,7 +137,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     restore,
     /** Whether restoring a draft can change the opened record. */
     wouldChangeRecord: (draft: DraftInput): boolean => {
-      const merge = mergeDraft(draft)
+      const merge = mergeIntoRecord(draft)
       return !merge || merge.clashes.length > 0 || Object.keys(changedFieldValues(merge.merged, record)).length > 0
     },
   }

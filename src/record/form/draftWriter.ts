@@ -26,13 +26,14 @@ export function markSaving<T>(key: string, save: Promise<T>): Promise<T> {
  * room.
  */
 export function createDraftWriter(formName: string, currentDraft: () => Draft | undefined, onStorageFull?: () => void) {
+  /** Identifies this form in `writingForms`. */
   const thisForm = {}
   let storageKey = ''
   let autosave: ReturnType<typeof createAutosave> | undefined
   const mayWrite = () => !!autosave && writingForms.get(storageKey) === thisForm
   const writeNow = async () => void (mayWrite() && (await autosave!.writeNow()))
-  function writeTo(nextKey: string) {
-    storageKey = nextKey
+  function writeTo(nextStorageKey: string) {
+    storageKey = nextStorageKey
     writingForms.set(storageKey, thisForm)
     autosave = createAutosave(storageKey, currentDraft, onStorageFull)
   }
@@ -61,9 +62,9 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
     /** Moves the draft to another draft key. */
     async moveTo(draftKey: string, newRecordKey: string): Promise<void> {
       const previous = { storageKey, autosave }
-      const nextKey = draftStorageKey(formName, draftKey, newRecordKey)
-      if (!previous.autosave || nextKey === storageKey) return
-      writeTo(nextKey)
+      const nextStorageKey = draftStorageKey(formName, draftKey, newRecordKey)
+      if (!previous.autosave || nextStorageKey === storageKey) return
+      writeTo(nextStorageKey)
       await writeNow()
       await previous.autosave.removeForGood()
     },

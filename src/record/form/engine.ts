@@ -107,6 +107,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     }
     const previousRecord = opened.value.isNew ? {} : { ...record }
     formRecord.setRecord(found)
+    // The next record must not get the same time as the one that was just saved.
     if (found.isNew) presetTime.setLaterThan([previousRecord])
     formRecord.resetBlockCounts(!!found.isNew)
     state.value = 'ready'
@@ -232,9 +233,12 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
       },
       photoFields,
     })
-    /** If the user agrees, makes the input a second record. Its earlier files stay with the first record in any case. */
+    /**
+     * If the user agrees, makes the input a second record. Its earlier files stay with the first record in any case.
+     */
     async function prepareSecondRecord(firstKey: string, { other, files = [] }: SaveAttempt) {
       const isWanted = other || (await confirmSecondRecord())
+      // With `other`, `applyDay` has already made the input a separate record.
       if (isWanted && !other) makeSeparateRecord()
       await callbacks.onSeparated?.(firstKey, files)
       // Copy the record only now: `onSeparated` has removed the photos of the first record from it.

@@ -1,4 +1,4 @@
-/* Messages that tell the user the outcome of a save. Pages with one form use them, and pages that save in another way. */
+/* Messages that tell the user the outcome of a save, for pages with one form and for pages that save in another way. */
 import { isSessionExpired, type createUserNotifier } from '@/common/script/sessionExpired'
 import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
@@ -34,8 +34,8 @@ export function failureTextAfterLeaving(name: string, outcome: Failure, words?: 
 }
 
 /**
- * Shows why a save did not succeed to a user who no longer sees the form: they left it, or an expired session closes it.
- * Returns `false`, without a message, if the form is still visible.
+ * Shows why a save did not succeed to a user who no longer sees the form: they left it, or an expired session closes
+ * it. Returns `false`, without a message, if the form is still visible.
  */
 export function showFailureAfterLeaving(
   page: Page,

@@ -2,8 +2,8 @@
  * What happens to the drafts of a record when the user opens the record again:
  * - If the server already has the input of a draft, the draft is deleted.
  * - If the draft is a deferred save, or if it is still being saved, it is restored without a question.
- * - Otherwise the app asks the user. If they don't want the draft, its input and its photos are deleted. A deferred
- *   save within the draft is restored. The photos of the record itself stay.
+ * - Otherwise the app asks the user, and asks again before it deletes anything. If they don't want the draft, its input
+ *   and its photos are deleted. A deferred save within the draft is restored. The photos of the record itself stay.
  */
 import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
@@ -58,6 +58,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     const toRestore = isWanted ? draft : withoutLaterInput(draft)
     if (!toRestore) return 'delete'
     if (!isWanted) await deleteDraftPhotos(draft, draft.saved)
+    // If an earlier draft was discarded, the form still has the record key of that draft.
     if (opened.value.isNew && draft.id && draft.id !== form.keyIfNew()) await form.load(draft.id)
     if (state.value !== 'ready') return undefined
     await form.restore(toRestore, choose)

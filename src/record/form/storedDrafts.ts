@@ -113,7 +113,7 @@ export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, 
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
   await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
 }
-/** Deletes a draft and its photos, even if it is a deferred save. Photos in fields of the record stay. */
+/** Deletes a draft and its photos, even if it is a deferred save. Doesn't delete photos in `fields`. */
 export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
   await deleteDraftPhotos(draft)
   // Stop a form that is still saving after its page was closed: it must not write the draft again.
@@ -161,9 +161,15 @@ export async function findDraftsByPrefix(prefix: string): Promise<PageDraft[]> {
 /** Returns the drafts of all forms of the page with this draft key, whether the forms are open or not. */
 export const findPageDrafts = async (draftKey: string): Promise<PageDraft[]> =>
   (await findDraftsByPrefix(draftKey)).filter((stored) => stored.draftKey === draftKey)
-/** Moves drafts to the page with the draft key `nextKey`. `change` can change a draft before it is stored there. */
-export async function moveDrafts(nextKey: string, drafts: PageDraft[], change = ({ draft }: StoredDraft) => draft) {
+/**
+ * Moves drafts to the page with the draft key `nextDraftKey`. `change` can change a draft before it is stored there.
+ */
+export async function moveDrafts(
+  nextDraftKey: string,
+  drafts: PageDraft[],
+  change = ({ draft }: StoredDraft) => draft,
+) {
   for (const stored of drafts)
-    if (await kept.set(stored.storageKey.replace(`:${stored.draftKey}`, `:${nextKey}`), change(stored)))
+    if (await kept.set(stored.storageKey.replace(`:${stored.draftKey}`, `:${nextDraftKey}`), change(stored)))
       await kept.remove(stored.storageKey)
 }

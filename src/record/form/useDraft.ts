@@ -77,6 +77,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   /** `undefined`: there is nothing to store, and a stored draft is deleted. */
   function draftToStore(): Draft | undefined {
     const { files, here } = photos.current()
+    // After a save or a discard, only the deferred save remains.
     if (!isStoring) return withoutLaterInput({ files, here, saved: deferredSave })
     const typed = form.unsavedInput()
     const isNew = !!opened.value.isNew
@@ -95,7 +96,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
   /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
-  function endDraft() {
+  function stopAndDeleteDraft() {
     deferredSave = undefined
     isStoring = false
     return writeDraft()
@@ -122,7 +123,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       deferredSave = draft.saved
     }
     isStoring = true
-    // First write the new draft, with the photos: only then the old drafts and the rows of the photos can be deleted.
+    // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
+    // would be lost if the app closed in between.
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
     await deletePhotoRows()
   }
@@ -138,6 +140,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
+    // A draft that is being saved becomes a record of its own. For an existing record, it is a part of the same record.
     if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
     else if (hasDrafts)
       drafts = [
@@ -158,7 +161,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     ...{ mediaKey, choosing, load, updateDraft, writeDraft, addToDraftOf, discardDraftsOf, askAboutDraftsOf },
     /** Starts another new record, in a form that stays open after each save. */
     async startNextRecord(onLoaded: () => void) {
-      await endDraft()
+      await stopAndDeleteDraft()
       forgetRestoreAnswers(page)
       await load(onLoaded)
     },
@@ -201,7 +204,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())
       photos.setLocal([])
-      await endDraft()
+      await stopAndDeleteDraft()
       if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
     },
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
@@ -240,9 +243,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     async moveInputToDraftOf(replacement: FormStore, accepts: (field: string) => boolean) {
       const { fields, first, files, here, at } = draftToStore() ?? {}
       if (!fields) return
+      // `first`: what the new record contained before the user typed. The existing record may have changed since.
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
       if (await addToDraft(formName, replacement.draftKey, { fields: accepted, before: first, files, here, at }))
-        await endDraft()
+        await stopAndDeleteDraft()
     },
   }
 }

@@ -191,7 +191,7 @@ export function useRecordForm(
       store.onSaved?.()
       wasSaved = true
       // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
-      // anything in between: `deleteDraft` still needs the list of these files.
+      // anything in between: `finishDraft` still needs the list of these files.
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
       // the draft to be deleted: `finishDraft` stops storing input at once.
@@ -232,7 +232,7 @@ export function useRecordForm(
 
   const recordForm = {
     ...form,
-    // The functions below replace those with the same names.
+    // Some functions below replace those of `draft`: `load`, `startNextRecord`, `noteFileChange`, `hasUnsavedPhotos`.
     ...draft,
     nameForMessages,
     saveMessages,
