@@ -61,12 +61,16 @@ const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点clu
 /** Locks this window until a user signs in. The session itself stays, since another window may be using it. */
 const LOCKED_KEY = 'app:locked'
 /**
- * The id of the user whose pages are open in this window; '' without a user. Like the pages, the value is restored after
- * the phone has closed the app.
+ * The id of the user whose pages are open in this window; '' without a user. Like the pages, the value is restored
+ * after the phone has closed the app.
  */
 const PAGE_OWNER_KEY = 'app:person'
 
 // ---- the mode, and who is signed in
+/**
+ * The token of the session. The hazard side has a second token, `session.user().token`: it is missing until the hazard
+ * side has identified the user.
+ */
 const accessToken = () => String(storage.get('access_token'))
 
 function lock(): void {
@@ -75,6 +79,7 @@ function lock(): void {
   modeSignal.value++
 }
 
+/** The mode by its value in `storage`, under the key `isOnline`. */
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** `session.mode` reads this number to be reactive. Each change of the mode, and each lock, increases it. */
 const modeSignal = ref(0)
@@ -108,7 +113,7 @@ function storeUser(user: UserInfo): void {
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
-async function fetchHazardRecord(account: string): Promise<UserInfo | undefined> {
+async function fetchHazardUser(account: string): Promise<UserInfo | undefined> {
   // The access token proves the user's identity to the hazard side. Any other value could be forged.
   const token = (await userLogin.getTokenMD5('', accessToken()))?.data
   const userRecord = token && (await userLogin.getinfo(token))?.data
@@ -130,15 +135,15 @@ function reportStorageFull(error: unknown): false {
  * Fetches the user's hazard record, the name of their region and the dictionaries. Resolves with `false` if the hazard
  * record or the dictionaries did not arrive or could not be stored. Calls with the same access token share one run.
  */
-function fetchHazardData(fetchingHazardRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
+function fetchHazardData(fetchingHazardUser?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
   if (!token) return Promise.resolve(false)
   if (pendingFetch?.token === token) return pendingFetch.storingHazardData
   const isSameSession = () => accessToken() === token
   const storeHazardRecord = async () => {
     const { token: hazardToken, account } = session.user()
-    const hazardRecord = hazardToken ? undefined : await (fetchingHazardRecord ?? fetchHazardRecord(account))
-    if (hazardRecord && isSameSession()) storeUser({ ...session.user(), ...hazardRecord })
+    const hazardUser = hazardToken ? undefined : await (fetchingHazardUser ?? fetchHazardUser(account))
+    if (hazardUser && isSameSession()) storeUser({ ...session.user(), ...hazardUser })
   }
   const storingRecord = storeHazardRecord().catch(reportStorageFull)
   const storeRegionAndDictionaries = async () => {
@@ -172,7 +177,7 @@ function fetchHazardDataInBackground(): void {
   if (!session.user().token || !hasServerDictionaries()) void fetchHazardData()
 }
 
-const isTokenValid = (): boolean => {
+const isAccessTokenValid = (): boolean => {
   try {
     return Date.now() < jwtDecode(accessToken()).exp * 1000
   } catch {
@@ -258,15 +263,15 @@ export const session: Session = {
     const keepsPages = isRenewal(reply, page)
     storeReply(reply, !passwordHash)
 
-    // From here on the user is signed in, and the steps below only add data to the session. Start all requests before the
-    // first wait. Pages that need the same data meanwhile share these requests.
+    // From here on the user is signed in, and the steps below only add data to the session. Start all requests before
+    // the first wait. Pages that need the same data meanwhile share these requests.
     const isLatestSignIn = session.createLatestSignInCheck()
     const savingPassword = passwordHash?.then(async (hash) => {
       if (hash) await recentSignIns.save({ ...reply, ...(isLatestSignIn() && session.user()) }, hash, typedAccount)
     })
     const waitingForPassword = savingPassword && withTimeout(HAZARD_TIMEOUT_MS, savingPassword)
-    const fetchingHazardRecord = fetchHazardRecord(reply.account)
-    const storingHazardData = fetchHazardData(fetchingHazardRecord)
+    const fetchingHazardUser = fetchHazardUser(reply.account)
+    const storingHazardData = fetchHazardData(fetchingHazardUser)
     // Copy the sign-in to the local table of users when its password and its hazard data are stored.
     if (savingPassword)
       void Promise.all([savingPassword, storingHazardData])
@@ -277,8 +282,8 @@ export const session: Session = {
     const readingStoredFields = hadEarlierUser ? readStoredHazardFields(reply.user_id) : Promise.resolve(undefined)
 
     // Wait for the hazard side and the password. If the hazard side is down, use the fields from an earlier sign-in.
-    const hazardRecord = await withTimeout(HAZARD_TIMEOUT_MS, fetchingHazardRecord)
-    const storedFields = !hazardRecord && (await withTimeout(HAZARD_TIMEOUT_MS, readingStoredFields))
+    const hazardUser = await withTimeout(HAZARD_TIMEOUT_MS, fetchingHazardUser)
+    const storedFields = !hazardUser && (await withTimeout(HAZARD_TIMEOUT_MS, readingStoredFields))
     await waitingForPassword
     // Stop if the user did not want to wait, and has signed in offline meanwhile.
     if (!isLatestSignIn()) return
@@ -304,12 +309,12 @@ export const session: Session = {
 
   onFreshStart() {
     markPageOwner()
-    if (isTokenValid()) sessionStorage.removeItem(LOCKED_KEY)
+    if (isAccessTokenValid()) sessionStorage.removeItem(LOCKED_KEY)
     else lock()
   },
 
   async signInWithToken() {
-    if (!isTokenValid()) {
+    if (!isAccessTokenValid()) {
       // Lock the app if only the sign-in page is open. If there are pages below it, the user is only renewing their
       // session.
       if (pages.stack.length === 1) lock()
@@ -322,7 +327,7 @@ export const session: Session = {
 
   async onAppRestored() {
     markPageOwner()
-    if (!isTokenValid()) return
+    if (!isAccessTokenValid()) return
     // Check the network again only on the home page. An open form stays in the mode in which it was opened.
     if (pages.stack.length === 1 && pages.stack[0]!.route === HOME_ROUTE) await chooseMode()
     else if (session.mode === 'online') fetchHazardDataInBackground()
@@ -330,7 +335,7 @@ export const session: Session = {
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
 
-  canGoOnline: isTokenValid,
+  canGoOnline: isAccessTokenValid,
 
   async switchTo(mode) {
     if (session.mode === mode || session.mode === 'out') return

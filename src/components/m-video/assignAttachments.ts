@@ -66,15 +66,14 @@ export function createAssigner(attachments: AttachmentList) {
    * deletion is still pending. If a file is too large, the promise resolves only after the user has read the message
    * about it.
    *
-   * Until the caller awaits something, `pendingFiles` still returns the files. A form needs them to clean up its draft,
-   * and a page may call `getAddBusinessInfoAll` for several records in a row. So don't await anything before these
-   * steps.
+   * The files count as taken only in the microtask below. Until then `pendingFiles` still returns them, and a second call
+   * for another record chooses the same files: `getAddBusinessInfoAll` of `mediaDetail.vue` works like this. So don't
+   * await anything before `queueMicrotask`.
    */
   async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
     const { only = () => true, storageKey, canAsk = true } = options
     const chosen = getAdded().filter((file) => !takenBySave.has(file) && only(file))
     if (!chosen.length && !deletedGuids.length) return true
-    // This runs when the caller's current step ends.
     queueMicrotask(() => {
       const tooLarge = chosen.filter((file) => file.state === 'refused' && !takenBySave.has(file))
       chosen.forEach((file) => takenBySave.add(file))
@@ -130,10 +129,10 @@ export function createAssigner(attachments: AttachmentList) {
     await attachments.finishUploads(uploadable)
     if (isFinished()) return true
     const uploaded = uploadable().filter(({ fileKey }) => fileKey)
-    const toBinding = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
+    const toAssignment = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
     const auth = credentials()
     // This call assigns the files to the record.
-    const assignment = await constructionentry.getAddBusinessInfoAll(auth, uploaded.map(toBinding))
+    const assignment = await constructionentry.getAddBusinessInfoAll(auth, uploaded.map(toAssignment))
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
     for (const file of uploaded) assigned.add(file)
@@ -142,7 +141,7 @@ export function createAssigner(attachments: AttachmentList) {
     // upload. Here the media server expects '' in place of `null` as `guid`.
     const update = await constructionentry.getUpdataSaveMedia(auth, {
       deleteData: deletedGuids.join(','),
-      addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toBinding(file), guid: '' })),
+      addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toAssignment(file), guid: '' })),
     })
     return update.success && uploaded.length === uploadable().length
   }

@@ -69,7 +69,8 @@ export function createUpload() {
     const items = pendingItems.filter((item) => !skipped.includes(item))
     progress.total = items.length
     const groupOf = ({ uploadTable, groupKey }: UploadItem) => `${uploadTable.table} ${groupKey}`
-    // Rows that depend on a row of a failed group stay on the phone, too.
+    // A group is the rows of one table for the same point, task or check. If a row of a group failed or was skipped,
+    // rows that must be uploaded after this group stay on the phone, too.
     const failedGroups = new Set(skipped.map(groupOf))
     for (const item of items) {
       if (progress.state === 'stopping' || latestUpload.progress !== progress) return 'stopped'

@@ -150,7 +150,7 @@ const withSavedRecord = (record: Row, outcome: Outcome): Outcome =>
 
 export const RECORD_GONE_MESSAGE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
 
-/** An existing record and the user's changes to it. */
+/** An existing record to save. `record` already contains the user's changes; `baseVersion` shows which they are. */
 export interface RecordChange {
   record: Row
   baseVersion: Row
