@@ -8,8 +8,8 @@ import Components from 'unplugin-vue-components/vite'
 import type { Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
-import { codeSplittingGroups } from './tools/chunks.ts'
-import { iconSubsetPlugin } from './tools/icons.ts'
+import { createChunkGroups } from './tools/chunks.ts'
+import { createIconSubsetPlugin } from './tools/icons.ts'
 
 const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const outDir = process.env.QELVORA_DIST ?? 'dist'
@@ -126,7 +126,7 @@ export default defineConfig({
     inlineIcon,
     compileAhead,
     moreLicences,
-    iconSubsetPlugin([fromRoot('src'), fromRoot('node_modules/vant/es')]),
+    createIconSubsetPlugin([fromRoot('src'), fromRoot('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
     VitePWA({
@@ -179,7 +179,7 @@ export default defineConfig({
     rolldownOptions: {
       preserveEntrySignatures: false,
       input: { main: fromRoot('index.html'), ...frames, ...harnessPages },
-      output: { codeSplitting: { groups: codeSplittingGroups(fromRoot, Object.values(frames)) } },
+      output: { codeSplitting: { groups: createChunkGroups(fromRoot, Object.values(frames)) } },
     },
   },
   test: {

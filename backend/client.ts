@@ -4,7 +4,7 @@ import { createCipheriv } from 'node:crypto'
 import { digestOf } from './passwords'
 import { settings } from './settings'
 
-export function encipher(text: string): string {
+export function encrypt(text: string): string {
   const aes = createCipheriv('aes-128-cbc', settings.cipherKey, settings.cipherKey)
   return aes.update(text, 'utf8', 'base64') + aes.final('base64')
 }
@@ -27,7 +27,7 @@ export async function requestToken(
   const query = new URLSearchParams({
     tenantId: '000000',
     username,
-    password: encipher(digestOf(password)),
+    password: encrypt(digestOf(password)),
     grant_type: 'captcha',
     scope: 'all',
     type: 'account',

@@ -5,7 +5,7 @@ import type { Rec } from './store'
  * Reads the filter of a query, which is JSON text or an object. Some callers send the text {txt_Key:''}. That is not
  * valid JSON, and means that nothing is filtered.
  */
-export const readFilter = (text: unknown): Rec => {
+export const parseFilter = (text: unknown): Rec => {
   if (typeof text !== 'string') return (text as Rec) ?? {}
   try {
     return JSON.parse(text) ?? {}

@@ -3,7 +3,7 @@
 import { fileURLToPath } from 'node:url'
 import { demoPassword, demoUsers } from './seed/accounts'
 import { createServer, type Options } from './server'
-import { smsCode } from './families/signIn'
+import { acceptedSmsCode } from './families/signIn'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const firstPort = Number(process.env.PORT || 8080)
@@ -46,7 +46,7 @@ const accounts = demoUsers.filter((p) => p.about).map((p) => `  ${p.account.padE
 console.log(`
 Qelvora runs at ${server.origin}
 
-Demo accounts, all with the password ${demoPassword} (picture code 1234, SMS code ${smsCode}):
+Demo accounts, all with the password ${demoPassword} (picture code 1234, SMS code ${acceptedSmsCode}):
 ${accounts.join('\n')}
 
 Pay orders, review sign-ups and move the class site: ${server.origin}/stand-in

@@ -6,7 +6,7 @@ import { settings } from './settings'
 const hash = (digest: string, salt: string) => scryptSync(digest, salt, 32, { N: 2048 }).toString('hex')
 
 /** Decrypts a text from the client; '' if it can't be decrypted. */
-export function decipher(text: string): string {
+export function decrypt(text: string): string {
   try {
     const aes = createDecipheriv('aes-128-cbc', settings.cipherKey, settings.cipherKey)
     return Buffer.concat([aes.update(text, 'base64'), aes.final()]).toString('utf8')

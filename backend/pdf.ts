@@ -1,7 +1,7 @@
 /* Makes a PDF with one page of text. The PDF contains no font, so the PDF viewer uses its own Chinese font. */
 
 /** Returns a PDF with these lines. The first line is the heading. */
-export function textPdf(lines: string[]): Buffer {
+export function createPdf(lines: string[]): Buffer {
   const utf16 = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex')
   const drawn = lines.map((line, n) => `/F ${n ? 13 : 22} Tf <${utf16(line)}> Tj 0 ${n ? -26 : -44} Td`).join('\n')
   const content = `BT 72 760 Td\n${drawn}\nET`

@@ -4,7 +4,7 @@ import type { Rec } from './store'
 import type { Account, Answer, Call } from './types'
 
 /** Error that refuses a call. The server sends `answer` as the response. */
-export class Refused extends Error {
+export class RefusedCallError extends Error {
   constructor(readonly answer: Answer) {
     super('refused')
   }
@@ -14,7 +14,7 @@ export class Refused extends Error {
  * Returns a response with an uploaded file. The browser opens the file in a sandbox, so that scripts in an uploaded
  * page can't access the data of the app.
  */
-export function fileAnswer({ type, data }: { type?: string; data: Buffer }): Answer {
+export function createFileResponse({ type, data }: { type?: string; data: Buffer }): Answer {
   return {
     headers: {
       'content-type': type || 'application/octet-stream',
@@ -41,13 +41,13 @@ export function trainingPage<T>(rows: T[], current: string | number, size: strin
   return { records: rows.slice((at - 1) * length, at * length), total: rows.length, size: length, current: at }
 }
 /** Refuses the call if it doesn't come from the app. A signed-in user is not required. */
-export function requireClient(c: Call): void {
-  if (c.header('authorization') !== settings.gdToken) throw new Refused(trainingRefusal('客户端凭证无效'))
+export function requireApp(c: Call): void {
+  if (c.header('authorization') !== settings.gdToken) throw new RefusedCallError(trainingRefusal('客户端凭证无效'))
 }
 /** Returns the signed-in user of the training side. Refuses the call if no user is signed in. */
 export function requireTrainingUser(c: Call): Account {
-  requireClient(c)
-  if (!c.account || c.hazard) throw new Refused(trainingRefusal('请求未授权', 401))
+  requireApp(c)
+  if (!c.account || c.hazard) throw new RefusedCallError(trainingRefusal('请求未授权', 401))
   return c.account
 }
 
@@ -71,6 +71,7 @@ export function hazardPage(rows: Rec[], at: string | number, length: string | nu
 }
 /** Returns the signed-in user of the hazard side. Refuses the call if no user is signed in. */
 export function requireHazardUser(c: Call): Account & { hazard: NonNullable<Account['hazard']> } {
-  if (!c.hazard || !c.account?.hazard) throw new Refused({ status: 401, ...hazardRefusal('登录已失效，请重新登录') })
+  if (!c.hazard || !c.account?.hazard)
+    throw new RefusedCallError({ status: 401, ...hazardRefusal('登录已失效，请重新登录') })
   return c.account as Account & { hazard: NonNullable<Account['hazard']> }
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { day, dayText, parseTime } from './clock'
+import { DAY_MS, dayFromNow, parseTime } from './clock'
 import { clientHeader, openSession, requestToken } from './client'
 import { demoPassword } from './seed/accounts'
 import { createServer, parseBody, type StandIn } from './server'
@@ -58,9 +58,9 @@ it('the newest demo news and warnings are at most three days old, and the demo c
   ] as const) {
     const age = Date.now() - Math.max(...server.store.rows(table).map((row) => parseTime(row[field])))
     expect(age, table).toBeGreaterThan(0)
-    expect(age, table).toBeLessThan(3 * day)
+    expect(age, table).toBeLessThan(3 * DAY_MS)
   }
-  for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayText()).toBe(true)
+  for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayFromNow()).toBe(true)
 })
 
 it('if a test makes calls of the server fail, they succeed again after a reset of the server', async () => {

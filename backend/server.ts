@@ -7,8 +7,8 @@ import type { AddressInfo } from 'node:net'
 import busboy from 'busboy'
 import compression from 'compression'
 import sirv from 'sirv'
-import { seedAccounts } from './seed/accounts'
-import { Refused, fileAnswer } from './reply'
+import { createSeedAccounts } from './seed/accounts'
+import { RefusedCallError, createFileResponse } from './reply'
 import { TokenSessions } from './sessions'
 import { settings } from './settings'
 import { Store } from './store'
@@ -191,7 +191,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       seen.filter((call) => fullAddress(call.path, Object.entries(call.query)).includes(part.toLowerCase())),
     reset() {
       server.store.clear()
-      server.accounts.splice(0, Infinity, ...seedAccounts())
+      server.accounts.splice(0, Infinity, ...createSeedAccounts())
       server.maxUpload = defaultMaxUpload
       sessions.clear()
       files = new Map()
@@ -211,7 +211,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
   server.on('GET', '/mediaminio/*', (c) => {
     const file = files.get(c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return fileAnswer(file)
+    return createFileResponse(file)
   })
   for (const name of readdirSync(families).sort()) {
     if (!/\.ts$/.test(name) || /\.test\.ts$/.test(name)) continue
@@ -308,7 +308,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     try {
       reply = await answer(req, url, decodeURIComponent(url.pathname))
     } catch (error) {
-      if (error instanceof Refused) reply = error.answer
+      if (error instanceof RefusedCallError) reply = error.answer
       else if (error instanceof TooLarge) reply = { status: 413, json: { code: 413, success: false, msg: '文件过大' } }
       else if (error instanceof URIError) reply = { status: 400, json: { code: 400, success: false, msg: '' } }
       else {

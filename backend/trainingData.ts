@@ -22,14 +22,14 @@ export function createTrainingLookups(store: Store) {
   }
 }
 
-export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
+export const createId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 
 /** Returns a response with the requested page of the list. */
 export const trainingPageResult = (c: Call, rows: unknown[], size = 10) =>
   trainingResult(trainingPage(rows, c.query('current'), c.query('size') || size))
 
-export const isOver = (course: Rec) => parseTime(course.endTime) < Date.now()
+export const isCourseOver = (course: Rec) => parseTime(course.endTime) < Date.now()
 
 /** Formats the time of a class, for example "5月1日 09:00-12:00". */
-export const timeSpanText = ({ startTime, endTime }: Rec) =>
+export const formatClassTime = ({ startTime, endTime }: Rec) =>
   `${Number(startTime.slice(5, 7))}月${Number(startTime.slice(8, 10))}日 ${startTime.slice(11, 16)}-${endTime.slice(11, 16)}`

@@ -1,7 +1,7 @@
 import type { Frame, Page } from '@playwright/test'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { openSession } from '../backend/client'
-import { colourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/tiles'
+import { readTileColourAt as drawnAt, PUBLIC_SERVICE_GRID } from '../backend/families/tiles'
 import { settings } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
 import { PUBLIC_GRID, fillTileTemplate, publicTileUrl, storedTilePathTemplate, tileAt } from '../src/map/tiles/address'

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type { FrameWithBridge } from '../src/platform/types'
-import { colourAt } from '../backend/families/tiles'
+import { readTileColourAt } from '../backend/families/tiles'
 import { expectColour } from './colours'
 import { expect, hears, test } from './fixture'
 
@@ -123,7 +123,7 @@ test('a repeated download loads only the missing map tiles, and the maps of othe
   // Use an area without hazard points, because their markers would hide the tiles.
   const mountains: [number, number] = [97, 33.5]
   await showArea(mountains, 1)
-  await expect(async () => expectColour(await visibleColours(), await colourAt(mountains, 1))).toPass()
+  await expect(async () => expectColour(await visibleColours(), await readTileColourAt(mountains, 1))).toPass()
   server.fail('Vorandel.Server', { silent: true })
   const river: [number, number] = [103.5, 31.2]
   await showArea(river, 8)

@@ -81,7 +81,7 @@ function assignFiles(at: (path: string) => string, frames: string[], info: Info)
 }
 
 /** The code-splitting rule for the build. `at` resolves a path of the project; `frames` are the local web pages. */
-export function codeSplittingGroups(at: (path: string) => string, frames: string[]): Rolldown.CodeSplittingGroup[] {
+export function createChunkGroups(at: (path: string) => string, frames: string[]): Rolldown.CodeSplittingGroup[] {
   let files: Map<string, string> | undefined
   return [
     {

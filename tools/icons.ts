@@ -8,7 +8,7 @@ const ICON_RULE = /\.van-icon-([\w-]+):before\{content:"\\([0-9a-f]+)"\}/g
 const POSSIBLE_NAME = /(?<=['"`]|van-icon-)[a-z][a-z\d-]*(?=['"`\s])/g
 
 /** Returns all words in the source files that could be the name of an icon. */
-export function possibleIconNames(folders: string[]): Set<string> {
+export function findPossibleIconNames(folders: string[]): Set<string> {
   const found = new Set<string>()
   for (const folder of folders)
     for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
@@ -18,7 +18,7 @@ export function possibleIconNames(folders: string[]): Set<string> {
 }
 
 /** Returns Vant's style sheet for icons, reduced to the icons with these names. The sheet contains the font. */
-export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Promise<string> {
+export async function reduceIconStyleSheet(sheet: string, names: ReadonlySet<string>): Promise<string> {
   const font = /url\("?data:font\/woff2[^,]*,([^)"]+)"?\)/.exec(sheet)?.[1]
   if (!font) throw new Error('The icon font is not where it was.')
   let characters = ''
@@ -32,12 +32,12 @@ export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Pr
   return rules.replace(/src:[^}]+/, `src:url(data:font/woff2;base64,${subset.toString('base64')}) format("woff2")`)
 }
 
-export const iconSubsetPlugin = (folders: string[]): Plugin => ({
+export const createIconSubsetPlugin = (folders: string[]): Plugin => ({
   name: 'icons-in-use',
   apply: 'build',
   enforce: 'pre',
   transform: {
     filter: { id: /\/vant\/es\/icon\/index\.css$/ },
-    handler: (sheet) => subsetIcons(sheet, possibleIconNames(folders)),
+    handler: (sheet) => reduceIconStyleSheet(sheet, findPossibleIconNames(folders)),
   },
 })

@@ -6,7 +6,7 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { hazardDictionaries } from '../backend/seed/dictionaries'
-import { areasBelow, type Area } from '../backend/families/regions'
+import { findDivisionsBelow, type Division } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
 import {
@@ -34,7 +34,7 @@ db.exec(`create table lr_base_area (
     F_AREAID varchar(255), F_AREACODE varchar(255), F_AREANAME varchar(255), F_PARENTID varchar(255),
     primary key (F_PARENTID, F_AREAID)) without rowid;
   create index lr_base_area_code on lr_base_area (F_AREACODE) where length(F_AREACODE) = 6`)
-const below = (code: string): Area[] => areasBelow(code).flatMap((area) => [area, ...below(area.code)])
+const below = (code: string): Division[] => findDivisionsBelow(code).flatMap((area) => [area, ...below(area.code)])
 const areas = below('0').sort((a, b) => (a.parent + a.code < b.parent + b.code ? -1 : 1))
 insertRows(
   'lr_base_area',

@@ -9,7 +9,7 @@ import { createServer as createTcpServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, expect } from '@playwright/test'
-import { textPdf } from '../backend/pdf'
+import { createPdf } from '../backend/pdf'
 import { demoPassword } from '../backend/seed/accounts'
 import { createServer } from '../backend/server'
 import { settings } from '../backend/settings'
@@ -107,7 +107,7 @@ try {
   const files = {
     'a.html': ['text/html', Buffer.from('<script>document.title = localStorage.length</script>')],
     'a.svg': ['image/svg+xml', Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>')],
-    'a.pdf': ['application/pdf', textPdf(['Qelvora'])],
+    'a.pdf': ['application/pdf', createPdf(['Qelvora'])],
     'a.png': ['image/png', readFileSync(join(root, 'public/static/img/app-192.png'))],
   } as const
   for (const [name, [type, data]] of Object.entries(files)) {

@@ -1,10 +1,10 @@
 /* Account services: registration, passwords, and the proof of a person's identity by name and face. They need no
    sign-in, with one exception: users who change their password by typing the old one have to be signed in. */
-import { decipher, hashDigest, matchesHash } from '../passwords'
-import { trainingRefusal, trainingResult, requireClient, requireTrainingUser } from '../reply'
+import { decrypt, hashDigest, matchesHash } from '../passwords'
+import { trainingRefusal, trainingResult, requireApp, requireTrainingUser } from '../reply'
 import { settings } from '../settings'
 import type { Account, Family } from '../types'
-import { isExaminer, smsCode } from './signIn'
+import { isExaminer, acceptedSmsCode } from './signIn'
 
 const accounts: Family = (server) => {
   const find = (test: (a: Account) => boolean) => server.accounts.find(test)
@@ -25,32 +25,32 @@ const accounts: Family = (server) => {
   }
 
   server.on('GET', `${base}/SMSCode`, (c) => {
-    requireClient(c)
+    requireApp(c)
     return /^1[3-9]\d{9}$/.test(c.query('phone'))
       ? trainingResult(true, '验证码已发送')
       : trainingRefusal('手机号格式不正确')
   })
   server.on('GET', `${base}/CheckPhone`, (c) => {
-    requireClient(c)
+    requireApp(c)
     return trainingResult(!find((a) => a.phone === c.query('phone')))
   })
   server.on('GET', `${base}/CheckName`, (c) => {
-    requireClient(c)
+    requireApp(c)
     return trainingResult(!find((a) => a.account === c.query('name')))
   })
   server.on('GET', `${base}/CheckIdentityNumber`, (c) => {
-    requireClient(c)
+    requireApp(c)
     return trainingResult(!find((a) => a.idCard === c.query('identityNumber')))
   })
 
   server.on('POST', '/api/tbl/identityAuth/identityAuth', (c) => {
-    requireClient(c)
+    requireApp(c)
     const { idCard, fullName } = c.body
     const person = find((a) => a.idCard === idCard)
     return trainingResult({ success: Boolean(idCard && fullName) && (!person || person.name === fullName) })
   })
   server.on('POST', '/api/tbl/identityAuth/faceAuth', (c) => {
-    requireClient(c)
+    requireApp(c)
     const { idCard, fullName, imgBase64 } = c.body
     const person = find((a) => a.idCard === idCard)
     const refusal =
@@ -62,37 +62,37 @@ const accounts: Family = (server) => {
     return trainingResult({ success: true })
   })
   server.on('POST', `${base}/faceLoginTimeUpdate`, (c) => {
-    requireClient(c)
+    requireApp(c)
     const { account, phone, roleId, imgBase64 } = c.body
     const person = account
       ? find((a) => a.account === account || a.phone === account)
       : find((a) => a.phone === phone && isExaminer(a) === (roleId === settings.KPYD))
     if (!person) return trainingRefusal('账户不存在')
-    const refusal = faceRefusal(decipher(String(imgBase64 ?? '')), person)
+    const refusal = faceRefusal(decrypt(String(imgBase64 ?? '')), person)
     if (refusal) return trainingRefusal(refusal)
     person.faceDemand = false
     return trainingResult(true)
   })
 
   server.on('POST', `${base}/updatePassword`, (c) => {
-    requireClient(c)
+    requireApp(c)
     const { phone, smscode, roleId } = c.body
-    const digest = decipher(c.body.password)
-    if (smscode !== smsCode) return trainingRefusal('验证码不正确')
-    if (!digest || digest !== decipher(c.body.checkPass)) return trainingRefusal('两次输入密码不一致')
+    const digest = decrypt(c.body.password)
+    if (smscode !== acceptedSmsCode) return trainingRefusal('验证码不正确')
+    if (!digest || digest !== decrypt(c.body.checkPass)) return trainingRefusal('两次输入密码不一致')
     const person = find((a) => a.phone === phone && isExaminer(a) === (roleId === settings.KPYD))
     if (!person) return trainingResult(false, '账户不存在')
     setPassword(person, digest)
     return trainingResult(true, person.account)
   })
   server.on('POST', `${base}/updateIdentityPassword`, (c) => {
-    requireClient(c)
+    requireApp(c)
     const { identity, realName, cellNumber } = c.body
-    const digest = decipher(c.body.newPassword)
+    const digest = decrypt(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
     if (!person || !digest) return trainingResult(false, '账户不存在')
     // Verify the face here, too. Otherwise a caller could skip the separate request that verifies the face.
-    const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
+    const refusal = faceRefusal(decrypt(String(c.body.pic ?? '')), person)
     if (refusal) return trainingRefusal(refusal)
     if (find((a) => a.phone === cellNumber && a !== person)) return trainingRefusal('此手机号已被其他账户使用')
     person.phone = cellNumber
@@ -101,19 +101,19 @@ const accounts: Family = (server) => {
   })
   server.on('POST', `${base}/updatePassword2`, (c) => {
     const person = requireTrainingUser(c)
-    const digest = decipher(c.body.newPassword)
-    if (c.body.account !== person.account || !matchesHash(decipher(c.body.oldPassword), person.password) || !digest)
+    const digest = decrypt(c.body.newPassword)
+    if (c.body.account !== person.account || !matchesHash(decrypt(c.body.oldPassword), person.password) || !digest)
       return trainingResult(false, '原密码不正确')
     setPassword(person, digest)
     return trainingResult(true)
   })
 
   server.on('POST', `${base}/save`, (c) => {
-    requireClient(c)
+    requireApp(c)
     const person = c.body.temuserinfo ?? {}
-    const digest = decipher(String(person.password ?? ''))
+    const digest = decrypt(String(person.password ?? ''))
     const { userNmae: account, cellNumber: phone, identityNumber: idCard, realName: name } = person
-    if ((c.body.smsCode || person.smsCode) !== smsCode) return trainingRefusal('验证码不正确')
+    if ((c.body.smsCode || person.smsCode) !== acceptedSmsCode) return trainingRefusal('验证码不正确')
     if (!account || !phone || !idCard || !name || !digest) return trainingRefusal('注册信息不完整')
     if (find((a) => a.account === account)) return trainingRefusal('此用户名已被注册,请重新输入一个用户名')
     if (find((a) => a.phone === phone)) return trainingRefusal('此手机号已被注册,请重新输入一个手机号')

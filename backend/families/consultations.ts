@@ -1,8 +1,8 @@
 /* Consultations: online meetings of experts about a hazard point. A consultation connects a record with a group of the
    messaging service. Users who are not members of the group see only the record. */
 import { randomUUID } from 'node:crypto'
-import { minute, timeText } from '../clock'
-import { textPdf } from '../pdf'
+import { MINUTE_MS, timeFromNow } from '../clock'
+import { createPdf } from '../pdf'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { demoUsers } from '../seed/accounts'
 import type { Rec } from '../store'
@@ -37,7 +37,7 @@ const family: Family = (server) => {
         HSNAME,
         STATUS,
         REMARKS,
-        HSTIME: timeText(-ago * minute),
+        HSTIME: timeFromNow(-ago * MINUTE_MS),
         LONGITUDE: 103.6213,
         LATITUDE: 31.0492,
         DISASTERNAME: '',
@@ -62,7 +62,7 @@ const family: Family = (server) => {
       '滑带埋深 8 至 11 米，粉质黏土',
       '坡脚渗水点高程 971 米',
     ]
-    const file = server.keepFile({ field: 'file', name, type: 'application/pdf', data: textPdf(lines) })
+    const file = server.keepFile({ field: 'file', name, type: 'application/pdf', data: createPdf(lines) })
     const messages: typeof conversation = [...conversation, [19, province, { fileUrl: file, fileName: name }]]
     messages.forEach(([ago, { userId, name: nick }, payload], n) =>
       store.rows('imMessage').push({
@@ -70,7 +70,7 @@ const family: Family = (server) => {
         from: userId,
         to: group,
         nick,
-        time: Math.floor((Date.now() - ago * minute) / 1000),
+        time: Math.floor((Date.now() - ago * MINUTE_MS) / 1000),
         payload: typeof payload === 'string' ? { text: payload } : payload,
       }),
     )

@@ -1,10 +1,10 @@
 /* Courses, theory classes and clock-ins of trainees. */
 import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/training/assumedTraining'
 import type { OperTrain } from '../../src/common/training/trainingRecords'
-import { parseTime, timeText } from '../clock'
+import { parseTime, timeFromNow } from '../clock'
 import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, isOver, trainingPageResult, timeSpanText, createTrainingLookups } from '../trainingData'
+import { createId, isCourseOver, trainingPageResult, formatClassTime, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const theoryList: AssumedPaths['theoryTrainList'] = '/api/ydxy/train/theoryTrainList'
@@ -27,7 +27,7 @@ const courses: Family = (server) => {
       examType: t.examType,
       content: course.content,
       hours: course.hours,
-      timeText: timeSpanText(course),
+      timeText: formatClassTime(course),
       spaceStartTime: course.startTime,
       address: course.address,
       peopleNum: course.peopleNum,
@@ -64,17 +64,17 @@ const courses: Family = (server) => {
   server.on(
     'GET',
     '/api/ydxy/train/operTrainList',
-    courseList((course, booking) => !booking && !isOver(course)),
+    courseList((course, booking) => !booking && !isCourseOver(course)),
   )
   server.on(
     'GET',
     '/api/ydxy/train/operTrainReserveList',
-    courseList((course, booking) => !!booking && !isOver(course)),
+    courseList((course, booking) => !!booking && !isCourseOver(course)),
   )
   server.on(
     'GET',
     '/api/ydxy/train/operTrainEndList',
-    courseList((course, booking) => !!booking && isOver(course)),
+    courseList((course, booking) => !!booking && isCourseOver(course)),
   )
   server.on('GET', '/api/ydxy/train/operTrainDetail', (c) => {
     requireTrainingUser(c)
@@ -89,7 +89,7 @@ const courses: Family = (server) => {
     if (parseTime(course.startTime) < Date.now()) return trainingRefusal('课程已开始，不能预约')
     if (!courseOf(course).surplusNum) return trainingRefusal('课程名额已满')
     const booking = { userId: account.userId, courseId: course.id, clockInTime: '', clockInAddress: '' }
-    rows('booking').push({ operReserveId: newId('reserve'), ...booking })
+    rows('booking').push({ operReserveId: createId('reserve'), ...booking })
     return trainingResult(null, '预约成功')
   })
 
@@ -124,7 +124,7 @@ const courses: Family = (server) => {
     if (!course) return trainingRefusal('您未预约该课程')
     const refused = tooEarlyOrTwice(course, booking)
     if (refused) return refused
-    Object.assign(booking, { clockInTime: timeText(), clockInAddress: c.query('clockInAddress') })
+    Object.assign(booking, { clockInTime: timeFromNow(), clockInAddress: c.query('clockInAddress') })
     return trainingResult(null, '签到成功')
   })
 
@@ -173,7 +173,7 @@ const courses: Family = (server) => {
     const done = {
       id: t.id,
       userId: account.userId,
-      clockInTime: timeText(),
+      clockInTime: timeFromNow(),
       clockInAddress: c.query('clockInAddress'),
     }
     rows('theoryClockIn').push(done)

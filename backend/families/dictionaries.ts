@@ -1,6 +1,6 @@
 /* Dictionaries of both back-ends: lists of codes with their names, such as the options of a form field. */
 import { hazardDictionaries } from '../seed/dictionaries'
-import { trainingResult, hazardResult, requireClient, requireHazardUser } from '../reply'
+import { trainingResult, hazardResult, requireApp, requireHazardUser } from '../reply'
 import { trainingDictionaries } from '../seed/codeLists'
 import type { Family } from '../types'
 
@@ -10,12 +10,12 @@ const family: Family = (server) => {
     return hazardResult(hazardDictionaries)
   })
   server.on('GET', '/blade-system/dict-biz/dictionary', (c) => {
-    requireClient(c)
+    requireApp(c)
     return trainingResult(trainingDictionaries[c.query('code')] ?? [])
   })
   // This response is a tree: its root is the dictionary, and the items are the children of the root.
   server.on('GET', '/blade-system/dict-biz/list', (c) => {
-    requireClient(c)
+    requireApp(c)
     const children = trainingDictionaries[c.query('code')]
     return trainingResult(children ? [{ dictKey: '-1', dictValue: c.query('code'), children }] : [])
   })

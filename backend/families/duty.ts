@@ -1,12 +1,12 @@
 /* Duty rosters, duty logs, check-ins, and warnings that users write. */
 import { randomUUID } from 'node:crypto'
-import { day, dayText } from '../clock'
-import { readFilter, newestFirst } from '../listing'
+import { DAY_MS, dayFromNow } from '../clock'
+import { parseFilter, newestFirst } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
-const dayOf = (back: number) => dayText(-back * day)
+const dayOf = (back: number) => dayFromNow(-back * DAY_MS)
 const staff = [
   '周建军',
   '李秀英',
@@ -79,13 +79,13 @@ const duty: Family = (server) => {
   const paged = (c: Call, rows: Rec[], sort: string) => hazardPage(newestFirst(rows, sort), c.body?.page, c.body?.rows)
   server.on('POST', '/api/TBL_YJZS_DUTYLEADERApi/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const { StartTime = '', EndTime = '~' } = readFilter(c.body?.queryJson)
+    const { StartTime = '', EndTime = '~' } = parseFilter(c.body?.queryJson)
     const within = ({ DUTYDATE }: Rec) => DUTYDATE.slice(0, 10) >= StartTime && DUTYDATE.slice(0, 10) <= EndTime
     return hazardResult(paged(c, store.rows('DUTYLEADER').filter(within), 'DUTYDATE'))
   })
   server.on('POST', '/api/TBL_YJZS_DUTYRECORDApi/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
+    const { txt_Keyword = '' } = parseFilter(c.body?.queryJson)
     const found = store.rows('DUTYRECORD').filter(({ DUTYNAME }) => String(DUTYNAME).includes(txt_Keyword))
     return hazardResult(paged(c, found, 'DUTYDATE'))
   })
@@ -101,7 +101,7 @@ const duty: Family = (server) => {
   })
   server.on('POST', '/api/TBL_YJZS_PEOPLEApi/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
+    const { txt_Keyword = '' } = parseFilter(c.body?.queryJson)
     const found = store
       .rows('DUTYPEOPLE')
       .filter(({ NAME, TEL, MOBILE }) => [NAME, TEL, MOBILE].some((text) => String(text).includes(txt_Keyword)))
@@ -111,7 +111,7 @@ const duty: Family = (server) => {
 
   server.on('GET', '/api/TBL_QCQF_YJYBApi/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const { DISASTERNAME = '' } = readFilter(c.query('queryJson'))
+    const { DISASTERNAME = '' } = parseFilter(c.query('queryJson'))
     const found = store.rows('QCQF_YJYB').filter((row) => String(row.DISASTERNAME).includes(DISASTERNAME))
     return hazardResult(hazardPage(newestFirst(found, 'WARNINGTIME'), c.query('page'), c.query('rows')))
   })
@@ -127,7 +127,7 @@ const duty: Family = (server) => {
   })
 
   const findCheckIns = (c: Call) => {
-    const { LOGINNAME = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson ?? c.query('queryJson'))
+    const { LOGINNAME = '', STARTTIME = '', ENDTIME = '' } = parseFilter(c.body?.queryJson ?? c.query('queryJson'))
     return store
       .rows('QIANDAO')
       .filter((row) => row.LoginName === LOGINNAME)

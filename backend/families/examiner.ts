@@ -1,6 +1,6 @@
 /* An examiner's tasks, clock-ins and marking sheets. */
 import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/training/assumedTraining'
-import { timeText } from '../clock'
+import { timeFromNow } from '../clock'
 import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import { markingItemsOfSubject, seedExaminees } from '../seed/examinees'
 import { trainingPageResult } from '../trainingData'
@@ -47,9 +47,9 @@ const examiner: Family = (server) => {
     }
     if (String(found.status) !== '1') return trainingRefusal('该任务已处理')
     if (startLongitude && !found.startClockInTime)
-      Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeText() })
+      Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeFromNow() })
     else if (endLongitude && found.startClockInTime && !found.endClockInTime)
-      Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeText() })
+      Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeFromNow() })
     else return trainingRefusal('您已签到，请勿重复签到')
     return trainingResult(null, '签到成功')
   })
@@ -105,7 +105,7 @@ const examiner: Family = (server) => {
     found.score = score
     store
       .rows('markingSheet')
-      .push({ id, missed, seconds, score, examinerSignature, examineeSignature, savedTime: timeText() })
+      .push({ id, missed, seconds, score, examinerSignature, examineeSignature, savedTime: timeFromNow() })
     return trainingResult(null, '提交成功')
   })
 }

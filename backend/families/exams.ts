@@ -2,10 +2,10 @@
    results. */
 import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
 import { timeOnDay } from '../clock'
-import { textPdf } from '../pdf'
+import { createPdf } from '../pdf'
 import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, trainingPageResult, createTrainingLookups } from '../trainingData'
+import { createId, trainingPageResult, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const escape = (text: string) => text.replace(/[<>&"]/g, (c) => `&#${c.charCodeAt(0)};`)
@@ -82,10 +82,10 @@ const exams: Family = (server) => {
     const start = 30
     const practical = offer.examSubject !== 0
     rows('examine').unshift({
-      examineId: newId('examine'),
+      examineId: createId('examine'),
       userId: account.userId,
       offerId: offer.id,
-      studentId: newId('student'),
+      studentId: createId('student'),
       examplanName: offer.name,
       certObjectId: offer.certObjectId,
       eligibleTypeId: offer.eligibleTypeId,
@@ -152,7 +152,7 @@ const exams: Family = (server) => {
         : []),
       '请携带身份证原件，提前三十分钟到场。',
     ]
-    const file = { field: 'file', name: 'card.pdf', type: 'application/pdf', data: textPdf(lines) }
+    const file = { field: 'file', name: 'card.pdf', type: 'application/pdf', data: createPdf(lines) }
     return trainingResult(`mediaminio/${server.keepFile(file, 'card')}`)
   })
 

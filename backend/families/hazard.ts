@@ -4,11 +4,11 @@
  * handler for one of these URLs, that handler is used.
  */
 import { randomUUID } from 'node:crypto'
-import { timeText } from '../clock'
+import { timeFromNow } from '../clock'
 import { hazardKinds } from '../kinds'
-import { filterRows, readFilter, sortRows } from '../listing'
+import { filterRows, parseFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
-import { listRowOf, surveyProjectTypes, seedHazards } from '../seed/hazards'
+import { createPointListRow, surveyProjectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
 import type { Account, Answer, Call, Family } from '../types'
 
@@ -21,7 +21,7 @@ interface Ask {
 type Operation = (ask: Ask) => Answer
 
 /** Reads the filter of a call, which is in the URL or in the body. */
-const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
+const filterOf = (c: Call) => parseFilter(c.body?.queryJson || c.query('queryJson'))
 
 const survey = new Set(hazardKinds.map((k) => k.table))
 const kindOf = (table: string) => hazardKinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
@@ -53,15 +53,15 @@ export function updatePointInList(
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
     ...(!old && {
       GUID: record.GUID,
-      CREATETIME: timeText(),
+      CREATETIME: timeFromNow(),
       CREATEUSER: record.CREATEUSER || who.name,
       AUDITSTATUS: '',
       ISXH: 0,
     }),
-    ...listRowOf(record, kindName),
+    ...createPointListRow(record, kindName),
     ...(record.SJLY && { SJLY: record.SJLY, SJLYID: record.SJLYID }),
     MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
-    MODIFYTIME: timeText(),
+    MODIFYTIME: timeFromNow(),
   })
 }
 
@@ -122,11 +122,11 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
   record.GUID = old?.GUID ?? (sent.GUID || randomUUID())
   if (table.startsWith('DCXM_') && kind) Object.assign(record, { SJLY: '3', SJLYID: record.F_DCXMID })
   const before = old && { ...old }
-  if (old) Object.assign(old, record, { UPDATETIME: timeText() })
+  if (old) Object.assign(old, record, { UPDATETIME: timeFromNow() })
   else
     store.rows(table).push(
       Object.assign(record, {
-        CREATORTIME: record.CREATORTIME || timeText(),
+        CREATORTIME: record.CREATORTIME || timeFromNow(),
         // Keep the author that was sent: another user may have collected the record.
         CREATORUSERID: record.CREATORUSERID || who.userId,
       }),

@@ -1,14 +1,14 @@
 /* Responses for the local web page of the hazard map: positions as numbers, counts per region, searches in the visible
    area or in a circle, and weather forecasts. */
-import { hour, timeText } from '../clock'
-import { filterRows, readFilter, sortRows } from '../listing'
+import { HOUR_MS, timeFromNow } from '../clock'
+import { filterRows, parseFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazardUser, saveResult } from '../reply'
 import { fixedRandom } from '../seed/monitoring'
 import { hazardCounties } from '../seed/places'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
-import { areaOf } from './regions'
+import { findDivision } from './regions'
 
 /**
  * Converts the danger levels of a filter to the stored values. "E" means every level. Old reports store the level as a
@@ -30,7 +30,7 @@ function levels({
     ALARMLEVEL: ALARMLEVEL === 'E' ? '' : letterAndDigit,
   }
 }
-const find = (rows: Rec[], c: Call) => filterRows(rows, levels(readFilter(c.body?.queryJson || c.query('queryJson'))))
+const find = (rows: Rec[], c: Call) => filterRows(rows, levels(parseFilter(c.body?.queryJson || c.query('queryJson'))))
 
 const SORT: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 function pageOf(c: Call, rows: Rec[]): Answer {
@@ -128,7 +128,7 @@ const hazardMap: Family = (server) => {
 
   // ---- records around a reported disaster
   on('/api/TBL_HAZARDBASICINFOApi/GetMapDataList', (c) => {
-    const { radius, x, y } = readFilter(c.query('condition'))
+    const { radius, x, y } = parseFilter(c.query('condition'))
     return saveResult(around(points(), radius, x, y))
   })
   for (const [address, table] of [
@@ -137,16 +137,16 @@ const hazardMap: Family = (server) => {
     ['EMERGENCYSUPPLIESApi/GetMaterialData', 'SUPPLY'],
   ] as const)
     on(`/api/TBL_YJBZ_${address}ByCircle`, (c) => {
-      const { RADIUS, X, Y } = readFilter(c.query('queryJson'))
+      const { RADIUS, X, Y } = parseFilter(c.query('queryJson'))
       return pageOf(c, around(store.rows(table), RADIUS, X, Y))
     })
 
   // ---- weather warnings
   server.on('GET', '/api/TBL_QXYB_RESULT/GetLatesResult2', (c) => {
     requireHazardUser(c)
-    const day = c.query('recordtime') || timeText().slice(0, 10)
+    const day = c.query('recordtime') || timeFromNow().slice(0, 10)
     // There is no forecast for a future day.
-    if (day > timeText().slice(0, 10)) return hazardResult({})
+    if (day > timeFromNow().slice(0, 10)) return hazardResult({})
     const table = COLOURS.map((value, levelValue) => ({ levelValue, selectedColor: { value } }))
     return hazardResult({
       jsonPath: `Content/forecast/${day}.json`,
@@ -177,7 +177,7 @@ const hazardMap: Family = (server) => {
   const regionRows = (day: string) =>
     forecastOf(day).map(({ code, LEVEL }) => ({
       GUID: `${day}-${code}`,
-      DISTINCTNAME: areaOf(code)!.name,
+      DISTINCTNAME: findDivision(code)!.name,
       LEVEL,
       MESSAGE: MESSAGE[LEVEL - 1],
     }))
@@ -199,7 +199,7 @@ const hazardMap: Family = (server) => {
     ['DISASTERRESULT', 'Disaster', pointRows],
   ] as const) {
     const found = (c: Call): Rec[] => {
-      const { resultId = '', level } = readFilter(c.query('queryJson'))
+      const { resultId = '', level } = parseFilter(c.query('queryJson'))
       return resultId ? rows(dayOf(resultId)).filter((r) => !level || String(r.LEVEL) === String(level)) : []
     }
     server.on('GET', `/api/TBL_QXYB_${table}/Get${list}ResultStaticByLevel`, (c) => {
@@ -217,8 +217,8 @@ const hazardMap: Family = (server) => {
       GUID: 'track000-0000-4000-8000-000000000001',
       STARTLOCATION: '成都市都江堰市人民路12号',
       ENDLOCATION: '成都市都江堰市人民路58号',
-      STARTTIME: timeText(-26 * hour),
-      ENDTIME: timeText(-25 * hour),
+      STARTTIME: timeFromNow(-26 * HOUR_MS),
+      ENDTIME: timeFromNow(-25 * HOUR_MS),
       TRAJECTORY: JSON.stringify(Array.from({ length: 20 }, (_, n) => at(n))),
       USERNAME: '陈志强',
     })

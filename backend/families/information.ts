@@ -1,7 +1,7 @@
 /* Articles, questions with answers, and news, which the field staff of the hazard side write for each other. */
 import { randomUUID } from 'node:crypto'
-import { timeOnDay, timeText } from '../clock'
-import { readFilter, newestFirst } from '../listing'
+import { timeOnDay, timeFromNow } from '../clock'
+import { parseFilter, newestFirst } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
@@ -85,7 +85,7 @@ const family: Family = (server) => {
 
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const { txt_Key = '' } = readFilter(c.query('queryJson'))
+    const { txt_Key = '' } = parseFilter(c.query('queryJson'))
     const rows = store
       .rows('QUESTION')
       .filter((q) => [q.PROBLEMNAME, q.DISTRCITNAME, q.DESCRIBTION].some((text) => String(text).includes(txt_Key)))
@@ -113,7 +113,7 @@ const family: Family = (server) => {
 
   server.on('POST', '/api/NewsApi/GetPageList', (c) => {
     requireHazardUser(c)
-    const { CategoryId = '', KeyWord = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson)
+    const { CategoryId = '', KeyWord = '', STARTTIME = '', ENDTIME = '' } = parseFilter(c.body?.queryJson)
     const on = (row: Rec) => String(row.F_ReleaseTime).slice(0, 10).replaceAll('-', '/')
     const rows = store
       .rows('NEWS')
@@ -129,7 +129,7 @@ const family: Family = (server) => {
   server.on('POST', '/api/NewsApi/SaveForm', (c) => {
     requireHazardUser(c)
     const F_NewsId = randomUUID()
-    store.rows('NEWS').push({ ...c.body, F_NewsId, F_Image: '', F_ReleaseTime: c.body.F_CreateDate || timeText() })
+    store.rows('NEWS').push({ ...c.body, F_NewsId, F_Image: '', F_ReleaseTime: c.body.F_CreateDate || timeFromNow() })
     return saveResult(F_NewsId)
   })
 }

@@ -8,7 +8,7 @@ import {
   hazardResult,
   requireHazardUser,
   requireTrainingUser,
-  fileAnswer,
+  createFileResponse,
 } from '../reply'
 import { settings } from '../settings'
 import type { Rec } from '../store'
@@ -112,7 +112,7 @@ const media: Family = (server) => {
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return fileAnswer(file as Rec & Upload)
+    return createFileResponse(file as Rec & Upload)
   })
 
   server.on(

@@ -1,15 +1,15 @@
 /* Responses for maps and monitoring pages: lists, searches around a position, tracks, rain stations, and the monitoring
    platform with its devices. */
-import { timeText } from '../clock'
-import { filterRows, readFilter, sortRows } from '../listing'
+import { timeFromNow } from '../clock'
+import { filterRows, parseFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
-import { dailyRainWithTotal, endOfDay, stationRainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
+import { createDailyRain, endOfDay, createStationRain, seedMonitoring, createSensorReadings } from '../seed/monitoring'
 import { hazardCounties } from '../seed/places'
 import { settings } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
-import { areaOf, areasBelow } from './regions'
+import { findDivision, findDivisionsBelow } from './regions'
 
 /** Rows within a circle whose radius is in degrees, or all rows if there is no circle. */
 function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
@@ -34,13 +34,13 @@ const monitoring: Family = (server) => {
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/PostPageListJson', (c) => {
     requireHazardUser(c)
     const { pagination = {}, queryJson, condition } = c.body as Rec
-    const found = filterRows(inside(store.rows('HAZARDBASICINFO'), readFilter(condition)), readFilter(queryJson))
+    const found = filterRows(inside(store.rows('HAZARDBASICINFO'), parseFilter(condition)), parseFilter(queryJson))
     return hazardResult(hazardPage(sorted(found, pagination.sidx ?? ''), pagination.page, pagination.rows))
   })
 
   const pageOf = (table: string) => (c: Call) => {
     requireHazardUser(c)
-    const { radius, x, y, ...query } = readFilter(c.query('queryJson'))
+    const { radius, x, y, ...query } = parseFilter(c.query('queryJson'))
     const found = filterRows(inside(store.rows(table), { radius, x, y }), query)
     return hazardResult(hazardPage(sorted(found, c.query('sidx')), c.query('page'), c.query('rows')))
   }
@@ -54,7 +54,7 @@ const monitoring: Family = (server) => {
     if (table !== 'HAZARDBASICINFO') server.on('GET', `${address}/GetPageListJson`, pageOf(table))
     server.on('GET', `${address}/GetListJson`, (c) => {
       requireHazardUser(c)
-      return hazardResult(filterRows(store.rows(table), readFilter(c.query('queryJson'))))
+      return hazardResult(filterRows(store.rows(table), parseFilter(c.query('queryJson'))))
     })
   }
   for (const [operation, table] of [
@@ -69,7 +69,7 @@ const monitoring: Family = (server) => {
     const ownCode = requireHazardUser(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
     // Return the user's own area, the areas that contain it, and the areas within it.
-    const visibleAreas = areasBelow(parent).filter(({ code }) => {
+    const visibleAreas = findDivisionsBelow(parent).filter(({ code }) => {
       const short = code.replace(/(00){1,2}$/, '')
       return short.startsWith(ownCode) || ownCode.startsWith(short)
     })
@@ -81,7 +81,7 @@ const monitoring: Family = (server) => {
     const outline = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
     if (outline) return hazardResult(outline)
     const place = hazardCounties.find((p) => p.code === code)
-    if (!place || !areaOf(code)) return hazardRefusal('没有该行政区划的边界')
+    if (!place || !findDivision(code)) return hazardRefusal('没有该行政区划的边界')
     const ring = (longitude: number, latitude: number, size: number) =>
       Array.from({ length: 13 }, (_, n) => {
         const turn = ((n % 12) * Math.PI) / 6
@@ -100,7 +100,7 @@ const monitoring: Family = (server) => {
   // ---- tracks: only lists, because backend/families/hazard.ts saves tracks like all other records
   server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
     requireHazardUser(c)
-    const found = filterRows(store.rows('TRACKRECORD'), readFilter(c.query('queryJson')))
+    const found = filterRows(store.rows('TRACKRECORD'), parseFilter(c.query('queryJson')))
     const newest = sortRows(found, c.query('pagination.sidx'), c.query('pagination.sord'))
     return hazardResult(hazardPage(newest, c.query('pagination.page'), c.query('pagination.rows')))
   })
@@ -113,17 +113,17 @@ const monitoring: Family = (server) => {
   }
   server.on('GET', `${rain}/GetLastDataCount`, (c) => {
     const station = stationOf(c, c.query('keyvalue'))
-    return hazardResult(station ? stationRainReadings(station).slice(-12) : [])
+    return hazardResult(station ? createStationRain(station).slice(-12) : [])
   })
   server.on('GET', `${rain}/GetLatestCollectionTime`, (c) => {
     const station = stationOf(c, c.query('keyValue'))
-    const latest = station && stationRainReadings(station).at(-1)
+    const latest = station && createStationRain(station).at(-1)
     return latest ? hazardResult(latest.COLLECTIONTIME.replaceAll('-', '/')) : hazardRefusal('没有数据')
   })
   server.on('GET', `${rain}/GetRecordListJson`, (c) => {
-    const { ID, STARTTIME, ENDTIME } = readFilter(c.query('queryJson'))
+    const { ID, STARTTIME, ENDTIME } = parseFilter(c.query('queryJson'))
     const station = stationOf(c, ID)
-    return hazardResult(station ? stationRainReadings(station, STARTTIME, ENDTIME) : [])
+    return hazardResult(station ? createStationRain(station, STARTTIME, ENDTIME) : [])
   })
 
   // ---- monitoring points
@@ -136,7 +136,7 @@ const monitoring: Family = (server) => {
     requireHazardUser(c)
     const old = pointOf(c.query('keyValue'))
     if (!old || typeof c.body !== 'object') return saveRefusal('监测点不存在')
-    Object.assign(old, c.body, { MONITORPOINTCODE: old.MONITORPOINTCODE, MODIFYTIME: timeText() })
+    Object.assign(old, c.body, { MONITORPOINTCODE: old.MONITORPOINTCODE, MODIFYTIME: timeFromNow() })
     return saveResult(old.MONITORPOINTCODE)
   })
 
@@ -181,9 +181,9 @@ const monitoring: Family = (server) => {
       if (!sensor || !start || !end) return platform(null)
       return platform({ DataList: read(sensor, start, endOfDay(end)) })
     })
-  flow('GetRainData', (sensor, start, end) => dailyRainWithTotal(sensor.DeviceCode, start, end))
-  flow('GetRealTimeData', sensorReadings)
-  flow('GetDeviceData', sensorReadings)
+  flow('GetRainData', (sensor, start, end) => createDailyRain(sensor.DeviceCode, start, end))
+  flow('GetRealTimeData', createSensorReadings)
+  flow('GetDeviceData', createSensorReadings)
 }
 
 export default monitoring

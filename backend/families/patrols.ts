@@ -1,12 +1,12 @@
 /* Patrols of hazard points, and declarations: requests to approve a new point, a change or a write-off. */
 import { randomUUID } from 'node:crypto'
-import { timeText } from '../clock'
+import { timeFromNow } from '../clock'
 import { hazardKinds } from '../kinds'
 import { requireHazardUser, saveRefusal, saveResult } from '../reply'
 import { EARLIER_SURVEYS_TABLE } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
-import { isReadOnly } from './workflow'
+import { isDeclarationReadOnly } from './workflow'
 
 const UNCHANGED = '1'
 
@@ -131,7 +131,7 @@ const patrols: Family = (server) => {
 
   post('TBL_XC_RECORDApi/SaveEntity', ({ body }, key) => {
     const old = store.find('XC_RECORD', 'GUID', key || body.GUID)
-    return isReadOnly(store, old?.DECLAREGUID) ? saveRefusal(HELD) : saveResult(saveRecord(store, key, body))
+    return isDeclarationReadOnly(store, old?.DECLAREGUID) ? saveRefusal(HELD) : saveResult(saveRecord(store, key, body))
   })
   post('TBL_XC_RECORDApi/SubmitEntity', (_, key) => {
     const record = store.find('XC_RECORD', 'GUID', key)
@@ -143,7 +143,7 @@ const patrols: Family = (server) => {
 
   // No task exists for the patrol of a new hazard point, so the first call for a patrol creates the task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
-    if (isReadOnly(store, DeclareDto.GUID)) return saveRefusal(HELD)
+    if (isDeclarationReadOnly(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })
     const { UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION } = DeclareDto
     const existing = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
@@ -157,7 +157,7 @@ const patrols: Family = (server) => {
       LATITUDE,
       LOCATION,
       PROJECTGUID,
-      TASKTIME: timeText(),
+      TASKTIME: timeFromNow(),
       STATUS: '待巡查',
       TASKTYPE: '巡排查',
     })
@@ -166,7 +166,7 @@ const patrols: Family = (server) => {
   })
 
   post('TBL_DECLAREApi/SaveBySH', ({ body }, key) => {
-    if (isReadOnly(store, key || body.GUID)) return saveRefusal(HELD)
+    if (isDeclarationReadOnly(store, key || body.GUID)) return saveRefusal(HELD)
     const { GUID, survey } = saveDeclaration(store, key, body)
     const reply = saveResult(GUID) as { json: { Result: Rec } }
     reply.json.Result.otherinfo = survey

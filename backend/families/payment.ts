@@ -2,7 +2,7 @@
 import { toBuffer } from 'qrcode'
 import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
-import { newId } from '../trainingData'
+import { createId } from '../trainingData'
 import type { Call, Family } from '../types'
 
 const fees: Record<string, { charge: string; paid: string }> = {
@@ -32,7 +32,7 @@ const payment: Family = (server) => {
     const open = ordersOf(examine, c)
     if (open.length && c.query('SkipDDZF') !== '1') return trainingRefusal('订单已生成，等待用户支付')
     for (const order of open) store.drop('payOrder', 'id', order.id)
-    const id = newId('order')
+    const id = createId('order')
     store.rows('payOrder').push({
       id,
       examineId: examine.examineId,
@@ -59,7 +59,7 @@ const payment: Family = (server) => {
     examine[fees[order.payCategory].paid] = '1'
     if (String(examine.auditstatus) === '4') {
       examine.auditstatus = 5
-      examine.llExamArrangeid ||= newId('arrange')
+      examine.llExamArrangeid ||= createId('arrange')
     }
     return { status: 303, headers: { location: `/stand-in/pay/${order.id}` }, raw: '' }
   })

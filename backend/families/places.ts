@@ -1,8 +1,8 @@
 /* Finds the postal address of a position. */
 import { trainingRefusal, trainingResult } from '../reply'
-import { nearestCounty } from '../seed/places'
+import { findNearestCounty } from '../seed/places'
 import type { Family } from '../types'
-import { areaOf } from './regions'
+import { findDivision } from './regions'
 
 const places: Family = (server) => {
   // This call needs no credentials. In a deployment, a public address service handles the call, and the app sends no
@@ -11,9 +11,9 @@ const places: Family = (server) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)
     if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return trainingRefusal('坐标不正确')
-    const county = areaOf(nearestCounty(longitude, latitude).code)!
-    const city = areaOf(county.parent)!
-    const name = (code: string) => areaOf(code)?.name ?? ''
+    const county = findDivision(findNearestCounty(longitude, latitude).code)!
+    const city = findDivision(county.parent)!
+    const name = (code: string) => findDivision(code)?.name ?? ''
     return trainingResult([
       ['country', '中国'],
       ['province', name(city.parent)],

@@ -1,7 +1,7 @@
 /* Documents of hazard points: the prevention plan, the work card, and a card for each household. Also lists of the
    people in charge, of relocated households and of engineering works. */
 import { randomUUID } from 'node:crypto'
-import { filterRows, readFilter, sortRows } from '../listing'
+import { filterRows, parseFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
 import type { Rec, Store } from '../store'
 import type { Call, Family } from '../types'
@@ -250,7 +250,7 @@ const family: Family = (server) => {
   // ---- hazard points with their documents
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonQCQFSearchNew', (c) => {
     requireHazardUser(c)
-    const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = readFilter(c.body?.queryJson)
+    const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = parseFilter(c.body?.queryJson)
     const people = ['MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL']
     const rows = filterRows(store.rows('HAZARDBASICINFO'), query).flatMap((point) => {
       if (!planned(point.UNIFIEDCODE)) return []
@@ -265,7 +265,7 @@ const family: Family = (server) => {
   })
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNoQCQF', (c) => {
     requireHazardUser(c)
-    const rows = filterRows(store.rows('HAZARDBASICINFO'), readFilter(c.body?.queryJson))
+    const rows = filterRows(store.rows('HAZARDBASICINFO'), parseFilter(c.body?.queryJson))
     return pageOf(
       c,
       rows.filter(({ UNIFIEDCODE }) => !planned(UNIFIEDCODE)),
@@ -306,7 +306,7 @@ const family: Family = (server) => {
   // ---- officials in charge of hazard points, and residents who observe them
   const people = (table: string, name: string) => (c: Call) => {
     requireHazardUser(c)
-    const { NAME } = readFilter(c.body?.queryJson)
+    const { NAME } = parseFilter(c.body?.queryJson)
     return pageOf(
       c,
       store.rows(table).filter((row) => has(row[name], NAME)),
@@ -325,7 +325,7 @@ const family: Family = (server) => {
   // ---- engineering works
   server.on('GET', '/api/TBL_ZLGC/GetZLGTJResult', (c) => {
     requireHazardUser(c)
-    return hazardResult(filterRows(store.rows('ZLGC'), readFilter(c.query('queryJson'))))
+    return hazardResult(filterRows(store.rows('ZLGC'), parseFilter(c.query('queryJson'))))
   })
   server.on('GET', '/api/TBL_ZLGC/GetXMLX', (c) => {
     requireHazardUser(c)

@@ -15,7 +15,7 @@ import type { Account, Call, Family } from '../types'
 const born = (idCard: string) => `${idCard.slice(6, 10)}-${idCard.slice(10, 12)}-${idCard.slice(12, 14)}`
 const female = (idCard: string) => Number(idCard[16]) % 2 === 0
 
-export const traineeProfile = (a: Account): Rec => ({
+export const createTraineeProfile = (a: Account): Rec => ({
   id: a.userId,
   userId: a.userId,
   realName: a.name,
@@ -99,7 +99,7 @@ const profiles: Family = (server) => {
       return trainingResult(true)
     })
   }
-  family('/tbl_temuserinfo/temuserinfo', 'temuserinfo', traineeProfile, (r) => ({
+  family('/tbl_temuserinfo/temuserinfo', 'temuserinfo', createTraineeProfile, (r) => ({
     name: r.realName,
     phone: r.cellNumber,
     idCard: r.identityNumber,

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { clientHeader, encipher, openSession, requestToken } from '../client'
+import { clientHeader, encrypt, openSession, requestToken } from '../client'
 import { digestOf } from '../passwords'
 import { demoPassword } from '../seed/accounts'
 import { createServer, type StandIn } from '../server'
@@ -150,16 +150,16 @@ it('a password reset by identity number needs a valid face picture and ends all 
     identity: '510181198809174417',
     realName: '陈志强',
     cellNumber: '13900000000',
-    newPassword: encipher(digestOf('neu@12345')),
+    newPassword: encrypt(digestOf('neu@12345')),
   }
   const path = '/tbl_temuserinfo/temuserinfo/updateIdentityPassword'
-  expect((await training(path, { ...body, pic: encipher('data:') })).success).toBe(false)
-  expect((await training(path, { ...body, pic: encipher(`data:image/jpeg;base64,${'A'.repeat(200)}`) })).msg).toBe(
+  expect((await training(path, { ...body, pic: encrypt('data:') })).success).toBe(false)
+  expect((await training(path, { ...body, pic: encrypt(`data:image/jpeg;base64,${'A'.repeat(200)}`) })).msg).toBe(
     'diaocha',
   )
   expect((await requestToken(server.origin, 'diaocha', demoPassword)).access_token).toBeUndefined()
   expect((await requestToken(server.origin, 'diaocha', 'neu@12345')).access_token).toBeTruthy()
-  const own = { account: 'diaocha', oldPassword: encipher(digestOf('neu@12345')), newPassword: body.newPassword }
+  const own = { account: 'diaocha', oldPassword: encrypt(digestOf('neu@12345')), newPassword: body.newPassword }
   const late = await training('/tbl_temuserinfo/temuserinfo/updatePassword2', own, { 'blade-auth': bearer })
   expect(late.code).toBe(401)
 })

@@ -1,18 +1,11 @@
 /* Signing in and out, and the data about the user that the app requests after the sign-in. */
 import { randomUUID } from 'node:crypto'
-import { decipher, matchesHash } from '../passwords'
-import {
-  trainingRefusal,
-  trainingResult,
-  hazardRefusal,
-  hazardResult,
-  requireClient,
-  requireHazardUser,
-} from '../reply'
+import { decrypt, matchesHash } from '../passwords'
+import { trainingRefusal, trainingResult, hazardRefusal, hazardResult, requireApp, requireHazardUser } from '../reply'
 import { settings } from '../settings'
 import type { Account, Answer, Family } from '../types'
 
-export const smsCode = '123456'
+export const acceptedSmsCode = '123456'
 const captchaText = '1234'
 
 const refusal = (error_description: string): Answer => ({
@@ -46,7 +39,7 @@ const signIn: Family = (server) => {
   })
 
   server.on('GET', '/blade-auth/oauth/captcha', (c) => {
-    requireClient(c)
+    requireApp(c)
     const key = randomUUID()
     const pending = server.store.rows('captcha')
     pending.push({ key })
@@ -55,17 +48,17 @@ const signIn: Family = (server) => {
   })
 
   server.on('POST', '/blade-auth/oauth/token', (c) => {
-    requireClient(c)
+    requireApp(c)
     const bySms = parameter('accountLogin.smsCodeEnable') !== 'false'
     if (bySms) {
-      if (c.query('smsCode') !== smsCode) return refusal('手机验证码不正确')
+      if (c.query('smsCode') !== acceptedSmsCode) return refusal('手机验证码不正确')
     } else {
       // Each captcha is valid for only one sign-in attempt.
       const known = server.store.drop('captcha', 'key', c.header('captcha-key'))
       if (!known || c.header('captcha-code').toLowerCase() !== captchaText) return refusal('验证码不正确')
     }
     const account = byName(c.query('username'))
-    if (!account || !matchesHash(decipher(c.query('password')), account.password)) return refusal('用户名或密码错误')
+    if (!account || !matchesHash(decrypt(c.query('password')), account.password)) return refusal('用户名或密码错误')
     if (!roleFits(account, c.query('roleId')))
       return refusal(isExaminer(account) ? '请选择“考评员账户”登录' : '账户类型不符，请重新选择')
     if (account.faceDemand)
@@ -74,29 +67,29 @@ const signIn: Family = (server) => {
   })
 
   server.on('GET', '/blade-auth/oauth/logout', (c) => {
-    requireClient(c)
+    requireApp(c)
     server.sessions.close(c.header('blade-auth') || c.header('token'))
     return trainingResult(null)
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/SMSCodeAccount', (c) => {
-    requireClient(c)
+    requireApp(c)
     const account = byName(c.query('account'))
-    if (!account || !matchesHash(decipher(c.query('password')), account.password))
+    if (!account || !matchesHash(decrypt(c.query('password')), account.password))
       return trainingRefusal('用户名或密码错误')
     return trainingResult(true, '验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/verifyPhone', (c) => {
-    requireClient(c)
+    requireApp(c)
     if (!server.accounts.some((a) => a.phone === c.query('phone'))) return trainingRefusal('此手机号未注册')
     return trainingResult('验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/loginPhone', (c) => {
-    requireClient(c)
+    requireApp(c)
     const account = server.accounts.find((a) => a.phone === c.query('phone') && roleFits(a, c.query('roleId')))
-    if (!account || c.query('inCode') !== smsCode) return trainingRefusal('手机号或验证码不正确')
+    if (!account || c.query('inCode') !== acceptedSmsCode) return trainingRefusal('手机号或验证码不正确')
     if (account.faceDemand) return { json: { success: false, faceLogin: true, msg: '请先进行人脸识别' } }
     return { json: { success: true, ...server.sessions.open(account) } }
   })

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { drawMapOfArea, type MapLook } from '../map/draw'
-import { colourAt, PUBLIC_SERVICE_GRID } from './tiles'
+import { readTileColourAt, PUBLIC_SERVICE_GRID } from './tiles'
 
 const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
 
 test('a river is drawn at the same position on different zoom levels and by both tile services', async () => {
   const river: [number, number] = [103.5, 31.2]
-  for (const z of [4, 6, 8, 10]) expect(isBlue(await colourAt(river, z)), `level ${z}`).toBe(true)
-  expect(isBlue(await colourAt(river, 9, { grid: PUBLIC_SERVICE_GRID }))).toBe(true)
-  expect(isBlue(await colourAt([103.53, 31.2], 8))).toBe(false)
+  for (const z of [4, 6, 8, 10]) expect(isBlue(await readTileColourAt(river, z)), `level ${z}`).toBe(true)
+  expect(isBlue(await readTileColourAt(river, 9, { grid: PUBLIC_SERVICE_GRID }))).toBe(true)
+  expect(isBlue(await readTileColourAt([103.53, 31.2], 8))).toBe(false)
 })
 
 test.each(['map', 'imagery'] as MapLook[])(
@@ -32,5 +32,5 @@ test.each([
   ['the east of the date line', [-172, 66.5], false],
   ['the south pole', [10, -85], false],
 ] as const)('the map shows %s in the right place', async (_, at, isSea) => {
-  expect(isBlue(await colourAt([...at], 1))).toBe(isSea)
+  expect(isBlue(await readTileColourAt([...at], 1))).toBe(isSea)
 })

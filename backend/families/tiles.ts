@@ -30,7 +30,7 @@ async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Gri
 }
 
 /** Colour of a position on the tile that shows it at level `z`. */
-export async function colourAt(
+export async function readTileColourAt(
   [longitude, latitude]: [longitude: number, latitude: number],
   z: number,
   { grid = SERVER, look = 'map' }: { grid?: Grid; look?: MapLook } = {},

@@ -7,13 +7,13 @@ import type {
   TrainOrganInfo,
   TrainSignup,
 } from '../../src/common/training/trainingRecords'
-import { timeText } from '../clock'
-import { trainingRefusal, trainingResult, requireClient, requireTrainingUser } from '../reply'
+import { timeFromNow } from '../clock'
+import { trainingRefusal, trainingResult, requireApp, requireTrainingUser } from '../reply'
 import { seedExams } from '../seed/exams'
 import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
-import { traineeProfile } from './profiles'
-import { newId, isOver, trainingPageResult, timeSpanText, createTrainingLookups } from '../trainingData'
+import { createTraineeProfile } from './profiles'
+import { createId, isCourseOver, trainingPageResult, formatClassTime, createTrainingLookups } from '../trainingData'
 import type { Call, Family } from '../types'
 
 const training: Family = (server) => {
@@ -30,7 +30,7 @@ const training: Family = (server) => {
 
   // ---- notices
   server.on('GET', '/blade-desk/notice/list', (c) => {
-    requireClient(c)
+    requireApp(c)
     const category = c.query('category') || '1'
     return trainingPageResult(
       c,
@@ -40,21 +40,21 @@ const training: Family = (server) => {
     )
   })
   server.on('GET', '/blade-desk/notice/detail', (c) => {
-    requireClient(c)
+    requireApp(c)
     const notice = store.find('notice', 'id', c.query('id'))
     return notice ? trainingResult(notice) : trainingRefusal('公告不存在')
   })
 
   // ---- work types
   const level = (category: number) => (c: Call) => {
-    requireClient(c)
+    requireApp(c)
     const parentId = c.query('parentId')
     return trainingResult(
       rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)),
     )
   }
   server.on('GET', '/api/worktype/getPageList', (c) => {
-    requireClient(c)
+    requireApp(c)
     const ofCategory = rows('worktype').filter((t) => String(t.category) === (c.query('category') || '1'))
     return trainingPageResult(c, ofCategory, 100)
   })
@@ -62,7 +62,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/worktype/getZYZGList', level(2))
   server.on('GET', '/api/worktype/getCZDWList', level(3))
   server.on('GET', '/api/worktype/getChildList', (c) => {
-    requireClient(c)
+    requireApp(c)
     return trainingResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
   })
 
@@ -120,7 +120,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
     const account = requireTrainingUser(c)
     const { idCard } = account
-    const traineeRecord = store.find('temuserinfo', 'userId', account.userId) ?? traineeProfile(account)
+    const traineeRecord = store.find('temuserinfo', 'userId', account.userId) ?? createTraineeProfile(account)
     const profile: SignupProfile = {
       name: account.name,
       identity: idCard,
@@ -189,11 +189,11 @@ const training: Family = (server) => {
     if (signupsOf(account).some((s) => s.trainTypeId === trainTypeId && String(s.status) !== '1'))
       return trainingRefusal('您已报名该培训班，请勿重复报名')
     rows('trainSignup').push({
-      trainSignupId: newId('signup'),
+      trainSignupId: createId('signup'),
       userId: account.userId,
       trainTypeId,
       status: 0,
-      signupTime: timeText(),
+      signupTime: timeFromNow(),
       pf: '',
     })
     store.put('signupProfile', 'userId', { userId: account.userId, profile })
@@ -215,7 +215,7 @@ const training: Family = (server) => {
       .filter(({ t }) => matchesWorkTypes(c, t) && String(organOf(t).regionCode).startsWith(region))
       .sort((a, b) => b.s.signupTime.localeCompare(a.s.signupTime))
       .map(({ s, t }): TrainSignup => {
-        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !isOver(r))
+        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !isCourseOver(r))
         const [theory, practical] = [first('theoryClass'), first('course')]
         return {
           trainSignupId: s.trainSignupId,
@@ -227,8 +227,8 @@ const training: Family = (server) => {
           examType: t.examType,
           signupTime: s.signupTime,
           status: s.status,
-          theoryTrainTimeText: theory ? timeSpanText(theory) : '',
-          operTrainTimeText: practical ? timeSpanText(practical) : '',
+          theoryTrainTimeText: theory ? formatClassTime(theory) : '',
+          operTrainTimeText: practical ? formatClassTime(practical) : '',
           pf: s.pf,
         }
       })

@@ -4,15 +4,15 @@
  * saved together with the widths of cracks.
  */
 import { randomUUID } from 'node:crypto'
-import { parseTime, timeText } from '../clock'
-import { readFilter, sortRows } from '../listing'
+import { parseTime, timeFromNow } from '../clock'
+import { parseFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
-import { endOfDay, sensorReadings } from '../seed/monitoring'
+import { endOfDay, createSensorReadings } from '../seed/monitoring'
 import { seedWatched } from '../seed/watched'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
-const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
+const filterOf = (c: Call) => parseFilter(c.body?.queryJson || c.query('queryJson'))
 const lower = (row: Rec): Rec =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key.toLowerCase(), value]))
 
@@ -149,9 +149,9 @@ const family: Family = (server) => {
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)
-    const start = parseTime(`${StartTime || timeText().slice(0, 10)} 00:00:00`)
-    const end = endOfDay(parseTime(`${EndTime || timeText().slice(0, 10)} 00:00:00`))
-    const rows = (sensor ? sensorReadings(sensor, start, end) : [])
+    const start = parseTime(`${StartTime || timeFromNow().slice(0, 10)} 00:00:00`)
+    const end = endOfDay(parseTime(`${EndTime || timeFromNow().slice(0, 10)} 00:00:00`))
+    const rows = (sensor ? createSensorReadings(sensor, start, end) : [])
       .filter(({ time }) => time.slice(11, 13) === '08')
       .map(({ time, value, max, X }) => ({ monitortime: time, monitordata: value || max || X || 0 }))
     return pageOf(c, rows.reverse())

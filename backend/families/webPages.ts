@@ -2,7 +2,7 @@
    point, and the list of projects. */
 import { hazardResult, requireHazardUser } from '../reply'
 import type { Family } from '../types'
-import { areasBelow } from './regions'
+import { findDivisionsBelow } from './regions'
 
 interface Node {
   code: string
@@ -10,7 +10,11 @@ interface Node {
   children?: Node[]
 }
 const below = (code: string, levels: number): Node[] =>
-  areasBelow(code).map(({ code, name }) => ({ code, name, ...(levels > 1 && { children: below(code, levels - 1) }) }))
+  findDivisionsBelow(code).map(({ code, name }) => ({
+    code,
+    name,
+    ...(levels > 1 && { children: below(code, levels - 1) }),
+  }))
 
 let tree: Node[] | undefined
 

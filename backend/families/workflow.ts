@@ -3,7 +3,7 @@
  * decide about declarations in their own area, at the level of that area, but not about their own declarations.
  */
 import { randomUUID } from 'node:crypto'
-import { timeText } from '../clock'
+import { timeFromNow } from '../clock'
 import { hazardKinds } from '../kinds'
 import { filterRows, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
@@ -11,7 +11,7 @@ import { EARLIER_SURVEYS_TABLE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
 import { changedFields, keyColumnOf, updatePointInList, surveyTablesAndKeys } from './hazard'
-import { areaOf as divisionOf } from './regions'
+import { findDivision } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
@@ -22,14 +22,14 @@ const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].i
 const lastOf = (store: Store, declaration: unknown) =>
   store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
 /** Whether a declaration is read-only, because its approval is running or was successful. */
-export function isReadOnly(store: Store, declaration: unknown): boolean {
+export function isDeclarationReadOnly(store: Store, declaration: unknown): boolean {
   const item = declaration && lastOf(store, declaration)
   return !!item && !isRefused(item)
 }
 /** Names of the province, city and county of a place. */
 const namesOf = (place: Rec): Rec =>
   Object.fromEntries(
-    ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
+    ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, findDivision(place[level])?.name ?? '']),
   )
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
@@ -73,7 +73,7 @@ const workflow: Family = (server) => {
       SHJB,
       SHYJ,
       SHRESULT: passes ? '1' : '2',
-      AUDITTIME: timeText(),
+      AUDITTIME: timeFromNow(),
       NAME: who.name,
       ACCOUNT: who.account,
     })
@@ -155,7 +155,7 @@ const workflow: Family = (server) => {
       SJLYID: declared.GUID,
       UPDATETYPE: declared.STATETYPE || (point ? 'U' : 'A'),
       SHRESULT: '',
-      SBSJ: timeText(),
+      SBSJ: timeFromNow(),
       REPORTER: who.account,
       REPORTERNAME: who.name,
     }
@@ -197,7 +197,7 @@ const workflow: Family = (server) => {
     if (!check || check.HCR !== who.account) return saveRefusal('核查任务不存在')
     if (!pending(check)) return saveRefusal('当前数据已核查')
     const passes = ISTG === '1'
-    Object.assign(check, { HCZT: passes ? '2' : '3', HCYJ: OPTION, HCDATE: timeText() })
+    Object.assign(check, { HCZT: passes ? '2' : '3', HCYJ: OPTION, HCDATE: timeFromNow() })
     const item = store.find('AUDITINFO', 'GUID', check.AUDITGUID ?? '-')
     if (item) {
       note(item, who, CHECKER, passes, OPTION)

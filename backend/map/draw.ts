@@ -5,16 +5,16 @@ import { feature } from 'topojson-client'
 import type { GeometryCollection, Topology } from 'topojson-specification'
 import { places, PLACE_RADIUS, rivers, type Position } from './country'
 import {
-  bendPoint,
+  findBendPoint,
   brooksIn,
   fixedRandom,
   highways,
   createLandHeightCalculator,
   lanesBetween,
   isNearArea,
-  ridgeHeight,
+  calculateRidgeHeight,
   villagesIn,
-  withBends,
+  addBendsToLine,
   type Area,
 } from './terrain'
 
@@ -154,7 +154,7 @@ function sheetOf(area: Area, edge: number): Sheet {
   const fine = area.span / edge
   const at = ([x, y]: Position): Position => [(x - area.west) / fine, edge - (y - area.south) / fine]
   const drawn = (course: Position[], bends: number) =>
-    withBends(course, area, fine * 6, bends).map((to) =>
+    addBendsToLine(course, area, fine * 6, bends).map((to) =>
       at(to)
         .map((n) => n.toFixed(1))
         .join(' '),
@@ -224,7 +224,7 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
     for (let column = 0; column < cells; column++, n++) {
       const [x, y] = [area.west + (column - 0.5) * step, area.south + area.span - (row - 0.5) * step]
       const [height, rough] = landAt(x, y)
-      heights[n] = height + rough * ridgeHeight(x, y, step * 2) * (1 - (0.85 * valleys[n * 4 + 3]!) / 255)
+      heights[n] = height + rough * calculateRidgeHeight(x, y, step * 2) * (1 - (0.85 * valleys[n * 4 + 3]!) / 255)
     }
 
   const { relief } = styles[look]
@@ -349,7 +349,7 @@ function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
     if (fine > [0.02, 0.004, 0.001][rank]!) continue
     course.slice(1).forEach((to, n) => {
       if (Math.hypot(to[0] - course[n]![0], to[1] - course[n]![1]) / fine > 240)
-        write(name, bendPoint(course[n]!, to, BENDS.river), 12, '#2f7cb0')
+        write(name, findBendPoint(course[n]!, to, BENDS.river), 12, '#2f7cb0')
     })
   }
   for (const size of VILLAGES)

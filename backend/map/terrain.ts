@@ -75,7 +75,7 @@ const noise = createNoise2D(() => 0.37)
  * Height of ridges and valleys at a position, roughly between -1 and 1. `finest`: width of the smallest ridges, in
  * degrees.
  */
-export function ridgeHeight(longitude: number, latitude: number, finest: number): number {
+export function calculateRidgeHeight(longitude: number, latitude: number, finest: number): number {
   let [sum, size, width] = [0, 0.6, 0.9]
   for (let n = 0; width > finest; n++) {
     sum += size * (0.6 - 2 * Math.abs(noise(longitude / width + n * 7.3, latitude / width - n * 3.1)))
@@ -88,7 +88,7 @@ export function ridgeHeight(longitude: number, latitude: number, finest: number)
 // ---- lines
 
 /** Returns a point beside the middle of the line from `a` to `b`. The line bends if it is drawn through this point. */
-export function bendPoint(a: Position, b: Position, bends: number): Position {
+export function findBendPoint(a: Position, b: Position, bends: number): Position {
   const aside = (fixedRandom(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
 }
@@ -96,12 +96,12 @@ export function bendPoint(a: Position, b: Position, bends: number): Position {
  * Adds bends to a line: in and near the area the line is split until its parts are shorter than `finest`. Outside the
  * area the line stays straight.
  */
-export function withBends(course: Position[], area: Area, finest: number, bends: number): Position[] {
+export function addBendsToLine(course: Position[], area: Area, finest: number, bends: number): Position[] {
   const line: Position[] = [course[0]!]
   function go(a: Position, b: Position) {
     const length = Math.hypot(b[0] - a[0], b[1] - a[1])
     if (length < finest || !isNearArea(area, a, length * 1.5)) return void line.push(b)
-    const middle = bendPoint(a, b, bends)
+    const middle = findBendPoint(a, b, bends)
     go(a, middle)
     go(middle, b)
   }

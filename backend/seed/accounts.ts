@@ -150,7 +150,7 @@ const hashOf = (password: string) => {
   return hashes.get(password)!
 }
 
-export const seedAccounts = (): Account[] =>
+export const createSeedAccounts = (): Account[] =>
   demoUsers.map(({ about: _, password = demoPassword, face, ...person }) => ({
     ...structuredClone(person),
     password: hashOf(password),

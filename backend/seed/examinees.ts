@@ -1,6 +1,6 @@
 /* The tasks of the demo examiner, and the examinees of the examination that is under way. */
 import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/training/assumedTraining'
-import { day, hour, minute, wholeMinuteText } from '../clock'
+import { DAY_MS, HOUR_MS, MINUTE_MS, wholeMinuteFromNow } from '../clock'
 import type { Store } from '../store'
 import type { Account } from '../types'
 
@@ -35,13 +35,13 @@ export function seedExaminees(store: Store, accounts: Account[]): void {
   if (!examiner) return
   const site = { address: '成都市高新区天府大道北段12号', longitude: 104.0657, latitude: 30.6594 }
   // Two tasks that the examiner can accept or refuse, and an accepted task whose examination is under way.
-  for (const [n, start] of [2 * day, 3 * day, -10 * minute].entries()) {
+  for (const [n, start] of [2 * DAY_MS, 3 * DAY_MS, -10 * MINUTE_MS].entries()) {
     const arrangement: ArrangeExaminer = {
       id: `arrange-${n + 1}`,
       name: `低压电工作业实操考试（第${n + 1}场）`,
       ...site,
-      startTime: wholeMinuteText(start),
-      endTime: wholeMinuteText(start + 4 * hour),
+      startTime: wholeMinuteFromNow(start),
+      endTime: wholeMinuteFromNow(start + 4 * HOUR_MS),
       status: start < 0 ? 1 : 0,
       startLongitude: '',
       startLatitude: '',

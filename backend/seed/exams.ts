@@ -1,6 +1,6 @@
 /* Examinations that are open for sign-up, and the examinations, certificates and results of the first demo trainee. */
 import type { CertificateRecord, Transcript } from '../../src/common/training/trainingRecords'
-import { day, timeOnDay, dayText } from '../clock'
+import { DAY_MS, timeOnDay, dayFromNow } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
@@ -53,7 +53,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
         examineId: `examine-${n + 1}`,
         userId: trainee.userId,
         studentId: `student-${n + 1}`,
-        examplanName: `${dayText(start * day).slice(0, 4)}年第${n + 1}期${c.trainTypeName.replace(/班$/, '')}考试`,
+        examplanName: `${dayFromNow(start * DAY_MS).slice(0, 4)}年第${n + 1}期${c.trainTypeName.replace(/班$/, '')}考试`,
         certObjectId: c.certObjectId,
         eligibleTypeId: c.eligibleTypeId,
         operTypeId: c.operTypeId,
@@ -85,8 +85,8 @@ export function seedExams(store: Store, accounts: Account[]): void {
     certificateObjectName: object,
     operTypeName: type,
     certificateNumber: `T${trainee.idCard}`,
-    startDate: `${dayText(from * day)}至${dayText((from + 6 * 365) * day)}`,
-    reviewTime: dayText((from + 3 * 365) * day),
+    startDate: `${dayFromNow(from * DAY_MS)}至${dayFromNow((from + 6 * 365) * DAY_MS)}`,
+    reviewTime: dayFromNow((from + 3 * 365) * DAY_MS),
   })
   fill('certificate', [
     certificate(1, '特种作业人员', '低压电工作业', -500),

@@ -1,11 +1,11 @@
 /* Hazard points with their survey records, survey projects, tasks and checks. Every start creates the same records. */
-import { areaOf, areasBelow } from '../families/regions'
+import { findDivision, findDivisionsBelow } from '../families/regions'
 import { hazardKinds } from '../kinds'
 import type { Rec, Store } from '../store'
 import { demoUsers } from './accounts'
 import { codeAt } from './dictionaries'
 import { hazardCounties } from './places'
-import { sampleSurveyFields } from './records'
+import { createSampleSurveyFields } from './records'
 
 export const surveyProjectTypes = {
   A: '10万调查',
@@ -42,10 +42,10 @@ function common(
   within: number,
   kind: (typeof hazardKinds)[number],
 ): Rec {
-  const county = areaOf(place.code)!
-  const city = areaOf(county.parent)!
-  const province = areaOf(city.parent)!
-  const towns = areasBelow(place.code)
+  const county = findDivision(place.code)!
+  const city = findDivision(county.parent)!
+  const province = findDivision(city.parent)!
+  const towns = findDivisionsBelow(place.code)
   const town = towns[within % towns.length]
   const turn = within * 2.4
   const away = 0.012 * Math.sqrt(within)
@@ -94,7 +94,7 @@ function common(
 }
 
 /** Creates the row of a hazard point in the list from its survey record. */
-export function listRowOf(survey: Rec, kindName: string): Rec {
+export function createPointListRow(survey: Rec, kindName: string): Rec {
   const copiedFields = [
     ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
     ...['LONGITUDE', 'LATITUDE', 'DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS', 'SCALELEVEL'],
@@ -131,7 +131,7 @@ export function seedHazards(store: Store): void {
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
       const survey: Rec = {
         ...common(n, place, within, kind),
-        ...sampleSurveyFields(kind.table, n),
+        ...createSampleSurveyFields(kind.table, n),
         UNIFIEDCODE,
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,
@@ -142,7 +142,7 @@ export function seedHazards(store: Store): void {
         .push({ ...survey, ...projectKeys, F_DCXMID: projectKeys.SJLYID, GUID: guid('record', n + 1) })
       store.rows(kind.table).push({ ...survey, SJLY: '4', SJLYID: UNIFIEDCODE, GUID: guid('base', n + 1) })
       store.rows('HAZARDBASICINFO').push({
-        ...listRowOf(survey, kind.name),
+        ...createPointListRow(survey, kind.name),
         ...projectKeys,
         GUID: guid('point', n + 1),
         CREATETIME: survey.CREATORTIME,

@@ -1,11 +1,11 @@
 /* Records for the maps: reported disasters and dangers, rain stations, monitoring points with their devices, rescue
    teams, experts and supplies. Most of them are near hazard points, and a few have no valid position. */
-import { dayText, hour, parseTime, timeText } from '../clock'
-import { areaOf } from '../families/regions'
+import { dayFromNow, HOUR_MS, parseTime, timeFromNow } from '../clock'
+import { findDivision } from '../families/regions'
 import type { Rec, Store } from '../store'
 import { hazardCounties } from './places'
 
-const day = 24 * hour
+const day = 24 * HOUR_MS
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
 
 /** A number between 0 and 1 that looks random but is always the same for the same arguments. */
@@ -18,8 +18,8 @@ export const fixedRandom = (...seeds: (string | number)[]): number => {
 
 /** The fields of a record that name its province, city and county. */
 function divisionOf(county: string): Rec {
-  const area = areaOf(county)!
-  const city = areaOf(area.parent)!
+  const area = findDivision(county)!
+  const city = findDivision(area.parent)!
   return { PROVINCE: city.parent, CITY: city.code, COUNTY: county, COUNTYNAME: area.name }
 }
 
@@ -28,7 +28,7 @@ function caseOf(point: Rec, n: number): Rec {
   const old = n % 5 === 4
   const disaster = n % 2 === 0
   const level = n % 4
-  const time = timeText(-(n * 31 + 5) * hour)
+  const time = timeFromNow(-(n * 31 + 5) * HOUR_MS)
   return {
     GUID: guid('case0000', n),
     UNIFIEDCODE: guid('case0000', n),
@@ -83,7 +83,7 @@ export function seedMonitoring(store: Store): void {
     store.rows('QXYB_WEATHERSTATION').push({
       ID: `S${5600 + at}`,
       CODE: code,
-      NAME: `${areaOf(code)!.name}${['国家气象站', '北区雨量站', '南区雨量站'][n]}`,
+      NAME: `${findDivision(code)!.name}${['国家气象站', '北区雨量站', '南区雨量站'][n]}`,
       FORACASTLEVEL: national ? 4 : 14,
       LONGITUDE: at === 5 ? 0 : Number((longitude + (n - 1) * 0.06).toFixed(5)),
       LATITUDE: at === 5 ? 0 : Number((latitude + (n - 1) * 0.045).toFixed(5)),
@@ -112,7 +112,7 @@ export function seedMonitoring(store: Store): void {
         LATITUDE: point.LATITUDE,
         GEOFEATURE: '第四系残坡积层，碎石土为主',
         SETDATE: `2023-0${(n % 9) + 1}-1${n % 9}`,
-        MODIFYTIME: timeText(-n * 7 * hour),
+        MODIFYTIME: timeFromNow(-n * 7 * HOUR_MS),
         MONITORCOUNTYCODE: point.COUNTY,
         MONITORTYPE: '1',
         PROVINCE: point.PROVINCE,
@@ -153,7 +153,7 @@ export function seedMonitoring(store: Store): void {
             MonitorPointCode: MONITORPOINTCODE,
             DeviceCode,
             WarningLevel: 'DCBA'[n % 4],
-            WarningTime: timeText(-(n + at + 1) * hour),
+            WarningTime: timeFromNow(-(n + at + 1) * HOUR_MS),
             WarningDescription: `${point.DISASTERNAME}${sensors[type][0]}24小时变化量超过蓝色预警阈值，请及时核查。`,
           })
       })
@@ -202,9 +202,9 @@ const rainOf = (station: string, date: string) => {
 }
 
 /** Readings of a rain station, one for each day, oldest first. Before 8 o'clock there is no reading for today. */
-export function stationRainReadings(station: Rec, from = '', to = '9999'): Rec[] {
-  const latest = timeText().slice(11) < '08:00:00' ? 1 : 0
-  return Array.from({ length: station.days }, (_, n) => dayText(-(station.days - 1 - n + latest) * day))
+export function createStationRain(station: Rec, from = '', to = '9999'): Rec[] {
+  const latest = timeFromNow().slice(11) < '08:00:00' ? 1 : 0
+  return Array.from({ length: station.days }, (_, n) => dayFromNow(-(station.days - 1 - n + latest) * day))
     .filter((date) => date >= from.slice(0, 10) && date <= to)
     .map((date) => ({
       ID: station.ID,
@@ -214,11 +214,11 @@ export function stationRainReadings(station: Rec, from = '', to = '9999'): Rec[]
 }
 
 /** Rain of each day, with the total since `start`. */
-export function dailyRainWithTotal(code: string, start: number, end: number): Rec[] {
+export function createDailyRain(code: string, start: number, end: number): Rec[] {
   let Total = 0
   const rows: Rec[] = []
   for (let time = start; time <= Math.min(end, Date.now()); time += day) {
-    const date = dayText(time - Date.now())
+    const date = dayFromNow(time - Date.now())
     const Value = rainOf(code, date)
     Total = Number((Total + Value).toFixed(1))
     rows.push({ TimeInter: date, Value, Total })
@@ -227,11 +227,11 @@ export function dailyRainWithTotal(code: string, start: number, end: number): Re
 }
 
 /** The hourly readings of a sensor. Some values are missing, and every week there is a gap of a few hours. */
-export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
+export function createSensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   const { DeviceCode: code, DeviceTypeCode: type } = sensor
   const rows: Rec[] = []
-  for (let time = Math.ceil(start / hour) * hour; time <= Math.min(end, Date.now()); time += hour) {
-    const hours = time / hour
+  for (let time = Math.ceil(start / HOUR_MS) * HOUR_MS; time <= Math.min(end, Date.now()); time += HOUR_MS) {
+    const hours = time / HOUR_MS
     if (hours % 168 > 150 && hours % 168 < 160) continue
     const silent = fixedRandom(code, 'gap', hours) < 0.06
     const at = (axis: string, size: number) =>
@@ -243,7 +243,7 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
               fixedRandom(code, axis, hours) * size * 0.2
             ).toFixed(2),
           )
-    const reading = { time: timeText(time - Date.now()) }
+    const reading = { time: timeFromNow(time - Date.now()) }
     if (type === '07') rows.push({ ...reading, X: at('X', 4), Y: at('Y', 9), Z: at('Z', 6) })
     else if (type === '30') rows.push({ ...reading, value: '', max: at('max', 12) })
     else rows.push({ ...reading, value: at('value', 15) })
@@ -252,4 +252,4 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
 }
 
 /** End of the day that contains `time`, in China's time. */
-export const endOfDay = (time: number) => parseTime(`${dayText(time - Date.now())} 23:59:59`)
+export const endOfDay = (time: number) => parseTime(`${dayFromNow(time - Date.now())} 23:59:59`)

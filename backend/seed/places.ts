@@ -15,7 +15,7 @@ export const hazardCounties: { code: string; longitude: number; latitude: number
   { code: '510105', longitude: 104.0657, latitude: 30.6594, points: 0 },
 ]
 
-export const nearestCounty = (longitude: number, latitude: number) =>
+export const findNearestCounty = (longitude: number, latitude: number) =>
   hazardCounties.reduce((best, place) => {
     const away = (p: typeof place) => (p.longitude - longitude) ** 2 + (p.latitude - latitude) ** 2
     return away(place) < away(best) ? place : best

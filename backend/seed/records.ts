@@ -275,7 +275,7 @@ const surveys: Record<string, Rec> = {
   `),
 }
 
-export const sampleSurveyFields = (table: string, n: number): Rec =>
+export const createSampleSurveyFields = (table: string, n: number): Rec =>
   table === 'LANDSLIP' ? landslide(n) : surveys[table]
 
 const exposed = record(`

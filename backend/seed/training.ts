@@ -1,5 +1,5 @@
 /* Notices, training organisations with their classes and courses, and the trainings of the first demo trainee. */
-import { day, timeOnDay, dayText, hour, minute, wholeMinuteText, parseTime, timeText } from '../clock'
+import { DAY_MS, timeOnDay, dayFromNow, HOUR_MS, MINUTE_MS, wholeMinuteFromNow, parseTime, timeFromNow } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 import { createWorktypes } from './worktypes'
@@ -82,10 +82,10 @@ function organs(types: Rec[]): { organs: Rec[]; classes: Rec[] } {
         examSubject: [2, 0, 2][examType],
         others: 18 + ((n * 5 + k * 11) % 30),
         personNum: 60,
-        signupStartDate: dayText(-10 * day),
-        signupEndDate: dayText(20 * day),
-        trainStartDate: dayText(-2 * day),
-        trainEndDate: dayText(45 * day),
+        signupStartDate: dayFromNow(-10 * DAY_MS),
+        signupEndDate: dayFromNow(20 * DAY_MS),
+        trainStartDate: dayFromNow(-2 * DAY_MS),
+        trainEndDate: dayFromNow(45 * DAY_MS),
         trainAddress: address,
         qualAuditDesc: requirement,
         certList: [{ id: `cert-${n + 1}-${k + 1}`, name: '身份证明' }],
@@ -106,7 +106,7 @@ function organs(types: Rec[]): { organs: Rec[]; classes: Rec[] } {
   return { organs: rows, classes }
 }
 
-const after = (start: string, hours: number) => timeText(parseTime(start) + hours * hour - Date.now())
+const after = (start: string, hours: number) => timeFromNow(parseTime(start) + hours * HOUR_MS - Date.now())
 
 /**
  * Courses and theory classes of the demo trainee. Some are under way, so that the trainee can clock in. Others are
@@ -142,7 +142,7 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
   })
   return {
     practical: [
-      practical(1, '低压电工安全用具使用', wholeMinuteText(-20 * minute)),
+      practical(1, '低压电工安全用具使用', wholeMinuteFromNow(-20 * MINUTE_MS)),
       practical(2, '导线连接与绝缘恢复', timeOnDay(2, 9)),
       practical(3, '触电急救与心肺复苏', timeOnDay(-6, 14)),
       practical(4, '电动机控制线路接线', timeOnDay(3, 9)),
@@ -154,8 +154,8 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
     ],
     theory: [
       theory(1, '安全生产法律法规', timeOnDay(-5, 9)),
-      theory(2, '电工基础知识', wholeMinuteText(-15 * minute)),
-      theory(3, '触电事故与急救', wholeMinuteText(20 * minute)),
+      theory(2, '电工基础知识', wholeMinuteFromNow(-15 * MINUTE_MS)),
+      theory(3, '触电事故与急救', wholeMinuteFromNow(20 * MINUTE_MS)),
       theory(4, '防雷与防静电', timeOnDay(3, 14)),
     ],
   }

@@ -1,6 +1,6 @@
 /* Watched points, which are hazard points that local residents patrol and measure: their patrols, measurements,
    documents and equipment. */
-import { day, dayText, hour, timeText } from '../clock'
+import { DAY_MS, dayFromNow, HOUR_MS, timeFromNow } from '../clock'
 import type { Rec, Store } from '../store'
 import { demoUsers } from './accounts'
 import { fixedRandom } from './monitoring'
@@ -39,7 +39,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
   store.rows('QCQF_RELATION').push(...cracks)
   // The first point has 48 weekly patrols, and every other point has four.
   for (let n = at ? 4 : 48; n > 0; n--) {
-    const MONITORTIME = timeText(-n * 7 * day - at * hour)
+    const MONITORTIME = timeFromNow(-n * 7 * DAY_MS - at * HOUR_MS)
     store.rows('QCQF_MONITORRECORD').push({
       GUID: guid('patrol00', at * 100 + n),
       UNIFIEDCODE,
@@ -99,7 +99,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
       store.rows('QCQF_POINTRECORD').push({
         GUID: guid('reading0', at * 1000 + p * 100 + n),
         MONITORPOINTGUID,
-        MONITORTIME: timeText(-n * 3 * day),
+        MONITORTIME: timeFromNow(-n * 3 * DAY_MS),
         ...reporter,
         TODRUMHEIGH: '',
         SLITWIDTH: '',
@@ -118,7 +118,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
     store.rows('QCQF_AROUNDRECORD').push({
       GUID: guid('around00', at * 10 + n),
       UNIFIEDCODE: point.UNIFIEDCODE,
-      MONITORTIME: timeText(-n * 5 * day),
+      MONITORTIME: timeFromNow(-n * 5 * DAY_MS),
       ...reporter,
       ...Object.fromEntries(marks.map((mark, m) => [mark, (m + n) % 4 ? 0 : 1])),
       REMARK: n % 2 ? '雨后巡查，后缘裂缝未见明显加宽，坡脚有少量渗水。' : '',
@@ -178,7 +178,7 @@ function addDocuments(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec
       DRILLLEVEL: ['村级', '乡镇级'][n % 2],
       LOCATION,
       DRILLFORM: '实地演练',
-      DRILLDATE: dayText(-n * 160 * day),
+      DRILLDATE: dayFromNow(-n * 160 * DAY_MS),
       APPROVAL: '已报乡镇政府备案',
       OBJECTIVE: '熟悉预警信号和撤离路线',
       DRILLOBJECT: '受威胁住户',

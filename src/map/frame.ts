@@ -4,7 +4,7 @@ import { emulateTouchWithMouse } from '@/platform/mouse'
 import type { FrameWithBridge } from '@/platform/types'
 import { webKitPlugin } from '@/webkit'
 import StartFailed from './StartFailed.vue'
-import { loadCatalogue } from './view/catalogue'
+import { loadLayerCatalogue } from './view/catalogue'
 
 /**
  * Mounts a web page. `scripts` are Vue plugins with further components, in addition to those that every web page has.
@@ -24,5 +24,5 @@ export async function startMapPage(page: Component, scripts?: Plugin[]) {
   if ((window.frameElement as HTMLElement | null)?.hidden) return undefined
   // Show a text immediately: if `#app` stays empty, the app believes that this script was not loaded.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
-  return startWebPage((await loadCatalogue()) ? page : StartFailed, scripts)
+  return startWebPage((await loadLayerCatalogue()) ? page : StartFailed, scripts)
 }

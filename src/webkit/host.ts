@@ -5,8 +5,8 @@ import { http } from '@/platform/http'
 import { getStorage } from '@/map/web/common'
 import { mapSettings, toWebFileUrl } from '@/map/web/settings'
 
-export const appBridge = (): FrameBridge => (window.frameElement as FrameWithBridge).bridge!
-export const showToast = (text: string) => appBridge().messages.toast(text)
+export const getAppBridge = (): FrameBridge => (window.frameElement as FrameWithBridge).bridge!
+export const showToast = (text: string) => getAppBridge().messages.toast(text)
 
 /** Returns the six-digit code of the user's administrative division. */
 export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?? '')
@@ -17,9 +17,9 @@ export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?
  */
 export const getCookie = (name: string): string => (name === 'userDistrictcode' ? userCode().replace(/(00)+$/, '') : '')
 
-/** Returns the full URL of a path on the hazard server. `regionUrl` does the same for the region server. */
-export const hazardUrl = (path: string) => mapSettings.domain + mapSettings.port3 + path
-export const regionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
+/** Returns the full URL of a path on the hazard server. `toRegionUrl` does the same for the region server. */
+export const toHazardUrl = (path: string) => mapSettings.domain + mapSettings.port3 + path
+export const toRegionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
 
 /** Sends a request with the user's token. Returns the response body, or `undefined` after a failure. */
 export async function sendRequest(request: HttpRequest): Promise<unknown> {
@@ -30,6 +30,6 @@ export async function sendRequest(request: HttpRequest): Promise<unknown> {
 
 /** Opens another local web page over the current page. `page` is its path relative to `hybrid/html/views/page/`. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
-  if (page) appBridge().open(toWebFileUrl(page), title, value)
-  else void appBridge().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
+  if (page) getAppBridge().open(toWebFileUrl(page), title, value)
+  else void getAppBridge().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
 }

@@ -33,7 +33,7 @@ export const webKitPlugin: Plugin = (app) => {
  * Creates a plugin that registers further components. The modules in `src/webkit/scripts/` export such plugins, and
  * pages install them with `app.use(...)`.
  */
-export const componentPlugin =
+export const createComponentPlugin =
   (extra: Record<string, Component>): Plugin =>
   (app) => {
     for (const [name, component] of Object.entries(extra)) app.component(name, component)

@@ -7,7 +7,7 @@ export interface ValueEvents<T> {
   'update:value': [value: T]
 }
 
-export function valueEmitter<T>(emit: { (event: 'input', value: T): void; (event: 'update:value', value: T): void }) {
+export function createEmitter<T>(emit: { (event: 'input', value: T): void; (event: 'update:value', value: T): void }) {
   return (value: T) => {
     emit('input', value)
     emit('update:value', value)

@@ -20,14 +20,14 @@ export interface Bench {
 export type Measure = (bench: Bench) => Promise<void>
 
 /** Returns the median of several runs, because a single run may be unusually fast or slow. */
-export async function median(times: number, run: () => Promise<number>): Promise<number> {
+export async function measureMedian(times: number, run: () => Promise<number>): Promise<number> {
   const all: number[] = []
   for (let i = 0; i < times; i++) all.push(await run())
   return all.sort((a, b) => a - b)[Math.floor(times / 2)]
 }
 
 /** Returns the time of the shortest run, because other work on the machine can only make a run longer. */
-export async function shortestOfRuns(times: number, run: () => Promise<number>): Promise<number> {
+export async function measureShortestRun(times: number, run: () => Promise<number>): Promise<number> {
   let shortest = Infinity
   for (let i = 0; i < times; i++) shortest = Math.min(shortest, await run())
   return shortest

@@ -1,7 +1,7 @@
 import type { App } from 'vue'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
-import { measureBackUntil, median, measureTapUntil, type Measure } from './bench'
+import { measureBackUntil, measureMedian, measureTapUntil, type Measure } from './bench'
 
 const count = 10_000
 
@@ -40,7 +40,7 @@ const collection: Measure = async ({ server, open, report }) => {
 
   const openList = () => measureTapUntil(collectButton, '[role=listitem]')
   await openList()
-  const time = await median(5, async () => {
+  const time = await measureMedian(5, async () => {
     await measureBackUntil(page, '.none')
     // Wait, because the app doesn't open the same page twice within half a second.
     await page.waitForTimeout(600)

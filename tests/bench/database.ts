@@ -3,7 +3,7 @@
  * cheap phone takes about four times as long as the results say.
  */
 import type { Database } from '../../src/platform/types'
-import { median, type Measure } from './bench'
+import { measureMedian, type Measure } from './bench'
 
 declare const database: Database
 
@@ -26,7 +26,7 @@ const rows: Measure = async ({ server, open, report }) => {
   }, count)
   report('10,000 local rows inserted (worker at full speed)', insert, 'ms')
 
-  const pageTime = await median(5, () =>
+  const pageTime = await measureMedian(5, () =>
     page.evaluate(async (count) => {
       const start = performance.now()
       for (let from = 0; from < count; from += 500) {

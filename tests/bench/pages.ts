@@ -1,4 +1,4 @@
-import { measureBackUntil, median, measureTapUntil, type Measure } from './bench'
+import { measureBackUntil, measureMedian, measureTapUntil, type Measure } from './bench'
 
 const lowerPage = 'input[placeholder="请输入用户名或手机号"]'
 const upperPage = 'input[placeholder="请输入手机号"]'
@@ -18,13 +18,13 @@ const pages: Measure = async ({ server, open, report }) => {
   }
   report('page opened for the first time', await openPage(), 'ms')
   const closingTimes: number[] = []
-  const openingTime = await median(5, async () => {
+  const openingTime = await measureMedian(5, async () => {
     closingTimes.push(await measureBackUntil(page, lowerPage))
     await page.waitForTimeout(300)
     return openPage()
   })
   report('page opened again', openingTime, 'ms', 100)
-  report('page closed', await median(5, async () => closingTimes.pop()!), 'ms', 100)
+  report('page closed', await measureMedian(5, async () => closingTimes.pop()!), 'ms', 100)
 }
 
 export default pages

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { createServer } from '../../backend/server'
 import { demoPassword } from '../../backend/seed/accounts'
-import { shortestOfRuns, measureTapUntil, type Measure } from './bench'
+import { measureShortestRun, measureTapUntil, type Measure } from './bench'
 
 const account = 'input[placeholder="请输入用户名或手机号"]'
 /** 1.6 Mbit/s with a latency of 150 ms. */
@@ -34,7 +34,7 @@ const signIn: Measure = async ({ open, report }) => {
       let first = { files: 0, KB: 0 }
       let tabs = first
       let tapped = Infinity
-      const ready = await shortestOfRuns(5, async () => {
+      const ready = await measureShortestRun(5, async () => {
         const { page, cdp, context } = await open()
         if (network) await cdp.send('Network.emulateNetworkConditions', network)
         await page.addInitScript((account) => {

@@ -3,7 +3,7 @@ import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import { settings } from '../../backend/settings'
 import type { GroundPages } from '../fixture'
-import { median, type Measure } from './bench'
+import { measureMedian, type Measure } from './bench'
 
 declare const t: { pages: GroundPages }
 
@@ -78,7 +78,7 @@ const survey: Measure = async ({ server, open, report }) => {
     for (let n = 0; n < 5; n++) runs.push(await run())
     const medianOf = (of: keyof typeof first) => {
       const values = runs.map((r) => r[of])
-      return median(values.length, async () => values.pop()!)
+      return measureMedian(values.length, async () => values.pop()!)
     }
     report(`${name} form, ${first.rows} rows: first opening`, first.open, 'ms')
     report(`${name} form opened again`, await medianOf('open'), 'ms')

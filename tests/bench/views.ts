@@ -3,7 +3,7 @@ import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import { settings } from '../../backend/settings'
 import type { GroundPages } from '../fixture'
-import { median, type Measure } from './bench'
+import { measureMedian, type Measure } from './bench'
 
 declare const t: { pages: GroundPages }
 
@@ -39,7 +39,7 @@ const views: Measure = async ({ server, open, report }) => {
         [`pages/application/AuditList/common/${directory}/${directory}`, query] as const,
       )
     await run()
-    report(`${name} record opened`, await median(5, run), 'ms', 400)
+    report(`${name} record opened`, await measureMedian(5, run), 'ms', 400)
   }
 }
 

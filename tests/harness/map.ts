@@ -10,7 +10,7 @@ import type { EditorOptions } from '@/map/editor/options'
 import { addMark, loadMap, mapTool } from '@/map/kit/mapTool'
 import BottomSheet from '@/map/sheet/BottomSheet.vue'
 import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
-import { getCatalogue, loadCatalogue } from '@/map/view/catalogue'
+import { getLayerCatalogue, loadLayerCatalogue } from '@/map/view/catalogue'
 import type { LonLat } from '@/map/web/common'
 import { database } from '@/platform/db'
 import { pages, addressAsRoute, startPages } from '@/platform/pages'
@@ -47,15 +47,15 @@ function addArea() {
   return area
 }
 async function editor(settings: Partial<EditorOptions>): Promise<void> {
-  await loadCatalogue()
-  const { map, note } = getCatalogue().maplist[0]!
+  await loadLayerCatalogue()
+  const { map, note } = getLayerCatalogue().maplist[0]!
   const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as LonLat, zoom: 10 }
   const mapCtlExt = mapVectorEditorCtl(addArea(), { ...options, ...settings })
   Object.assign(window, { mapCtlExt, map: mapCtlExt?.getMap() })
 }
 
 async function kit() {
-  await loadCatalogue()
+  await loadLayerCatalogue()
   const map = loadMap(addArea())
   map.getView().setCenter([103.6, 31])
   map.getView().setZoom(10)

@@ -8,8 +8,8 @@ import Polygon from 'ol/geom/Polygon.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { iconUrlOf, isDecorated, stylesOf } from './drawFeature'
-import { DASH_PATTERN, updateDecorations, dotImage, pointIcon } from './styles'
+import { iconUrlOf, hasArrowsOrSectionLabels, stylesOf } from './drawFeature'
+import { DASH_PATTERN, updateArrowsAndSectionLabels, createDotImage, pointIcon } from './styles'
 
 export interface ShapeAttributes {
   kind: string
@@ -55,7 +55,7 @@ export function fillColour({ fill, noFill, opacity }: Pick<ShapeAttributes, 'fil
 export function shapeTypeNameOf(feature: Feature): string {
   const geometry = feature.getGeometry()
   if (geometry instanceof Point) return '点'
-  if (geometry instanceof LineString) return isDecorated(feature) ? '箭头' : '线'
+  if (geometry instanceof LineString) return hasArrowsOrSectionLabels(feature) ? '箭头' : '线'
   if (geometry instanceof Circle) return '圆'
   return geometry instanceof Polygon && geometry.getCoordinates()[0]?.length === 5 ? '矩形' : '多边形'
 }
@@ -89,7 +89,7 @@ export function readAttributes(feature: Feature): ShapeAttributes {
   }
 }
 
-export const defaultSelectionAttributes = (features: Feature[]): ShapeAttributes => ({
+export const createAttributesForSelection = (features: Feature[]): ShapeAttributes => ({
   kind: features.map((feature, i) => shapeTypeNameOf(feature) + i).join(','),
   name: '',
   longitude: '',
@@ -122,7 +122,7 @@ export function applyAttributes(feature: Feature, values: ShapeAttributes, dotFi
   const geometry = feature.getGeometry()
 
   if (geometry instanceof Point) {
-    const image = values.icon ? pointIcon(values.icon) : dotImage(3, dotFill, color, width)
+    const image = values.icon ? pointIcon(values.icon) : createDotImage(3, dotFill, color, width)
     const stroke = values.icon ? 'rgba(0, 0, 0, 0.8)' : BLUE
     feature.setStyle(
       new Style({ image, fill: new Fill({ color: YELLOW }), stroke: new Stroke({ color: stroke, width: 1 }) }),
@@ -137,8 +137,8 @@ export function applyAttributes(feature: Feature, values: ShapeAttributes, dotFi
     // A line shows no fill, but its stored record may have one: keep it.
     fill: geometry instanceof LineString ? (oldStyle?.getFill() ?? undefined) : new Fill({ color: fill }),
   })
-  feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
-  updateDecorations(feature)
+  feature.setStyle(hasArrowsOrSectionLabels(feature) ? [style, ...decorations] : style)
+  updateArrowsAndSectionLabels(feature)
 }
 
 export interface ScreenArea {

@@ -11,7 +11,7 @@ import Style from 'ol/style/Style.js'
 import { createCircle } from './drawing'
 import { removeInteraction, reSetFromBak } from './selecting'
 import { clearPointLayer, uuid, createVectorSource, type EditorState } from './state'
-import { removeLabels } from './tips'
+import { removeShapeLabels } from './tips'
 
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
@@ -49,7 +49,7 @@ export async function mapCut(e: EditorState): Promise<void> {
         remaining.add(piece)
       }
     }
-  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeLabels(e, shape))
+  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeShapeLabels(e, shape))
   e.featuresBak = [...remaining]
   reSetFromBak(e)
 }

@@ -7,7 +7,7 @@ import {
   fillColour,
   readAttributes,
   dialogRowsFor,
-  defaultSelectionAttributes,
+  createAttributesForSelection,
   setLayerPosition,
   type ShapeAttributes,
   type DialogRows,
@@ -63,7 +63,7 @@ function openDialog(
 }
 
 /** Opens the dialog for the shape whose edit box is open. If no edit box is open, uses the first selected shape. */
-export function editAttributes(e: EditorState, at: { x: number; y: number }) {
+export function openAttributesDialog(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
   openDialog(e, dialogRowsFor(shape), readAttributes(shape), at, {
@@ -91,7 +91,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
 export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()
-  openDialog(e, { outline: true, fill: true }, defaultSelectionAttributes(selection), at, {
+  openDialog(e, { outline: true, fill: true }, createAttributesForSelection(selection), at, {
     save: (a) =>
       selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillColour(a))),
     editShape: () => editShape(e),

@@ -10,7 +10,7 @@ import type Icon from 'ol/style/Icon.js'
 import type ImageStyle from 'ol/style/Image.js'
 import Style from 'ol/style/Style.js'
 import type { DrawFeature } from './shapes'
-import { drawnStyle, outlineStyle, setArrowStyle, setLineStringAStyle } from './styles'
+import { createShapeStyle, createOutlineStyle, setArrowStyle, setLineStringAStyle } from './styles'
 
 const wkt = new WKT()
 
@@ -19,7 +19,7 @@ export const stylesOf = (feature: Feature): Style[] => {
   return Array.isArray(style) ? style : style instanceof Style ? [style] : []
 }
 /** Whether a shape is a line with arrowheads or section labels. Only such a line has a list of styles. */
-export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
+export const hasArrowsOrSectionLabels = (feature: Feature) => Array.isArray(feature.getStyle())
 
 /** Returns the URL of a point's icon; '' for a point that is shown as a dot. */
 export const iconUrlOf = (image: ImageStyle | null | undefined): string =>
@@ -59,7 +59,7 @@ export function toDrawFeature(feature: Feature): DrawFeature {
     const PointIcon = feature.get('pointIcon') ?? iconUrlOf(styles[0]?.getImage())
     return withoutEmptyFields({ ...common, ...look, PointIcon })
   }
-  if (common.GeoType === 'LineString' && isDecorated(feature)) {
+  if (common.GeoType === 'LineString' && hasArrowsOrSectionLabels(feature)) {
     const ArrowIcon = styles.map((style) => iconUrlOf(style.getImage())).find(Boolean) ?? ''
     return withoutEmptyFields({ ...common, GeoType: ArrowIcon ? 'Arrow' : 'LineStringA', lineType, ...look, ArrowIcon })
   }
@@ -85,8 +85,8 @@ export function fromDrawFeature(record: DrawFeature): Feature | undefined {
 
   const feature = new Feature(geometry)
   feature.setProperties({ featureName: record.FeatureName, linetype: record.lineType, pointIcon: record.PointIcon })
-  if (record.GeoType === 'Arrow') setArrowStyle(feature, outlineStyle(record))
-  else if (record.GeoType === 'LineStringA') setLineStringAStyle(feature, outlineStyle(record))
-  else feature.setStyle(drawnStyle(record))
+  if (record.GeoType === 'Arrow') setArrowStyle(feature, createOutlineStyle(record))
+  else if (record.GeoType === 'LineStringA') setLineStringAStyle(feature, createOutlineStyle(record))
+  else feature.setStyle(createShapeStyle(record))
   return feature
 }

@@ -5,11 +5,11 @@ import Polygon from 'ol/geom/Polygon.js'
 import Draw, { createBox } from 'ol/interaction/Draw.js'
 import type { Type } from 'ol/geom/Geometry.js'
 import type { ToolType } from './options'
-import { addSnapTool, canFinishSketch, editorEnd, hideTip, removeInteraction } from './selecting'
+import { addSnapTool, canCompleteUnfinishedShape, editorEnd, hideTip, removeInteraction } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { addFeature } from './styles'
 import {
-  AREA_LABEL_PREFIX,
+  AREA_LABEL_ID_PREFIX,
   createMeasureTooltip,
   delMeasureTooltip,
   hideRadius,
@@ -53,16 +53,16 @@ export function drawShapes(e: EditorState) {
 
   draw.on('drawstart', ({ feature }) => {
     const id = uuid()
-    createMeasureTooltip(e, AREA_LABEL_PREFIX + id)
+    createMeasureTooltip(e, AREA_LABEL_ID_PREFIX + id)
     feature.setId(id)
     e.sketch = feature
     // This event also fires when the user edits the finished shape later, so the area in its label stays correct.
     feature.on('change', () => {
       const geometry = feature.getGeometry()
-      showMeasureTooltip(e, geometry, AREA_LABEL_PREFIX + id)
+      showMeasureTooltip(e, geometry, AREA_LABEL_ID_PREFIX + id)
       if (e.sketch !== feature) return
       if (geometry instanceof Circle) showCirleRadius(e, geometry)
-      e.shell.successTip.hidden = !canFinishSketch(e)
+      e.shell.successTip.hidden = !canCompleteUnfinishedShape(e)
     })
     const { mouseTip } = e.shell
     mouseTip.textContent = tool.hint
@@ -75,7 +75,7 @@ export function drawShapes(e: EditorState) {
     e.sketch = undefined
     e.shell.mouseTip.hidden = true
     hideRadius(e)
-    delMeasureTooltip(e, feature, AREA_LABEL_PREFIX)
+    delMeasureTooltip(e, feature, AREA_LABEL_ID_PREFIX)
   })
 
   draw.on('drawend', ({ feature }) => {

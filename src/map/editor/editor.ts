@@ -15,18 +15,18 @@ import type BaseLayer from 'ol/layer/Base.js'
 import { Vorandel, WORLD } from '../tiles/layers'
 import * as custom from './customLayers'
 import { addCutBoundsToLayer, changeMapData, mapCut } from './cutting'
-import { afterMapBoxSelect, editAttributes } from './dialogs'
+import { afterMapBoxSelect, openAttributesDialog } from './dialogs'
 import { customDraw, drawingType, keepHintAtPointer } from './drawing'
 import type { ClusterMarker, DrawFeature } from './shapes'
 import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureList'
 import { GetTree, setUpFoldButtons } from './layerTree'
 import * as markers from './markers'
 import { defaluts, type EditorOptions, type ToolType } from './options'
-import { placeControls } from './margins'
+import { moveControlsToUncoveredPart } from './margins'
 import * as selecting from './selecting'
-import { buildShell } from './shell'
+import { buildEditorLayout } from './shell'
 import { EditorState, clearPointLayer, findLayersByName, removeClusterMarker } from './state'
-import { deselectShape, hideEditBox, initTransform } from './transform'
+import { deselectShape, hideEditBox, addTransformTool } from './transform'
 
 function initMapControl(e: EditorState) {
   const { map, shell } = e
@@ -66,7 +66,7 @@ function loadMap(e: EditorState) {
   const view = map.getView()
   view.setCenter(o.center ?? [94, 30])
   if (o.zoom) view.setZoom(o.zoom)
-  if (o.extent) markers.fitExtent(e, o.extent)
+  if (o.extent) markers.zoomToExtent(e, o.extent)
 
   // Listen only after the view has its first position, because setting this position must not make the page load data.
   view.on('change:resolution', () => {
@@ -101,7 +101,7 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   const drawingEntry = Object.keys(DRAWING_ENTRIES).find(hasClass)
   if (drawingEntry) {
     // Complete the unfinished shape if it has enough corners. Otherwise the next tool discards it.
-    selecting.completeSketch(e)
+    selecting.completeUnfinishedShape(e)
     selecting.hideTip(e)
     drawingType(e, DRAWING_ENTRIES[drawingEntry]!)
   } else if (hasClass('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
@@ -173,7 +173,7 @@ function initControls(e: EditorState) {
     selecting.hideTip(e)
     deselectShape(e)
   })
-  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, lastPress))
+  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => openAttributesDialog(e, lastPress))
   document.addEventListener('keyup', (event) => {
     if (event.key === 'Escape') cancelTool(e)
   })
@@ -189,7 +189,7 @@ function initControls(e: EditorState) {
   })
   e.map.on('click', (event) => selecting.onMapTap(e, event.pixel))
   keepHintAtPointer(e)
-  const placeElements = () => placeControls(e)
+  const placeElements = () => moveControlsToUncoveredPart(e)
   new ResizeObserver(placeElements).observe(shell.mapDiv)
   placeElements()
 }
@@ -284,7 +284,7 @@ function operations(e: EditorState) {
     addMarkerCluster: (list?: ClusterMarker[]) => markers.addMarkerCluster(e, list),
     getMap: (): OlMap => map,
     getdrawInteraction: () => e.drawInteraction!,
-    resetMapBtnPosition: () => placeControls(e),
+    resetMapBtnPosition: () => moveControlsToUncoveredPart(e),
     loadGeoJsonFile: (files?: Parameters<typeof custom.loadGeoJsonFile>[1]) => custom.loadGeoJsonFile(e, files),
     removeGeoJsonLayers: (name?: string | string[]) => custom.removeGeoJsonLayers(e, name),
     addLineforPoint: (points: Parameters<typeof markers.addLineforPoint>[1]) => markers.addLineforPoint(e, points),
@@ -314,7 +314,7 @@ export const stateOf = (editor: VectorEditor) => states.get(editor)!
 /** Builds the editor in a container. Without base maps it builds only the layout and returns `undefined`. */
 export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOptions>): VectorEditor | undefined {
   const options: EditorOptions = { ...defaluts(), ...settings }
-  const shell = buildShell(me, options)
+  const shell = buildEditorLayout(me, options)
   const base = options.baseLayerList?.[0]
   if (!base) return undefined
 
@@ -324,7 +324,7 @@ export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOpti
   loadMap(e)
   if (!options.isHideTreeLayer) GetTree(e)
   setUpFoldButtons(e, () => map.updateSize())
-  initTransform(e)
+  addTransformTool(e)
   initControls(e)
   hideEditBox(e)
   const ve = operations(e)

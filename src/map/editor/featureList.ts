@@ -6,14 +6,14 @@ import LineString from 'ol/geom/LineString.js'
 import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { canFinishSketch, completeSketch, discardClearedShapes } from './selecting'
+import { canCompleteUnfinishedShape, completeUnfinishedShape, discardClearedShapes } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { applyToolStyle } from './styles'
 import {
-  AREA_LABEL_PREFIX,
+  AREA_LABEL_ID_PREFIX,
   addFeatureNameLayer,
   createMeasureTooltip,
-  removeLabels,
+  removeShapeLabels,
   showMeasureTooltip,
   setShapeName,
 } from './tips'
@@ -24,11 +24,11 @@ import { deselectShape } from './transform'
  * contains the shape. `undefined`: the user has drawn the shape, or the page passed no `origin`.
  */
 const origins = new WeakMap<DrawFeature, unknown>()
-export const originOf = (record: DrawFeature) => origins.get(record)
+export const sourceRecordOf = (record: DrawFeature) => origins.get(record)
 
 /** Returns the unfinished shape without the corner that follows the finger; no shape if it has too few corners. */
 function unfinishedShape(e: EditorState): Feature[] {
-  const geometry = canFinishSketch(e) && e.sketch!.getGeometry()!.clone()
+  const geometry = canCompleteUnfinishedShape(e) && e.sketch!.getGeometry()!.clone()
   if (geometry instanceof LineString) geometry.setCoordinates(geometry.getCoordinates().slice(0, -1))
   else if (geometry instanceof Polygon) {
     const [ring = []] = geometry.getCoordinates()
@@ -40,7 +40,7 @@ function unfinishedShape(e: EditorState): Feature[] {
 }
 
 /** Lists the drawn shapes, and the unfinished shape if it has enough corners. Changes nothing on the map. */
-export function listFeatures(e: EditorState): DrawFeature[] {
+export function listDrawnShapes(e: EditorState): DrawFeature[] {
   return [...e.vectorDrawSource.getFeatures(), ...unfinishedShape(e)].map((feature) => {
     const record = toDrawFeature(feature)
     origins.set(record, feature.get('origin'))
@@ -53,11 +53,11 @@ export function listFeatures(e: EditorState): DrawFeature[] {
  * and labels from the map.
  */
 export function getFeatrues(e: EditorState): DrawFeature[] {
-  completeSketch(e)
-  const list = listFeatures(e)
+  completeUnfinishedShape(e)
+  const list = listDrawnShapes(e)
   clearPointLayer(e)
   deselectShape(e)
-  e.vectorDrawSource.getFeatures().forEach((feature) => removeLabels(e, feature))
+  e.vectorDrawSource.getFeatures().forEach((feature) => removeShapeLabels(e, feature))
   return list
 }
 
@@ -74,7 +74,7 @@ export function addDrawDataFeatrues(
     e.polyDraw?.abortDrawing()
     deselectShape(e)
     clearPointLayer(e)
-    e.featuresBak.splice(0).forEach((feature) => removeLabels(e, feature))
+    e.featuresBak.splice(0).forEach((feature) => removeShapeLabels(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
     // Discard the shapes that the user has cleared and could still restore, because they belong to the old list.
@@ -95,7 +95,7 @@ export function addDrawDataFeatrues(
   e.vectorDrawSource.addFeatures(drawn)
   e.featuresBak.push(...drawn)
   for (const feature of drawn) {
-    const id = AREA_LABEL_PREFIX + feature.getId()
+    const id = AREA_LABEL_ID_PREFIX + feature.getId()
     if (e.options.isShowFeatureName) {
       addFeatureNameLayer(e, feature)
       setShapeName(e, feature, feature.get('featureName') ?? '')

@@ -25,7 +25,7 @@ const contains = (outer: Extent4, inner: Extent4) =>
 /** Rounds a zoom, because an animation to zoom 8 may end at 7.9999999999. */
 export const roundZoom = (zoom: number) => Math.round(zoom * 1e6) / 1e6
 
-export class LevelTracker {
+export class MapDataRequestPlanner {
   oldZoom = -10
   /**
    * Area whose points the page has loaded or is loading. `undefined`: there is none, for example while the map shows

@@ -20,7 +20,7 @@ export function coveredMargins(e: EditorState): Margins {
 }
 
 /** Moves the toolbar, hints and boxes to the uncovered part. Call this again whenever the map changes its size. */
-export function placeControls(e: EditorState) {
+export function moveControlsToUncoveredPart(e: EditorState) {
   const { toolbar, mapDiv, mapContainer } = e.shell
   for (const [edge, width] of Object.entries(coveredMargins(e)))
     mapContainer.style.setProperty(`--room-${edge}`, `${width}px`)
@@ -31,9 +31,9 @@ export function placeControls(e: EditorState) {
 }
 
 /** Sets which margins of the map are covered, and moves the centre of the view to the middle of the uncovered part. */
-export function setCoveredMargins(e: EditorState, margins: Margins) {
+export function setCoveredMarginsAndRecentre(e: EditorState, margins: Margins) {
   e.margins = margins
-  placeControls(e)
+  moveControlsToUncoveredPart(e)
   const { top, right, bottom, left } = coveredMargins(e)
   const view = e.map.getView()
   const center = view.getCenter()

@@ -21,7 +21,7 @@ import type { Bounds } from '../tiles/layers'
 import type { LonLat } from '../web/common'
 import { toWebFileUrl } from '../web/settings'
 import type { ClusterMarker } from './shapes'
-import { EARTH_RADIUS, mapMoveDurationMs, intersects } from './measure'
+import { EARTH_RADIUS, calculateMoveDurationMs, doRectanglesOverlap } from './measure'
 import { roundZoom, type Extent4 } from './levels'
 import {
   removeClusterMarker,
@@ -32,7 +32,7 @@ import {
   createVectorSource,
   type EditorState,
 } from './state'
-import { dotImage, drawnStyle, pointIcon } from './styles'
+import { createDotImage, createShapeStyle, pointIcon } from './styles'
 
 export interface Marker {
   location: LonLat
@@ -52,7 +52,7 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 
 // ---- clustering by administrative level
 
-export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
+export const getViewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
 
 /**
  * Calls the page's `zoomEvent` when the page has to load data. Unless the request is marked `atOnce`, waits until the
@@ -61,7 +61,7 @@ export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
-  const dataRequest = e.levels.viewChanged(by, e.zoom, viewExtent(e))
+  const dataRequest = e.levels.viewChanged(by, e.zoom, getViewExtent(e))
   if (!dataRequest) return
   const extent = dataRequest.extent ?? e.levels.largeExtent
   const report = () => zoomEvent(e.zoom, dataRequest.XZJB, extent, (markers) => addMarkerCluster(e, markers))
@@ -155,7 +155,7 @@ export function showPoint(
   if (!location) return false
   e.map.getView().animate({ center: location, duration: 1500 })
   const feature = pointAt(location)
-  const style = drawnStyle({
+  const style = createShapeStyle({
     GeoType: 'Point',
     FillColor: 'rgba(255,255,0,0.8)',
     LineColor: 'rgba(0,0,255,1.0)',
@@ -173,7 +173,7 @@ export function showPoint(
 /** Marks the corners of shapes with red dots. */
 export function addPointToPointLayer(e: EditorState, positions: Coordinate[], isClear = false) {
   if (isClear) e.vectorPointSource.clear()
-  const style = new Style({ image: dotImage(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
+  const style = new Style({ image: createDotImage(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
   const marks = positions.map((position) => pointAt(position.slice(0, 2)))
   marks.forEach((mark) => mark.setStyle(style))
   e.vectorPointSource.addFeatures(marks)
@@ -197,7 +197,7 @@ export function flashCss(e: EditorState, location: Coordinate) {
 export function flyTo(e: EditorState, location: LonLat, zoom?: number) {
   const view = e.map.getView()
   const distance = getDistance(view.getCenter() ?? location, location, EARTH_RADIUS)
-  view.animate({ center: location, duration: mapMoveDurationMs(distance), ...(zoom !== undefined && { zoom }) })
+  view.animate({ center: location, duration: calculateMoveDurationMs(distance), ...(zoom !== undefined && { zoom }) })
 }
 
 /** Moves the map to the first position. `isAmEnable`: also shows a pulsing circle there. */
@@ -235,15 +235,16 @@ export function addAreaGeometry(e: EditorState, geometry: Feature[] | undefined,
   e.xzqhVectorLayer = addVectorLayer(e, 30, geometry)
 }
 
-export const TRACK_LAYER = 'guijilineLayer'
+export const TRACK_LAYER_NAME = 'guijilineLayer'
 /** Draws a recorded track. */
 export function addLineforPoint(e: EditorState, points: LonLat[]) {
   const line = new Feature({ geometry: new LineString(points), type: 'route' })
-  addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK_LAYER)
+  addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK_LAYER_NAME)
 }
 
-export const IsBIntersectRect = intersects
+export const IsBIntersectRect = doRectanglesOverlap
 /** Whether the rectangle overlaps or touches a rectangle of the list. */
-export const IsBIntersectRects = (list: Bounds[], rectangle: Bounds) => list.some((one) => intersects(one, rectangle))
+export const IsBIntersectRects = (list: Bounds[], rectangle: Bounds) =>
+  list.some((one) => doRectanglesOverlap(one, rectangle))
 
-export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })
+export const zoomToExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

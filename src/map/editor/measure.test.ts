@@ -1,35 +1,35 @@
 import { describe, expect, it } from 'vitest'
 import {
-  areaText,
-  originalCornersOf,
-  mapMoveDurationMs,
-  intersects,
-  lengthText,
-  radiusText,
+  toAreaText,
+  undoSmoothCorners,
+  calculateMoveDurationMs,
+  doRectanglesOverlap,
+  toLengthText,
+  toRadiusText,
   smoothCorners,
 } from './measure'
 
 it.each([
-  [areaText(10000), '10000 m²'],
-  [areaText(10000.5), '0.01 km²'],
-  [areaText(1234567), '1.23 km²'],
-  [areaText(1500000), '1.5 km²'],
-  [radiusText(100), '100m'],
-  [radiusText(100.004), '0.1km'],
-  [radiusText(2346), '2.35km'],
-  [lengthText(999.999), '1000 m'],
-  [lengthText(1000.4), '1 km'],
-  [lengthText(1500), '1.5 km'],
-  [String(mapMoveDurationMs(1_200_000)), '5000'],
-  [String(mapMoveDurationMs(300_000)), '2000'],
+  [toAreaText(10000), '10000 m²'],
+  [toAreaText(10000.5), '0.01 km²'],
+  [toAreaText(1234567), '1.23 km²'],
+  [toAreaText(1500000), '1.5 km²'],
+  [toRadiusText(100), '100m'],
+  [toRadiusText(100.004), '0.1km'],
+  [toRadiusText(2346), '2.35km'],
+  [toLengthText(999.999), '1000 m'],
+  [toLengthText(1000.4), '1 km'],
+  [toLengthText(1500), '1.5 km'],
+  [String(calculateMoveDurationMs(1_200_000)), '5000'],
+  [String(calculateMoveDurationMs(300_000)), '2000'],
 ])('sizes and flight times are written with the right unit and rounding: %s', (made, wanted) =>
   expect(made).toBe(wanted),
 )
 
-it('if two rectangles only touch at an edge, `intersects` returns true', () => {
+it('if two rectangles only touch at an edge, `doRectanglesOverlap` returns true', () => {
   const square = { west: 0, south: 0, east: 1, north: 1 }
-  expect(intersects(square, { west: 1, south: 0, east: 2, north: 1 })).toBe(true)
-  expect(intersects(square, { west: 1.1, south: 0, east: 2, north: 1 })).toBe(false)
+  expect(doRectanglesOverlap(square, { west: 1, south: 0, east: 2, north: 1 })).toBe(true)
+  expect(doRectanglesOverlap(square, { west: 1.1, south: 0, east: 2, north: 1 })).toBe(false)
 })
 
 describe('smooth outlines', () => {
@@ -45,12 +45,12 @@ describe('smooth outlines', () => {
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
-  it('if a smooth shape was rotated and moved, `originalCornersOf` still finds its corners', () => {
+  it('if a smooth shape was rotated and moved, `undoSmoothCorners` still finds its corners', () => {
     const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
-    expect(originalCornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
+    expect(undoSmoothCorners(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
-  it('if a drawn shape has as many positions as a smooth shape, `originalCornersOf` returns it unchanged', () => {
+  it('if a drawn shape has as many positions as a smooth shape, `undoSmoothCorners` returns it unchanged', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
-    expect(originalCornersOf(drawn)).toBe(drawn)
+    expect(undoSmoothCorners(drawn)).toBe(drawn)
   })
 })

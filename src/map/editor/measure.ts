@@ -8,18 +8,18 @@ export const EARTH_RADIUS = 6378137
 const rounded = (n: number) => String(Math.round(n * 100) / 100)
 
 /** Returns the text of an area in square metres. Above one hectare the text is in square kilometres. */
-export const areaText = (m2: number) => (m2 > 10_000 ? `${rounded(m2 / 1e6)} km²` : `${rounded(m2)} m²`)
-export const radiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `${rounded(m)}m`)
-export const lengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
+export const toAreaText = (m2: number) => (m2 > 10_000 ? `${rounded(m2 / 1e6)} km²` : `${rounded(m2)} m²`)
+export const toRadiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `${rounded(m)}m`)
+export const toLengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
 
 /** Duration in milliseconds of an animated move over `m` metres. */
-export function mapMoveDurationMs(m: number): number {
+export function calculateMoveDurationMs(m: number): number {
   const km = m > 100 ? Math.round(m / 10) / 100 : 0
   return km > 400 ? (1000 * km) / 400 + 2000 : 2000
 }
 
 /** Whether two rectangles overlap or touch. */
-export const intersects = (a: Bounds, b: Bounds) =>
+export const doRectanglesOverlap = (a: Bounds, b: Bounds) =>
   a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
 
 type Position = number[]
@@ -61,7 +61,7 @@ export function smoothCorners(corners: Position[]): Position[] {
  * Recognises the curve by its shape, so it may have been moved, rotated or stored. Without this step each edit would
  * smooth the curve again and add more positions.
  */
-export function originalCornersOf(positions: Position[]): Position[] {
+export function undoSmoothCorners(positions: Position[]): Position[] {
   if (positions.length <= 2 * STEPS || (positions.length - 1) % STEPS !== 0) return positions
   const corners = positions.filter((_, i) => i % STEPS === 0)
   const xs = corners.map(([x]) => x!)

@@ -15,10 +15,10 @@ import Modify from 'ol/interaction/Modify.js'
 import Select from 'ol/interaction/Select.js'
 import Snap from 'ol/interaction/Snap.js'
 import { addPointToPointLayer } from './markers'
-import { originalCornersOf, smoothCorners } from './measure'
+import { undoSmoothCorners, smoothCorners } from './measure'
 import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
-import { addFeature, updateDecorations } from './styles'
-import { addFeatureNameLayer, removeLabels, editFeatureName, hideRadius } from './tips'
+import { addFeature, updateArrowsAndSectionLabels } from './styles'
+import { addFeatureNameLayer, removeShapeLabels, editFeatureName, hideRadius } from './tips'
 import { deselectShape, hideEditBox } from './transform'
 
 // ---- smooth corners
@@ -33,7 +33,7 @@ function reshape(feature: Feature, change: (positions: Coordinate[]) => Coordina
   if (geometry instanceof Polygon) geometry.setCoordinates([change(geometry.getCoordinates()[0]!)])
   else if (geometry instanceof LineString) geometry.setCoordinates(change(geometry.getCoordinates()))
 }
-const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCorners(originalCornersOf(positions)))
+const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCorners(undoSmoothCorners(positions)))
 
 // ---- tools in general
 
@@ -144,7 +144,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   // Hide the handles for moving and scaling, because they would cover the corners.
   deselectShape(e)
   e.unsmoothedShapes = e.selectFeatures.filter(isSmoothable)
-  e.unsmoothedShapes.forEach((one) => reshape(one, originalCornersOf))
+  e.unsmoothedShapes.forEach((one) => reshape(one, undoSmoothCorners))
   selectFeature(e)
 
   const features = new Collection(e.selectFeatures)
@@ -153,7 +153,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   addSnapTool(e)
   e.polyModify.on('modifyend', () => {
     hideRadius(e)
-    features.forEach(updateDecorations)
+    features.forEach(updateArrowsAndSectionLabels)
     markCorners(e, features.getArray())
     e.shell.successTip.hidden = false
     editorEnd(e, feature)
@@ -175,7 +175,7 @@ export function editorEnd(e: EditorState, feature?: Feature) {
  * Whether the unfinished shape has enough corners to be completed. The last corner does not count, because it only
  * follows the finger.
  */
-export function canFinishSketch(e: EditorState): boolean {
+export function canCompleteUnfinishedShape(e: EditorState): boolean {
   const geometry = e.sketch?.getGeometry()
   if (geometry instanceof LineString) return geometry.getCoordinates().length > 2
   if (geometry instanceof Polygon && e.toolType !== 'Box') return (geometry.getCoordinates()[0]?.length ?? 0) > 4
@@ -183,11 +183,11 @@ export function canFinishSketch(e: EditorState): boolean {
 }
 
 /** Whether the unfinished shape has too few corners to be completed. */
-export const isSketchTooShort = (e: EditorState) => Boolean(e.sketch) && !canFinishSketch(e)
+export const hasUnfinishedShapeTooFewCorners = (e: EditorState) => Boolean(e.sketch) && !canCompleteUnfinishedShape(e)
 
 /** Completes an unfinished shape that has enough corners, because users often forget the final tap. */
-export function completeSketch(e: EditorState) {
-  if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
+export function completeUnfinishedShape(e: EditorState) {
+  if (canCompleteUnfinishedShape(e)) e.polyDraw?.finishDrawing()
 }
 
 /**
@@ -195,7 +195,7 @@ export function completeSketch(e: EditorState) {
  * shapes. If the map shows names, also asks for the names of new shapes.
  */
 export function finishEditing(e: EditorState) {
-  completeSketch(e)
+  completeUnfinishedShape(e)
   removeInteraction(e)
   clearPointLayer(e)
   hideTip(e)
@@ -221,7 +221,7 @@ export function finishEditing(e: EditorState) {
 export function removeShape(e: EditorState, feature: Feature) {
   if (e.vectorDrawSource.hasFeature(feature)) e.vectorDrawSource.removeFeature(feature)
   removeEx(e.featuresBak, feature)
-  removeLabels(e, feature)
+  removeShapeLabels(e, feature)
 }
 
 /** Deletes all selected shapes. */
@@ -243,11 +243,11 @@ const RESTORE_TIME_MS = 20_000
  * while.
  */
 export function clearAllShapes(e: EditorState) {
-  completeSketch(e)
+  completeUnfinishedShape(e)
   e.polyDraw?.abortDrawing()
   hideTip(e)
   e.vectorDrawSource.clear()
-  e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeLabels(e, feature)))
+  e.featuresBak.splice(0).forEach((feature) => e.clearedShapes.set(feature, removeShapeLabels(e, feature)))
   if (!e.clearedShapes.size) return
   const { restoreButton } = e.shell
   restoreButton.querySelector('span')!.textContent = `已清除 ${e.clearedShapes.size} 个图形，`

@@ -97,7 +97,7 @@ export interface ShellOptions {
 }
 
 /** Builds the layout in the container. `customHtml` must come from the app's own code, never from users or servers. */
-export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
+export function buildEditorLayout(me: HTMLElement, options: ShellOptions): Shell {
   me.id ||= `mapVectorEditor${Date.now()}`
   me.classList.add('vector-editor')
   me.style.height = `${options.mapHeight}px`

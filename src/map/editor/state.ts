@@ -13,7 +13,7 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import type Transform from 'ol-ext/interaction/Transform.js'
-import { LevelTracker } from './levels'
+import { MapDataRequestPlanner } from './levels'
 import type { Margins } from './margins'
 import type { Shell } from './shell'
 import type { EditorOptions, ToolType } from './options'
@@ -21,7 +21,7 @@ import type { EditorOptions, ToolType } from './options'
 export const createVectorSource = () => new VectorSource({ wrapX: false })
 
 /** Style of temporary shapes, such as the rectangle that selects an area. */
-export const temporaryShapeStyle = () =>
+export const createTemporaryShapeStyle = () =>
   new Style({
     fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
     stroke: new Stroke({ color: '#ffcc33', width: 2 }),
@@ -78,7 +78,7 @@ export class EditorState {
 
   /** Zoom of the view after its last change. */
   zoom = 0
-  levels?: LevelTracker
+  levels?: MapDataRequestPlanner
   readonly locationTime = 100
   clusterTimeoutFlag?: ReturnType<typeof setTimeout>
 
@@ -98,7 +98,7 @@ export class EditorState {
   ) {
     this.map = map
     const { mapRanges } = options.dataset
-    if (mapRanges) this.levels = new LevelTracker(mapRanges)
+    if (mapRanges) this.levels = new MapDataRequestPlanner(mapRanges)
     const z = options.customZIndex
     const layer = (source: VectorSource, offset: number, name: string, style?: Style) =>
       new VectorLayer({ source, zIndex: z + offset, properties: { name }, ...(style && { style }) })
@@ -113,7 +113,7 @@ export class EditorState {
     // Hide the layer while it is empty. Otherwise it would draw a large blank image in every frame.
     this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
-    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', temporaryShapeStyle())
+    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', createTemporaryShapeStyle())
   }
 }
 

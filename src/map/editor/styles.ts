@@ -16,22 +16,22 @@ export const DASH_PATTERN = [10, 10]
 const DOT_RIM = 'rgba(0, 0, 0, 0.8)'
 const DOT_FILL = 'rgba(255, 255, 0, 0.8)'
 
-export const dotImage = (radius: number, fill: string, rim: string, width = 1) =>
+export const createDotImage = (radius: number, fill: string, rim: string, width = 1) =>
   new CircleStyle({ radius, fill: new Fill({ color: fill }), stroke: new Stroke({ color: rim, width }) })
 
 type Look = Pick<DrawFeature, 'FillColor' | 'LineColor' | 'LineWidth' | 'lineType'>
 
-export const strokeFor = ({ LineColor, LineWidth, lineType }: Look) =>
+export const createStroke = ({ LineColor, LineWidth, lineType }: Look) =>
   new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH_PATTERN : undefined })
 
 /** Returns the style of a line or an outline, without arrowheads and section labels. */
-export const outlineStyle = (look: Look) => new Style({ stroke: strokeFor(look) })
+export const createOutlineStyle = (look: Look) => new Style({ stroke: createStroke(look) })
 
-export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
+export const createShapeStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
   new Style({
     fill: look.FillColor === undefined ? undefined : new Fill({ color: look.FillColor }),
-    stroke: strokeFor(look),
-    image: look.GeoType === 'Point' ? dotImage(3, DOT_FILL, DOT_RIM) : undefined,
+    stroke: createStroke(look),
+    image: look.GeoType === 'Point' ? createDotImage(3, DOT_FILL, DOT_RIM) : undefined,
   })
 
 /** Returns the icon of a point, cut out of the top left 30 × 30 pixels of the image. */
@@ -72,7 +72,7 @@ export function setLineStringAStyle(feature: Feature, line: Style) {
 }
 
 /** Moves the arrowheads or section labels of a line after the line has changed. */
-export function updateDecorations(feature: Feature) {
+export function updateArrowsAndSectionLabels(feature: Feature) {
   const style = feature.getStyle()
   if (!Array.isArray(style)) return
   const [line, ...decorations] = style as Style[]
@@ -88,13 +88,13 @@ export function applyToolStyle(e: EditorState, feature: Feature) {
   const FillColor = e.options.featureFillColor || 'rgba(255,255,0,0.8)'
   const LineColor = e.options.featureStrokeColor || 'rgba(0,0,255,1.0)'
 
-  if (e.toolType === 'Arrow') setArrowStyle(feature, outlineStyle({ LineColor: '#ffcc33', LineWidth: 2 }))
+  if (e.toolType === 'Arrow') setArrowStyle(feature, createOutlineStyle({ LineColor: '#ffcc33', LineWidth: 2 }))
   else if (e.toolType === 'LineStringA')
-    setLineStringAStyle(feature, outlineStyle({ LineColor: '#ff00ff', LineWidth: 2 }))
+    setLineStringAStyle(feature, createOutlineStyle({ LineColor: '#ff00ff', LineWidth: 2 }))
   else {
     const look = e.toolType === 'LineString' ? LINE : { LineColor, LineWidth: 2 }
-    const style = drawnStyle({ GeoType: e.toolType, FillColor, ...look })
-    if (e.toolType === 'Point') style.setImage(dotImage(3, FillColor, DOT_RIM))
+    const style = createShapeStyle({ GeoType: e.toolType, FillColor, ...look })
+    if (e.toolType === 'Point') style.setImage(createDotImage(3, FillColor, DOT_RIM))
     feature.setStyle(style)
   }
 }

@@ -12,12 +12,12 @@ import Polygon from 'ol/geom/Polygon.js'
 import type { Pixel } from 'ol/pixel.js'
 import type { Size } from 'ol/size.js'
 import { getDistance } from 'ol/sphere.js'
-import { EARTH_RADIUS, areaText, radiusText } from './measure'
+import { EARTH_RADIUS, toAreaText, toRadiusText } from './measure'
 import type { EditorState } from './state'
 
 /** Prefixes of label ids. The id of the shape follows. */
-export const AREA_LABEL_PREFIX = 'drawCV-'
-export const NAME_LABEL_PREFIX = 'feat'
+export const AREA_LABEL_ID_PREFIX = 'drawCV-'
+export const NAME_LABEL_ID_PREFIX = 'feat'
 
 const createElement = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
@@ -61,7 +61,7 @@ export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined
  */
 export function formatArea(geometry: Polygon | Circle): string {
   const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle
-  return areaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
+  return toAreaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
 }
 
 export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefined, id: string) {
@@ -77,7 +77,7 @@ export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefine
 
 export function showCirleRadius(e: EditorState, circle: Circle) {
   const [x, y] = circle.getCenter() as [number, number]
-  e.shell.popupContent.textContent = radiusText(getDistance([x, y], [x + circle.getRadius(), y], EARTH_RADIUS))
+  e.shell.popupContent.textContent = toRadiusText(getDistance([x, y], [x + circle.getRadius(), y], EARTH_RADIUS))
   e.shell.popup.hidden = false
   if (!e.tipLayer) {
     e.tipLayer = new Overlay({
@@ -113,12 +113,12 @@ function labelPosition(geometry: Geometry): Coordinate | undefined {
   return geometry instanceof Polygon ? centreOf(geometry.getCoordinates()[0]!) : getCenter(geometry.getExtent())
 }
 
-const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME_LABEL_PREFIX + feature.getId())
+const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME_LABEL_ID_PREFIX + feature.getId())
 
 /** Adds the label for the name of a shape, despite its name no layer. */
 export function addFeatureNameLayer(e: EditorState, feature: Feature) {
   if (nameLabel(e, feature)) return
-  const id = NAME_LABEL_PREFIX + feature.getId()
+  const id = NAME_LABEL_ID_PREFIX + feature.getId()
   const label = createElement('div', 'feat-name', id)
   label.append(document.createElement('span'))
   const overlay = new Overlay({ id, element: label, positioning: 'bottom-center', offset: [0, -10], stopEvent: false })
@@ -157,8 +157,8 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
 /** Removes the labels of a shape from the map and returns them. */
-export function removeLabels(e: EditorState, feature: Feature): Overlay[] {
-  const tips = [AREA_LABEL_PREFIX, NAME_LABEL_PREFIX].flatMap(
+export function removeShapeLabels(e: EditorState, feature: Feature): Overlay[] {
+  const tips = [AREA_LABEL_ID_PREFIX, NAME_LABEL_ID_PREFIX].flatMap(
     (prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [],
   )
   tips.forEach((tip) => e.map.removeOverlay(tip))
@@ -166,7 +166,7 @@ export function removeLabels(e: EditorState, feature: Feature): Overlay[] {
 }
 
 /** Updates the labels of a shape that was moved, rotated or scaled. */
-export function updateLabels(e: EditorState, feature: Feature) {
+export function updateShapeLabels(e: EditorState, feature: Feature) {
   nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
-  showMeasureTooltip(e, feature.getGeometry(), AREA_LABEL_PREFIX + feature.getId())
+  showMeasureTooltip(e, feature.getGeometry(), AREA_LABEL_ID_PREFIX + feature.getId())
 }

@@ -11,8 +11,8 @@ import Transform, { type TransformEvent } from 'ol-ext/interaction/Transform.js'
 import { dragHandleImageUrl } from './icons'
 import { coveredMargins } from './margins'
 import { isToolRunning, type EditorState } from './state'
-import { updateDecorations } from './styles'
-import { updateLabels, hideRadius, showCirleRadius } from './tips'
+import { updateArrowsAndSectionLabels } from './styles'
+import { updateShapeLabels, hideRadius, showCirleRadius } from './tips'
 
 const isTouch = () => matchMedia('(pointer: coarse)').matches
 
@@ -77,7 +77,7 @@ export function deselectShape(e: EditorState) {
   hideEditBox(e)
 }
 
-export function initTransform(e: EditorState) {
+export function addTransformTool(e: EditorState) {
   e.editLayer = new Overlay({
     element: e.shell.editBox,
     positioning: 'top-right',
@@ -115,10 +115,10 @@ export function initTransform(e: EditorState) {
   on(['rotatestart', 'translatestart', 'scalestart'], () => hideEditBox(e))
   on(['rotating', 'translating', 'scaling'], ({ features }) =>
     features.forEach((feature) => {
-      updateLabels(e, feature)
+      updateShapeLabels(e, feature)
       const geometry = feature.getGeometry()
       if (geometry instanceof Circle) showCirleRadius(e, geometry)
-      updateDecorations(feature)
+      updateArrowsAndSectionLabels(feature)
     }),
   )
   on(['rotateend', 'translateend', 'scaleend'], ({ feature }) => {

@@ -273,15 +273,15 @@ const monitors: MapLayer = {
 }
 
 /** Numbers of the layers. The app passes the number of the first layer when it opens the map. */
-export const HAZARD_POINTS = 1
-export const DISASTERS = 2
-export const WEATHER_WARNINGS = 3
-export const MONITORING_POINTS = 4
+export const HAZARD_POINTS_LAYER = 1
+export const DISASTERS_LAYER = 2
+export const WEATHER_WARNINGS_LAYER = 3
+export const MONITORING_POINTS_LAYER = 4
 export const mapLayers = {
-  [HAZARD_POINTS]: points,
-  [DISASTERS]: cases,
-  [WEATHER_WARNINGS]: warnings,
-  [MONITORING_POINTS]: monitors,
+  [HAZARD_POINTS_LAYER]: points,
+  [DISASTERS_LAYER]: cases,
+  [WEATHER_WARNINGS_LAYER]: warnings,
+  [MONITORING_POINTS_LAYER]: monitors,
 }
 export type LayerNumber = keyof typeof mapLayers
 
@@ -333,13 +333,13 @@ export const surroundingsCategories: Record<number, SurroundingsCategory> = {
     ['存放地址：', r.CFDZ],
   ]),
 }
-export const RADII_KM = [100, 50, 10]
+export const SURROUNDINGS_RADII_KM = [100, 50, 10]
 
 /**
  * Builds the request for records near the position `at`. `radius` is in kilometres; the server converts it to degrees,
  * with 100 km for one degree.
  */
-export function surroundingsRequest(
+export function createSurroundingsRequest(
   kind: SurroundingsCategory,
   radius: number,
   at: [number, number],

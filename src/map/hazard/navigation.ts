@@ -9,7 +9,7 @@ export interface Place {
 }
 
 /** Returns for each map app the link that opens a place in it, with coordinates in the datum that the app expects. */
-export function mapAppLinks({ longitude, latitude, name }: Place): [program: string, link: string][] {
+export function createMapAppLinks({ longitude, latitude, name }: Place): [program: string, link: string][] {
   const title = encodeURIComponent(name)
   const [x, y] = toGcj02(longitude, latitude).map((degrees) => degrees.toFixed(6)) as [string, string]
   return [
@@ -33,7 +33,7 @@ export async function openBDMap(
 ): Promise<void> {
   // On Android the system asks the user which map app to open.
   if (!/iPhone|iPad|Macintosh/.test(agent)) return device.navigate(place)
-  const links = mapAppLinks(place)
+  const links = createMapAppLinks(place)
   const chosen = await messages.sheet(
     links.map(([program]) => program),
     '选择地图应用',

@@ -8,17 +8,17 @@ import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import { stateOf } from '../editor/editor'
 import type { Extent4 } from '../editor/levels'
-import { viewExtent } from '../editor/markers'
+import { getViewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
 import { createRegionCountLoader } from './clusters'
 import {
-  DISASTERS,
-  HAZARD_POINTS,
+  DISASTERS_LAYER,
+  HAZARD_POINTS_LAYER,
   PAGE_SIZE,
-  WEATHER_WARNINGS,
+  WEATHER_WARNINGS_LAYER,
   mapLayers,
   type FilterValues,
   type LayerNumber,
@@ -39,7 +39,7 @@ export function useLayer(
   const editor = () => map().mapCtlExt
 
   /** Number of the current layer, despite the name. */
-  const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : HAZARD_POINTS)
+  const isActive = ref<LayerNumber>(firstLayer in mapLayers ? firstLayer : HAZARD_POINTS_LAYER)
   const layer = computed((): MapLayer => mapLayers[isActive.value])
 
   // ---- the area
@@ -66,14 +66,14 @@ export function useLayer(
   /** The row that was selected when the loading of the list began. */
   let selectedAtRequest: Row | undefined
   function loadPage(pageNumber: number): Promise<RowsPage | Forecast | undefined> {
-    if (isActive.value === WEATHER_WARNINGS) return warnings.loadPage(pageNumber)
+    if (isActive.value === WEATHER_WARNINGS_LAYER) return warnings.loadPage(pageNumber)
     if (pageNumber === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
     return mapContent.value === 'area' ? loadVisibleArea() : loadRows(layer.value.list!(filterValues, pageNumber))
   }
   async function loadVisibleArea(): Promise<RowsPage | undefined> {
     const { counts, filterAndSort } = layer.value
     // Determine the area again: after a failed request the user may have moved the map.
-    requestedArea.value = levels().areaToLoad(viewExtent(stateOf(editor())))
+    requestedArea.value = levels().areaToLoad(getViewExtent(stateOf(editor())))
     const page = await loadRows(counts!.areaRequest(filterValues, requestedArea.value), true)
     return page && filterAndSort ? { ...page, rows: filterAndSort(page.rows, filterValues) } : page
   }
@@ -119,7 +119,7 @@ export function useLayer(
     layerMarkers.value = layerMarkers.value.concat(markers)
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
-    if (isActive.value === DISASTERS && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
+    if (isActive.value === DISASTERS_LAYER && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
     map().addMark(markers)
   }
 

@@ -4,7 +4,7 @@ import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
 import { createPagedRows, type RowsPage } from '../list/rows'
-import { DISASTERS, PAGE_SIZE, surroundingsRequest, surroundingsCategories, mapLayers } from './layers'
+import { DISASTERS_LAYER, PAGE_SIZE, createSurroundingsRequest, surroundingsCategories, mapLayers } from './layers'
 import { createRowLoader, type HazardMapContext } from './mapContext'
 
 export function useSurroundings({ map, rowList, reveal, mode, selected, around, requests }: HazardMapContext) {
@@ -17,7 +17,7 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     PAGE_SIZE,
     (page) =>
       loadRows(
-        surroundingsRequest(aroundKind.value, radius.value, around.value!.at, page),
+        createSurroundingsRequest(aroundKind.value, radius.value, around.value!.at, page),
         aroundKind.value.isComplete,
       ),
     showResults,
@@ -36,7 +36,7 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     const centre = around.value!
     addMark([
       ...markers,
-      { icon: mapLayers[DISASTERS].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
+      { icon: mapLayers[DISASTERS_LAYER].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
     ])
   }
   function onMarkerTap(row: Row, at: [number, number]) {

@@ -1,7 +1,7 @@
 /* Shows the weather warnings of the hazard map: their areas on the map, and a summary above their list. */
 import { ref } from 'vue'
 import type { Row } from '@/platform/types'
-import { WEATHER_WARNINGS, mapLayers, type FilterValues } from './layers'
+import { WEATHER_WARNINGS_LAYER, mapLayers, type FilterValues } from './layers'
 import type { HazardMapContext } from './mapContext'
 import { createWeatherWarningLoader, type Forecast, type ForecastTab } from './weather'
 
@@ -27,7 +27,7 @@ export function useWeatherWarnings(
 
   /** `from`: index of the first new row in the list. */
   function showForecast({ areas, summary, autoFilledDay: day }: Forecast, from: number) {
-    const failed = () => reportLoadFailure(mapLayers[WEATHER_WARNINGS].label)
+    const failed = () => reportLoadFailure(mapLayers[WEATHER_WARNINGS_LAYER].label)
     // Load the areas of the forecast only with the first page of the list: all pages belong to the same forecast.
     if (!from) map().mapCtlExt.loadGeoJsonFile(areas && [{ geoJsonUrl: areas.url, geoJsonStyle: areas.style, failed }])
     if (summary) xzqhWord.value = summary

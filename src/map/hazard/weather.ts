@@ -42,7 +42,7 @@ const RESULTS: Record<ForecastTab, { counts: string; list: string }> = {
   },
 }
 
-export function warningCountsText(tab: ForecastTab, counts: Row): string {
+export function toWarningCountsText(tab: ForecastTab, counts: Row): string {
   const countOf = (level: number) => Number(counts[level]) || 0
   const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
   const [unit, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
@@ -54,7 +54,7 @@ export function warningCountsText(tab: ForecastTab, counts: Row): string {
  * Returns the colour of each warning level. The server sends the colours as JSON in the third part of the forecast's
  * description; the parts are separated by "_".
  */
-export function warningLevelColours(DESCRIPTION: unknown): Map<number, string> {
+export function parseWarningLevelColours(DESCRIPTION: unknown): Map<number, string> {
   try {
     const table = JSON.parse(String(DESCRIPTION).split('_')[2]!) as {
       levelValue: number
@@ -67,7 +67,7 @@ export function warningLevelColours(DESCRIPTION: unknown): Map<number, string> {
 }
 
 function areaStyle(DESCRIPTION: unknown): StyleFunction {
-  const colours = warningLevelColours(DESCRIPTION)
+  const colours = parseWarningLevelColours(DESCRIPTION)
   const styles = new Map<number, Style>()
   return (feature) => {
     const level = parseInt(String(feature.get('CPValue') ?? ''), 10)
@@ -131,7 +131,7 @@ export function createWeatherWarningLoader({ getData, getPostData }: ReturnType<
       total: Number(reply.records) || 0,
       autoFilledDay,
       ...(jsonPath && { areas: { url: toServerUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
-      ...(countsResponse.ok && countsResponse.result && { summary: warningCountsText(tab, countsResponse.result) }),
+      ...(countsResponse.ok && countsResponse.result && { summary: toWarningCountsText(tab, countsResponse.result) }),
     }
   }
 }

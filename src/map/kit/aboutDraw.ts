@@ -21,7 +21,7 @@ import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { EARTH_RADIUS, lengthText } from '../editor/measure'
+import { EARTH_RADIUS, toLengthText } from '../editor/measure'
 import { formatArea } from '../editor/tips'
 import './kit.css'
 
@@ -66,7 +66,7 @@ const rectangleOf: GeometryFunction = (positions, geometry) => {
 
 export function formatLength(line: LineString): string {
   const positions = line.getCoordinates()
-  return lengthText(positions.slice(1).reduce((sum, at, i) => sum + getDistance(positions[i]!, at, EARTH_RADIUS), 0))
+  return toLengthText(positions.slice(1).reduce((sum, at, i) => sum + getDistance(positions[i]!, at, EARTH_RADIUS), 0))
 }
 
 export interface DrawnExtent {

@@ -4,7 +4,7 @@ import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
 import type { PublicLayerKey } from '../tiles/address'
 import { TianDiTu, Vorandel, WORLD, type TileStore } from '../tiles/layers'
-import { addControls } from './controls'
+import { addMapControls } from './controls'
 import { markClickHandler } from './aboutFeature'
 
 export interface TileServerRecord {
@@ -34,7 +34,7 @@ export interface StoredTilesRecord {
 
 function withDefaults(map: Map): Map {
   map.getView().setCenter([94, 30])
-  addControls(map)
+  addMapControls(map)
   map.on('singleclick', markClickHandler)
   return map
 }

@@ -13,7 +13,7 @@ function iconLabel(name: string) {
   return label
 }
 
-export function addControls(map: Map) {
+export function addMapControls(map: Map) {
   map.addControl(
     new MousePosition({ projection: 'EPSG:4326', coordinateFormat: (at) => toStringXY(at!, 4), placeholder: '' }),
   )

@@ -17,8 +17,8 @@ import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
 import { fallBackToStoredTiles, Vorandel } from '../tiles/layers'
 import { createStoredTileLayers } from '../tiles/storedTiles'
-import { getCatalogue, loadCatalogue } from '../view/catalogue'
-import { listOfflineSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
+import { getLayerCatalogue, loadLayerCatalogue } from '../view/catalogue'
+import { listOfflineMapSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
 import 'ol/ol.css'
 import './nativeMap.css'
 
@@ -90,7 +90,7 @@ export async function createNativeMap(
   centre: MapCentre,
   onTap: (marker: string | undefined) => void,
 ): Promise<NativeMap | undefined> {
-  if (!(await loadCatalogue())) return undefined
+  if (!(await loadLayerCatalogue())) return undefined
 
   const [circles, lines, own, markers] = [layer(30), layer(31), layer(32), layer(33)]
   const view = new View({
@@ -114,7 +114,7 @@ export async function createNativeMap(
   // ---- base maps (vector map or satellite images) with their labels
   let tiles: ReturnType<typeof Vorandel.newVorandelLayer>[] = []
   function showBaseMap(satellite: boolean) {
-    const { maplist } = getCatalogue()
+    const { maplist } = getLayerCatalogue()
     const chosen = maplist[satellite ? 1 : 0] ?? maplist[0]!
     tiles.forEach((old) => map.removeLayer(old))
     tiles = [chosen.map, chosen.note].map(({ dataserverkey, url, tilesize, zerolevelsize, layerName, zIndex }) => {
@@ -131,7 +131,7 @@ export async function createNativeMap(
    */
   let storedTileLayers: ReturnType<typeof createStoredTileLayers> = []
   async function showStored() {
-    const sets = await listOfflineSets(files)
+    const sets = await listOfflineMapSets(files)
     if (!sets.length) return false
     storedTileLayers.forEach((old) => map.removeLayer(old))
     storedTileLayers = createStoredTileLayers(

@@ -4,7 +4,7 @@ import type { Row } from '@/platform/types'
 import { setStorage } from '../web/common'
 
 /** Stores the signed-in user and their token, which the requests of web pages read. */
-export function storeUser(userInfo: Row | undefined) {
+export function storeUserAndToken(userInfo: Row | undefined) {
   setStorage('MD5Token', userInfo?.token ?? '')
   setStorage('userInfo', JSON.stringify(userInfo ?? {}))
 }

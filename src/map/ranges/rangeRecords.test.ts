@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
-import { parseBoundary, recordsToWrite, shapesOfColleagues, type ShownRecord } from './rangeRecords'
+import { parseBoundary, planRecordWrites, findShapesAddedByColleagues, type ShownRecord } from './rangeRecords'
 
 it.each([
   ['', []],
@@ -31,7 +31,7 @@ describe('what a save writes', () => {
     [b, second],
   ])
   const plan = (shapes: DrawFeature[], records = [first, second]) =>
-    recordsToWrite(shapes, (one) => origins.get(one), records).map((write) => [
+    planRecordWrites(shapes, (one) => origins.get(one), records).map((write) => [
       write.record?.stored.key,
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])
@@ -52,5 +52,5 @@ it('if the server has stored an unconfirmed save, its shapes do not count as sha
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]
   const storedNow = [{ key: '1', BOUNDARY: JSON.stringify([old, own, theirs]) }]
-  expect(shapesOfColleagues(records, storedNow, [JSON.stringify([old, own])])).toEqual([[theirs]])
+  expect(findShapesAddedByColleagues(records, storedNow, [JSON.stringify([old, own])])).toEqual([[theirs]])
 })

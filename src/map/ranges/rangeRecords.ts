@@ -56,7 +56,7 @@ export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
 const keyOf = ({ stored }: ShownRecord) => stored.key
 
 /** Whether a colleague has changed the layer since it was loaded. The user's own unconfirmed saves don't count. */
-export const isChangedByColleague = (
+export const isLayerChangedByColleague = (
   records: ShownRecord[],
   storedNow: StoredRecord[],
   unconfirmedSaves: string[],
@@ -86,7 +86,7 @@ export const updateShownRecords = (records: ShownRecord[], storedNow: StoredReco
  * Returns the shapes that colleagues have added, as one list for each stored record. `unconfirmedSaves`: contents that
  * this user has sent.
  */
-export function shapesOfColleagues(
+export function findShapesAddedByColleagues(
   records: ShownRecord[],
   storedNow: StoredRecord[],
   unconfirmedSaves: string[],
@@ -110,9 +110,9 @@ export interface PlannedWrite {
  * Returns the records to write for a save. The first record also gets the new shapes and is always written. If the
  * layer has no record, a new record gets them. Each other record is written only if the user changed its shapes.
  */
-export function recordsToWrite(
+export function planRecordWrites(
   shapes: DrawFeature[],
-  originOf: (shape: DrawFeature) => unknown,
+  sourceRecordOf: (shape: DrawFeature) => unknown,
   [first, ...others]: ShownRecord[],
 ): PlannedWrite[] {
   const planWrite = (shapes: DrawFeature[], record?: ShownRecord) => ({
@@ -120,11 +120,11 @@ export function recordsToWrite(
     shapes,
     BOUNDARY: JSON.stringify([...shapes, ...(record?.kept ?? [])]),
   })
-  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => originOf(shape) === record))
+  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => sourceRecordOf(shape) === record))
   return [
     planWrite(shapesOfFirst, first),
     ...others.flatMap((record) => {
-      const shapesOfRecord = shapes.filter((shape) => originOf(shape) === record)
+      const shapesOfRecord = shapes.filter((shape) => sourceRecordOf(shape) === record)
       return haveSameShapes(shapesOfRecord, record.drawn) ? [] : [planWrite(shapesOfRecord, record)]
     }),
   ]

@@ -3,7 +3,7 @@ import { statusAfterEdit } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import { openMemoryDatabase } from '@/platform/db.memory'
 import type { ShownRecord, StoredRecord } from './rangeRecords'
-import { createPhoneStore, rangeRequestBody, type RangeHandover } from './rangeStores'
+import { createPhoneStore, createRangeRequestBody, type RangeHandover } from './rangeStores'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -19,7 +19,7 @@ it.each([
   ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
   ['4', { SUBCODE: 'source-record' }],
 ])('a range from data source %s is saved with the key of the record that it belongs to', (Type, own) => {
-  expect(rangeRequestBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
+  expect(createRangeRequestBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
     SPATIALNAME: '威胁范围',
     LAYERID: rangeLayers[1]!.LAYERID,
     DESCRIBE: '后山滑坡',

@@ -6,7 +6,7 @@ import type { RangeRecord } from '@/core/records'
 import { statusAfterEdit } from '@/core/uploadStatus'
 import type { Database, Messages } from '@/platform/types'
 import { $db } from '../web/db'
-import { EMPTY_SUCCESS, createWebRequests, type ReadResult } from '../web/requests'
+import { SUCCESS_WITHOUT_RESULT, createWebRequests, type ReadResult } from '../web/requests'
 import { toServerUrl } from '../web/settings'
 import { isReadable, type RangeRow, type RangeSubject, type ShownRecord, type StoredRecord } from './rangeRecords'
 
@@ -76,7 +76,7 @@ const rangeSubject = (
   BOUNDARY,
 })
 
-export function rangeRequestBody(handover: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
+export function createRangeRequestBody(handover: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
   const common = rangeSubject(handover, layer, BOUNDARY)
   return needsApproval(handover.Type)
     ? { ...common, SUBCODE: handover.rowData.UNIFIEDCODE, SJLY: handover.Type, SJLYID: handover.Code }
@@ -112,8 +112,8 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         toServerUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
-        rangeRequestBody(handover, layer, BOUNDARY),
-        EMPTY_SUCCESS,
+        createRangeRequestBody(handover, layer, BOUNDARY),
+        SUCCESS_WITHOUT_RESULT,
       )
       if (!reply) return { reason: undefined }
       if (Number(reply.type) !== 1) return { reason: String(reply.message || '服务器没有接受') }

@@ -4,7 +4,7 @@ import { onUnmounted } from 'vue'
 import { rangeLayers } from '@/core/ranges'
 import type { Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
-import { originOf } from '../editor/featureList'
+import { sourceRecordOf } from '../editor/featureList'
 import type { DrawFeature } from '../editor/shapes'
 import { askToRestoreDraft, createDraftAutosave, type RangeDraft } from './draftAutosave'
 import { haveSameShapes, type ShownRecord } from './rangeRecords'
@@ -25,14 +25,14 @@ export function useRangeDraft(
 
   // ---- storing
   /** Returns the shapes that belong to no record yet. */
-  const newShapes = () => shapesOnMap().filter((shape) => !originOf(shape))
+  const newShapes = () => shapesOnMap().filter((shape) => !sourceRecordOf(shape))
   function createDraft(shapes: DrawFeature[]): RangeDraft {
     const isKnown = state.value === 'ready' || state.value === 'saving'
     return {
       LAYERID: currentLayer.value.LAYERID,
       online: store.usesServer(),
       records: isKnown ? records.value : undefined,
-      shapes: shapes.map((shape) => ({ of: records.value.indexOf(originOf(shape) as ShownRecord), shape })),
+      shapes: shapes.map((shape) => ({ of: records.value.indexOf(sourceRecordOf(shape) as ShownRecord), shape })),
       sent: unconfirmedSaves.value,
     }
   }

@@ -5,15 +5,15 @@ import type { RangeLayer, RangeMapFunctions } from '@/core/ranges'
 import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
 import type { FrameBridge } from '@/platform/types'
 import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
-import { originOf } from '../editor/featureList'
-import { isSketchTooShort } from '../editor/selecting'
+import { sourceRecordOf } from '../editor/featureList'
+import { hasUnfinishedShapeTooFewCorners } from '../editor/selecting'
 import {
   haveSameShapes,
-  isChangedByColleague,
+  isLayerChangedByColleague,
   isReadable,
   parseBoundary,
-  recordsToWrite,
-  shapesOfColleagues,
+  planRecordWrites,
+  findShapesAddedByColleagues,
   updateShownRecords,
   type StoredRecord,
 } from './rangeRecords'
@@ -52,7 +52,7 @@ export function useRanges(
    * the user has not decided.
    */
   async function chooseVersion(storedNow: StoredRecord[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
-    if (!isChangedByColleague(records.value, storedNow, unconfirmedSaves.value)) return 'mine'
+    if (!isLayerChangedByColleague(records.value, storedNow, unconfirmedSaves.value)) return 'mine'
     if (!hasUnsavedShapes()) return 'theirs'
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
     const theirs = storedNow.flatMap(({ BOUNDARY }) => parseBoundary(BOUNDARY) ?? [])
@@ -76,14 +76,14 @@ export function useRanges(
       showRecords(storedNow)
       return 'theirs'
     }
-    const added = shapesOfColleagues(records.value, storedNow, unconfirmedSaves.value)
+    const added = findShapesAddedByColleagues(records.value, storedNow, unconfirmedSaves.value)
     records.value = updateShownRecords(records.value, storedNow)
     if (version === 'both') {
       records.value.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
       shapes = shapesOnMap()
     }
 
-    for (const { record, shapes: writtenShapes, BOUNDARY } of recordsToWrite(shapes, originOf, records.value)) {
+    for (const { record, shapes: writtenShapes, BOUNDARY } of planRecordWrites(shapes, sourceRecordOf, records.value)) {
       const earlierAttempt = unconfirmedSaves.value.at(-1)
       unconfirmedSaves.value.push(BOUNDARY)
       // Store the draft before sending. If the app is closed now, the next visit still knows that this save is
@@ -130,7 +130,7 @@ export function useRanges(
    * it.
    */
   async function confirmLosingSketch() {
-    if (!isSketchTooShort(stateOf(editor()))) return true
+    if (!hasUnfinishedShapeTooFewCorners(stateOf(editor()))) return true
     const text = '有一个图形还没画完，点太少，不会保存。'
     return (await messages.dialog({ title: '提示', text, ok: '保存其他图形', cancel: '继续画图' })) === 'ok'
   }

@@ -3,7 +3,7 @@ import { ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeLayer } from '@/core/ranges'
 import type { Messages } from '@/platform/types'
 import { stateOf, type VectorEditor } from '../editor/editor'
-import { listFeatures, originOf } from '../editor/featureList'
+import { listDrawnShapes, sourceRecordOf } from '../editor/featureList'
 import { haveSameShapes, parseBoundary, type ShownRecord, type StoredRecord } from './rangeRecords'
 import type { SwitchingStore } from './switchingStore'
 
@@ -29,7 +29,7 @@ export function useShownLayer(
   let loadCount = 0
 
   /** Returns the shapes that the map shows now: those of the records, with the user's changes, and new ones. */
-  const shapesOnMap = () => listFeatures(stateOf(editor()))
+  const shapesOnMap = () => listDrawnShapes(stateOf(editor()))
   const storedRecords = () => records.value.map(({ stored }) => stored)
   const loadedShapes = () => records.value.flatMap((record) => record.drawn)
   /** Whether the drawn shapes differ from the loaded shapes. After a failed load every drawn shape is unsaved. */
@@ -38,7 +38,7 @@ export function useShownLayer(
   const confirmLosingShapes = async (text: string) =>
     !hasUnsavedShapes() || (await messages.dialog({ title: '提示', text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
-  /** Draws the shapes of the records. `originOf` then returns the record of a shape. */
+  /** Draws the shapes of the records. `sourceRecordOf` then returns the record of a shape. */
   function showRecords(found: StoredRecord[]) {
     let damaged = 0
     records.value = found.flatMap((stored) => {
@@ -53,7 +53,7 @@ export function useShownLayer(
       return [record]
     })
     const shown = shapesOnMap()
-    for (const record of records.value) record.drawn = shown.filter((shape) => originOf(shape) === record)
+    for (const record of records.value) record.drawn = shown.filter((shape) => sourceRecordOf(shape) === record)
     if (damaged) messages.toast(`有 ${damaged} 处范围数据无法识别，已原样保留`)
   }
 

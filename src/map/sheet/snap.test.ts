@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { topWhileDragging, recognizeGestures, stopAfterResize, stopAfterDrag, sheetStopsFor } from './snap'
+import { limitSheetTop, recognizeGestures, findTopAfterResize, findStopAfterDrag, createSheetStops } from './snap'
 
-const stops = sheetStopsFor(700) // 80, 420, 659
+const stops = createSheetStops(700) // 80, 420, 659
 
 describe('position of the bottom sheet after a drag', () => {
   it.each([
@@ -14,20 +14,18 @@ describe('position of the bottom sheet after a drag', () => {
     ['a long drag down closes the fully open sheet', 80, 421, { top: 659, expanded: false }],
     ['a medium drag down moves the fully open sheet to half its height', 80, 41, { top: 420, expanded: true }],
     ['a drag down closes the half-open sheet', 420, 41, { top: 659, expanded: false }],
-  ])('%s', (_, top, moved, rest) => expect(stopAfterDrag(top, moved, stops)).toEqual(rest))
+  ])('%s', (_, top, moved, rest) => expect(findStopAfterDrag(top, moved, stops)).toEqual(rest))
 })
 
 it('if a drag goes above the highest or below the lowest position of the bottom sheet, the sheet does not follow', () => {
-  expect([
-    topWhileDragging(420, 300, stops),
-    topWhileDragging(420, 79, stops),
-    topWhileDragging(420, 660, stops),
-  ]).toEqual([300, 420, 420])
+  expect([limitSheetTop(420, 300, stops), limitSheetTop(420, 79, stops), limitSheetTop(420, 660, stops)]).toEqual([
+    300, 420, 420,
+  ])
 })
 
 it('if the phone is rotated, a half-open bottom sheet stays half open', () => {
-  const turned = sheetStopsFor(360)
-  expect([80, 420, 659, 500].map((top) => stopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
+  const turned = createSheetStops(360)
+  expect([80, 420, 659, 500].map((top) => findTopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
 })
 
 it.each([

@@ -12,7 +12,7 @@ export interface SheetStops {
 /** Height of the closed sheet in pixels. Only its handle is visible then. */
 export const HANDLE_HEIGHT = 41
 
-export const sheetStopsFor = (windowHeight: number, h1 = 80): SheetStops => ({
+export const createSheetStops = (windowHeight: number, h1 = 80): SheetStops => ({
   h1,
   h2: Math.trunc(windowHeight * 0.6),
   h3: windowHeight - HANDLE_HEIGHT,
@@ -30,7 +30,7 @@ const SHORT_DRAG = 40
  * Returns where the sheet stops after a drag. `eventY` is its top edge before the drag, `cha` the distance that the
  * finger moved (negative: upwards).
  */
-export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: SheetStops): SheetPosition {
+export function findStopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: SheetStops): SheetPosition {
   if (Math.abs(cha) <= SHORT_DRAG) return { top: eventY }
   if (cha < 0) {
     if (eventY === h3) return { top: -cha > h3 - h2 ? h1 : h2, expanded: true }
@@ -40,11 +40,11 @@ export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: Sheet
 }
 
 /** Returns the sheet's top edge during a drag: `asked`, or the old `top` if `asked` is outside the allowed range. */
-export const topWhileDragging = (top: number, asked: number, { h1, h3 }: SheetStops) =>
+export const limitSheetTop = (top: number, asked: number, { h1, h3 }: SheetStops) =>
   asked >= h1 && asked <= h3 ? asked : top
 
 /** Returns the sheet's top edge after the window changed its size. A half-open sheet, for example, stays half open. */
-export function stopAfterResize(top: number, before: SheetStops, after: SheetStops): number {
+export function findTopAfterResize(top: number, before: SheetStops, after: SheetStops): number {
   const stop = (['h1', 'h2', 'h3'] as const).find((name) => before[name] === top)
   return stop ? after[stop] : Math.min(Math.max(top, after.h1), after.h3)
 }

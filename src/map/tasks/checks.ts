@@ -6,14 +6,14 @@ import type { LoadRegions } from '../list/regions'
 import {
   CHANGE_KIND_OPTIONS,
   PAGE_SIZE,
-  visibleButtons,
-  changeKindName,
-  checkStateName,
-  sqlConditions,
+  pickButtons,
+  toChangeKindName,
+  toCheckStateName,
+  joinConditions,
   openPageAction,
-  listRequestBody,
-  dataSourceName,
-  checkStateColour,
+  createListRequestBody,
+  toDataSourceName,
+  toCheckStateColour,
   withAllOption,
   type FilterValues,
   type TaskList,
@@ -27,9 +27,9 @@ function regionOf({ province, city, county }: FilterValues): [string, string | u
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
 }
 
-export function localSqlFilter(s: FilterValues) {
+export function createLocalSqlFilter(s: FilterValues) {
   const isPending = "ifnull(HCZT, '') IN ('', '1', '待核查')"
-  return sqlConditions([
+  return joinConditions([
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
     ['DISASTERTYPE = ?', s.HazardType],
     ['UPDATETYPE = ?', s.UPDATETYPE],
@@ -57,7 +57,7 @@ const localRegions =
 /** Whether the check is assigned to a colleague. The user can see such a check but can't enter a result. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
-export const checksList: TaskList = {
+export const checksListDefinition: TaskList = {
   title: '核查',
   initialFilters: {
     IDOrName: '',
@@ -97,7 +97,7 @@ export const checksList: TaskList = {
   keptOnReset: ['IDOrName', 'SORD'],
   serverRequest: (s, { page, user }) => ({
     path: '/api/TBL_HCApi/GetPageListJson',
-    body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
+    body: createListRequestBody(page, PAGE_SIZE, s.SORD!, {
       HCR: user.userName,
       STARTTIME: s.STARTTIME,
       ENDTIME: s.ENDTIME,
@@ -112,22 +112,22 @@ export const checksList: TaskList = {
   }),
   offline: {
     async rows(db, s, page) {
-      const { where, values } = localSqlFilter(s)
+      const { where, values } = createLocalSqlFilter(s)
       const found = await db.queryPaging('tbl_hc', where, values, { pageIndex: page, pageSize: PAGE_SIZE }, s.SORD)
       return found ? { rows: found.data, total: found.count } : undefined
     },
     regions: localRegions,
   },
   row: (r, user) => ({
-    badge: checkStateName(r.HCZT),
-    tint: checkStateColour(r.HCZT),
+    badge: toCheckStateName(r.HCZT),
+    tint: toCheckStateColour(r.HCZT),
     icon: hazardListIcon(r.DISASTERTYPE),
     // Rows from the phone database have no `RWMC`: show the name of the hazard point.
     title: r.RWMC || r.DISASTERUNITNAME,
     lines: [
       ['地理位置：', r.LOCATION],
-      ['数据来源：', dataSourceName(r.SJLY)],
-      ['操作类型：', changeKindName(r.UPDATETYPE)],
+      ['数据来源：', toDataSourceName(r.SJLY)],
+      ['操作类型：', toChangeKindName(r.UPDATETYPE)],
       ['上报时间：', r.SBSJ],
     ],
     onBadge:
@@ -135,7 +135,7 @@ export const checksList: TaskList = {
         ? { refuse: '暂无审批流程！' }
         : openPageAction('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
     main: r.HCYJ || isForColleague(r, user) ? undefined : '核查',
-    buttons: visibleButtons(
+    buttons: pickButtons(
       [
         true,
         '详情',

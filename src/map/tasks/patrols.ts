@@ -5,10 +5,10 @@ import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import {
   PAGE_SIZE,
-  visibleButtons,
-  sqlConditions,
+  pickButtons,
+  joinConditions,
   openPageAction,
-  listRequestBody,
+  createListRequestBody,
   withAllOption,
   type FilterValues,
   type TaskList,
@@ -23,8 +23,8 @@ const states = [
 ]
 const types = withAllOption(HAZARD_TYPES, '全选')
 
-export function localSqlFilter(s: FilterValues) {
-  const filter = sqlConditions([
+export function createLocalSqlFilter(s: FilterValues) {
+  const filter = joinConditions([
     ['DISASTERTYPE = ?', s.HazardType],
     ['instr(?, STATUS) > 0', s.UPDATETYPE],
     ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
@@ -56,7 +56,7 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   return tasks.map((task) => ({ ...task, ...points.get(task.UNIFIEDCODE) }))
 }
 
-export const patrolTasks: TaskList = {
+export const patrolsListDefinition: TaskList = {
   title: '巡排查',
   initialFilters: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
   search: 'IDOrName',
@@ -80,7 +80,7 @@ export const patrolTasks: TaskList = {
   keptOnReset: ['IDOrName', 'SORD'],
   serverRequest: (s, { page, extras }) => ({
     path: '/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson',
-    body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
+    body: createListRequestBody(page, PAGE_SIZE, s.SORD!, {
       TASKUSERNAME: '',
       PROJECTGUID: extras.projectGUID ?? '',
       STATUS: s.UPDATETYPE || ALL_STATES,
@@ -92,7 +92,7 @@ export const patrolTasks: TaskList = {
   }),
   offline: {
     async rows(db, s, page) {
-      const { where, values } = localSqlFilter(s)
+      const { where, values } = createLocalSqlFilter(s)
       const paging = { pageIndex: page, pageSize: PAGE_SIZE }
       const found = await db.queryPaging('tbl_task_assignment', where, values, paging, ORDER[s.SORD!])
       return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined
@@ -126,7 +126,7 @@ export const patrolTasks: TaskList = {
         ['下发时间：', r.TASKTIME],
       ],
       main: !r.XCRECORDGUID ? '巡查' : needsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
-      buttons: visibleButtons(
+      buttons: pickButtons(
         [
           true,
           '详情',

@@ -57,7 +57,7 @@ export interface TaskList {
 /**
  * Returns the body of a request for one page of a task list. `sidx` is the field by which the server sorts the list.
  */
-export const listRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
+export const createListRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),
   records: 0,
@@ -68,7 +68,7 @@ export const listRequestBody = (page: number, rows: number, sidx: string, filter
 })
 
 const nameLookup = (codes: Record<string, string>) => (code: unknown) => codes[String(code)] ?? String(code ?? '')
-export const dataSourceName = nameLookup({
+export const toDataSourceName = nameLookup({
   1: '速报',
   2: '巡排查',
   3: '地灾调查项目',
@@ -80,11 +80,11 @@ export const dataSourceName = nameLookup({
   9: '核销管理',
   11: '早期识别',
 })
-export const changeKindName = nameLookup({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
-export const checkStateName = nameLookup(Object.fromEntries(checkStateOptions.map(({ key, value }) => [key, value])))
+export const toChangeKindName = nameLookup({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
+export const toCheckStateName = nameLookup(Object.fromEntries(checkStateOptions.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
 /** Returns the colour for the state of a check, such as red for a failed check. */
-export const checkStateColour = (HCZT: unknown): string | undefined => TINTS[checkStateName(HCZT)]
+export const toCheckStateColour = (HCZT: unknown): string | undefined => TINTS[toCheckStateName(HCZT)]
 
 export const CHANGE_KIND_OPTIONS: MapOption[] = [
   { name: '批量导入', value: 'I' },
@@ -103,7 +103,7 @@ export const openPageAction = (route: RouteWithAnyQuery, query: Row): RowAction 
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
 
-export const visibleButtons = (...list: [condition: unknown, text: string, action: RowAction][]): TaskRow['buttons'] =>
+export const pickButtons = (...list: [condition: unknown, text: string, action: RowAction][]): TaskRow['buttons'] =>
   list.filter(([condition]) => condition).map(([, text, action]) => [text, action])
 
 export const markerIcon = (type: unknown): string | undefined => {
@@ -112,7 +112,7 @@ export const markerIcon = (type: unknown): string | undefined => {
 }
 
 /** Joins the SQL conditions of the filters. Leaves out a condition if its filter is empty. */
-export function sqlConditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
+export function joinConditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
   const used = list.filter(([, value]) => value)
   return {
     where: used.map(([sql]) => `AND ${sql}`).join(' '),

@@ -4,12 +4,12 @@ import type { Row } from '@/platform/types'
 import {
   CHANGE_KIND_OPTIONS,
   PAGE_SIZE,
-  visibleButtons,
-  changeKindName,
+  pickButtons,
+  toChangeKindName,
   openPageAction,
-  listRequestBody,
-  dataSourceName,
-  checkStateColour,
+  createListRequestBody,
+  toDataSourceName,
+  toCheckStateColour,
   withAllOption,
   type RowAction,
   type TaskList,
@@ -40,11 +40,11 @@ function detail(r: Row, category: string): RowAction {
 }
 
 const source = (r: Row): TaskRow['lines'] => [
-  ['数据来源：', dataSourceName(r.sjly)],
-  ['操作类型：', changeKindName(r.updatetype)],
+  ['数据来源：', toDataSourceName(r.sjly)],
+  ['操作类型：', toChangeKindName(r.updatetype)],
 ]
 
-export const todoList: TaskList = {
+export const todoListDefinition: TaskList = {
   title: '我的待办',
   initialFilters: {
     DISASTERUNITNAME: '',
@@ -73,7 +73,7 @@ export const todoList: TaskList = {
   serverRequest: (s, { page }) => ({
     path: '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     body: JSON.stringify(
-      listRequestBody(page, PAGE_SIZE, 'sbsj', {
+      createListRequestBody(page, PAGE_SIZE, 'sbsj', {
         ISCL: '',
         STARTTIME: s.STARTTIME,
         ENDTIME: s.ENDTIME,
@@ -94,13 +94,13 @@ export const todoList: TaskList = {
     const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid, DISASTERNAME: r.disasterunitname }
     return {
       badge: category,
-      tint: checkStateColour(r.HCZT),
+      tint: toCheckStateColour(r.HCZT),
       icon: hazardListIcon(r.disastertype),
       title: r.disasterunitname,
       lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
       main:
         isPatrol && r.xcrecordguid ? '巡排查提交' : ['核查', '审批', '巡排查'].find((one) => category.includes(one)),
-      buttons: visibleButtons(
+      buttons: pickButtons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
         [category.includes('核查'), '核查', openPageAction('pages/application/onCheck/checked/checked', work)],
         [

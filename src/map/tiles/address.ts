@@ -42,10 +42,10 @@ const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? 
 
 /** Returns the URL template for the tiles of a data package on the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
-  return withTilePlaceholders(withQuery(url, `T=${dataserverkey}`))
+  return addTilePlaceholders(withQuery(url, `T=${dataserverkey}`))
 }
 /** Returns the URL template for a `url` that already contains the name of its data package. */
-export const withTilePlaceholders = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
+export const addTilePlaceholders = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicLayerKey = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
 /** Returns the URL template for tiles of the public service. */

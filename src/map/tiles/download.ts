@@ -3,9 +3,9 @@ import type { Files } from '@/platform/types'
 import type { Bounds } from './layers'
 import {
   countTiles,
-  storedFileName,
-  storedRowFolder,
-  tileDownloadUrl,
+  toStoredTileFileName,
+  toStoredRowFolder,
+  createTileDownloadUrl,
   tilesIn,
   type PublicLayerName,
   type StoredLayerName,
@@ -72,12 +72,12 @@ export async function downloadMapSet(job: DownloadJob): Promise<DownloadProgress
     for (const tile of tilesIn(bounds, firstLevel, lastLevel)) {
       if (job.isStopped()) return progress
       if (tile.z !== level) updatePercent((level = tile.z))
-      const rowFolder = `${job.root}/${kind}/${storedRowFolder(tile)}`
+      const rowFolder = `${job.root}/${kind}/${toStoredRowFolder(tile)}`
       if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
-      const path = `${rowFolder}/${storedFileName(tile)}`
+      const path = `${rowFolder}/${toStoredTileFileName(tile)}`
       // Download empty files again: such a file remains when the app is closed while it stores a tile.
-      if (!storedNames.has(storedFileName(tile)) || !(await files.read(path))?.size) {
-        const image = await fetchTile(tileDownloadUrl(job.server, job.kinds[kind], tile, job.key))
+      if (!storedNames.has(toStoredTileFileName(tile)) || !(await files.read(path))?.size) {
+        const image = await fetchTile(createTileDownloadUrl(job.server, job.kinds[kind], tile, job.key))
         if (image) await files.write(path, image)
         else progress.missing++
       }

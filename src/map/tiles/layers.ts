@@ -12,7 +12,7 @@ import {
   DEFAULT_LEVEL_COUNT,
   PUBLIC_GRID,
   fillTileTemplate,
-  withTilePlaceholders,
+  addTilePlaceholders,
   publicTileUrl,
   resolutionsOf,
   storedTilePathTemplate,
@@ -162,7 +162,7 @@ export const Vorandel = {
     tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
 
   newWebTilesLayer: (url: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
-    Vorandel.newTilesUrlLayer(withTilePlaceholders(url), tilesize, zerolevelsize, name, levels),
+    Vorandel.newTilesUrlLayer(addTilePlaceholders(url), tilesize, zerolevelsize, name, levels),
 
   newVorandelLayer: (
     dataserverkey: string,

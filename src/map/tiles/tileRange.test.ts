@@ -4,14 +4,14 @@ import {
   countTiles,
   getColFromLongitude,
   getRowFromLatitude,
-  storedFileName,
-  storedRowFolder,
-  tileDownloadUrl,
+  toStoredTileFileName,
+  toStoredRowFolder,
+  createTileDownloadUrl,
   tilesIn,
 } from './tileRange'
 
 it('`countTiles` returns the number of tiles that `tilesIn` lists', () => {
-  expect([...tilesIn(WORLD, 1, 1)].map((t) => `${storedRowFolder(t)}/${storedFileName(t)}`)).toEqual([
+  expect([...tilesIn(WORLD, 1, 1)].map((t) => `${toStoredRowFolder(t)}/${toStoredTileFileName(t)}`)).toEqual([
     '1/0000/0000_0000.png',
     '1/0000/0000_0001.png',
   ])
@@ -25,8 +25,8 @@ it('a position on the line between two tiles belongs to the western or northern 
 })
 
 it('tile numbers are padded to four digits in file names, but not in requests', () => {
-  expect(storedFileName({ z: 12, row: 1000, column: 999 })).toBe('1000_0999.png')
-  expect(tileDownloadUrl('https://t', 'cva', { z: 3, row: 1, column: 6 }, 'key')).toBe(
+  expect(toStoredTileFileName({ z: 12, row: 1000, column: 999 })).toBe('1000_0999.png')
+  expect(createTileDownloadUrl('https://t', 'cva', { z: 3, row: 1, column: 6 }, 'key')).toBe(
     'https://t/cva_c/wmts?service=WMTS&request=GetTile&version=1.0.0&LAYER=cva&tileMatrixSet=c&style=default&format=tiles&TileMatrix=3&TileRow=1&TileCol=6&tk=key',
   )
 })

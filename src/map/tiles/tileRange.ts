@@ -40,15 +40,16 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
   return count
 }
 
-/** Returns the folder for a row of tiles. `storedFileName` returns the name of the tile's file in this folder. */
-export const storedRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
-export const storedFileName = ({ row, column }: TilePosition) => `${padTileNumber(row)}_${padTileNumber(column)}.png`
+/** Returns the folder for a row of tiles. `toStoredTileFileName` returns the name of the tile's file in this folder. */
+export const toStoredRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
+export const toStoredTileFileName = ({ row, column }: TilePosition) =>
+  `${padTileNumber(row)}_${padTileNumber(column)}.png`
 
 export type StoredLayerName = 'vec' | 'cva'
 /** Layers of the public service: plain map (`vec`) or imagery (`img`), each with its labels (`cva`, `cia`). */
 export type PublicLayerName = StoredLayerName | 'img' | 'cia'
 
-export function tileDownloadUrl(
+export function createTileDownloadUrl(
   server: string,
   kind: PublicLayerName,
   { z, row, column }: TilePosition,

@@ -5,14 +5,14 @@ const WHEELS: Record<Letter, string> = { y: 'year', m: 'month', d: 'day', H: 'ho
 const isLetter = (letter: string): letter is Letter => letter in WHEELS
 
 /** Returns the names of the picker wheels in the given order: "yymmdd" gives year, month, day. */
-export const wheelNames = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
+export const wheelNamesOf = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
 
 /**
  * Returns the values of the picker wheels as text, such as "2021-03-09" for the format "yyyy-mm-dd". `order` is the
  * order of the wheels.
  */
-export function formatWheels(format: string, order: string, values: string[]): string {
-  const wheels = wheelNames(order)
+export function formatWheelValues(format: string, order: string, values: string[]): string {
+  const wheels = wheelNamesOf(order)
   const value = (letter: Letter) => values[wheels.indexOf(WHEELS[letter])] ?? ''
   return format.replace(/yyyy|mm|dd|HH|ii|ss/g, (part) => value(part[0] as Letter))
 }
@@ -21,16 +21,16 @@ export function formatWheels(format: string, order: string, values: string[]): s
  * Converts a date or time from text to the values of the picker wheels. `undefined`: the text lacks a part of the
  * format.
  */
-export function parseToWheels(format: string, order: string, text: string): string[] | undefined {
+export function parseToWheelValues(format: string, order: string, text: string): string[] | undefined {
   const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []
   const numbers = text.match(/\d+/g) ?? []
   if (numbers.length < parts.length) return undefined
   const found = new Map(parts.map((part, i) => [WHEELS[part[0] as Letter], numbers[i]!]))
-  return wheelNames(order).map((wheel) => found.get(wheel) ?? '')
+  return wheelNamesOf(order).map((wheel) => found.get(wheel) ?? '')
 }
 
 export type DateValue = string | string[]
-export function dateValueText(value: DateValue | undefined, isRange: boolean): string {
+export function toDateValueText(value: DateValue | undefined, isRange: boolean): string {
   if (isRange) return Array.isArray(value) && value.length === 2 ? value.join(' ~ ') : ''
   return String(value ?? '').replace('T', ' ')
 }

@@ -38,7 +38,7 @@ const withKeys = (nodes: GisNode[]): GisNode[] =>
   nodes.map((node) => ({ ...node, nodeKey: NewGuid(), progress: 70, children: withKeys(node.children) }))
 
 /** Parses the file of the catalogue. Its key `gisLayer` holds the tree of overlays; every other key is a base map. */
-export function parseCatalogue(text: string): Catalogue {
+export function parseLayerCatalogue(text: string): Catalogue {
   const { gisLayer, ...baseMaps } = JSON.parse(
     text.replaceAll('{tileServer}', mapSettings.tileServer).replaceAll('{tileServer2}', mapSettings.tileServer2),
   ) as Record<string, unknown>
@@ -51,14 +51,14 @@ let catalogue: Catalogue | undefined
 /**
  * Loads the catalogue. Call this before a map is created. Returns false if loading failed; no map can be shown then.
  */
-export async function loadCatalogue(): Promise<boolean> {
+export async function loadLayerCatalogue(): Promise<boolean> {
   if (catalogue) return true
   const reply = await http.request({ url: toWebFileUrl('../../js/directive/mapdirective/layers.json'), method: 'GET' })
   try {
-    if (reply?.statusCode === 200) catalogue = parseCatalogue(JSON.stringify(reply.data))
+    if (reply?.statusCode === 200) catalogue = parseLayerCatalogue(JSON.stringify(reply.data))
   } catch (error) {
     console.error(error)
   }
   return catalogue !== undefined
 }
-export const getCatalogue = () => catalogue!
+export const getLayerCatalogue = () => catalogue!

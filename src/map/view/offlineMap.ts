@@ -1,5 +1,5 @@
 /* Creates a simple map of stored tiles, without the editor. */
-import { addControls } from '../kit/controls'
+import { addMapControls } from '../kit/controls'
 import { TianDiTu, WORLD, type TileStore } from '../tiles/layers'
 import { OFFLINE_MAPS_FOLDER } from './offlineSets'
 
@@ -11,6 +11,6 @@ export function showOfflineMap(container: HTMLElement, name: string, store: Tile
   labels.setZIndex(30)
   map.addLayer(labels)
   map.getView().setCenter([114.312161, 30.597721])
-  addControls(map)
+  addMapControls(map)
   return map
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { tileAt, PUBLIC_GRID } from '../tiles/address'
-import { findMiddleOfSet } from './offlineSets'
+import { findMiddleOfMapSet } from './offlineSets'
 
 /** Imitates the file store of a phone that contains these tiles. A path that ends with "/" is an empty folder. */
 const filesWith = (...paths: string[]) => ({
@@ -20,11 +20,11 @@ test.each([
   ],
   ['a map set with one zoom level', ['a/vec/12/0671/0671_3227.png'], 12, 3227],
   ['a map set whose highest zoom level has no tiles', ['a/vec/9/0083/0083_0403.png', 'a/vec/10/0167/'], 9, 403],
-])('`findMiddleOfSet` finds a tile near the middle of %s', async (_, tiles, level, x) => {
-  const found = (await findMiddleOfSet(filesWith(...tiles), 'a'))!
+])('`findMiddleOfMapSet` finds a tile near the middle of %s', async (_, tiles, level, x) => {
+  const found = (await findMiddleOfMapSet(filesWith(...tiles), 'a'))!
   expect(found.level).toBe(level)
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })
 })
 
-test('if a map set has no tiles, `findMiddleOfSet` returns undefined', async () =>
-  expect(await findMiddleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())
+test('if a map set has no tiles, `findMiddleOfMapSet` returns undefined', async () =>
+  expect(await findMiddleOfMapSet(filesWith('a/vec/'), 'a')).toBeUndefined())

@@ -2,17 +2,17 @@
 import type { Files } from '@/platform/types'
 
 export const OFFLINE_MAPS_FOLDER = '_doc/offLineMap'
-export const listOfflineSets = (files: Files): Promise<string[]> => files.list(OFFLINE_MAPS_FOLDER)
+export const listOfflineMapSets = (files: Files): Promise<string[]> => files.list(OFFLINE_MAPS_FOLDER)
 
 /** Deletes a map set. Also returns true if the map set did not exist. */
-export const deleteOfflineSet = async (files: Files, name: string): Promise<boolean> =>
-  (await files.remove(`${OFFLINE_MAPS_FOLDER}/${name}`)) || !(await listOfflineSets(files)).includes(name)
+export const deleteOfflineMapSet = async (files: Files, name: string): Promise<boolean> =>
+  (await files.remove(`${OFFLINE_MAPS_FOLDER}/${name}`)) || !(await listOfflineMapSets(files)).includes(name)
 
 /**
  * Returns the position and zoom level of a tile near the middle of a map set; `undefined`: the set has no tiles. Reads
  * them from the file names, because nothing else says which area the set covers.
  */
-export async function findMiddleOfSet(files: Pick<Files, 'list'>, name: string) {
+export async function findMiddleOfMapSet(files: Pick<Files, 'list'>, name: string) {
   const root = `${OFFLINE_MAPS_FOLDER}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)
   for (const level of levels) {

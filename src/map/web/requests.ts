@@ -35,7 +35,7 @@ const token = () => getStorage('MD5Token') ?? ''
 export type ReadResult<T> = { ok: true; result: T | undefined } | { ok: false }
 
 /** Result of a successful save if the response contains no result. */
-export const EMPTY_SUCCESS = { type: 1 }
+export const SUCCESS_WITHOUT_RESULT = { type: 1 }
 
 export function createWebRequests(messages: Messages) {
   const alert = (text: string) => messages.dialog({ title: '提示', text, ok: '确定', cancel: false })
@@ -95,7 +95,7 @@ export function createWebRequests(messages: Messages) {
    * result with `type: 1` or no result.
    */
   async function saveData(url: string, body: string): Promise<boolean> {
-    const reply = await getPostData<{ type?: unknown }>(url, body, EMPTY_SUCCESS)
+    const reply = await getPostData<{ type?: unknown }>(url, body, SUCCESS_WITHOUT_RESULT)
     return !!reply && Number(reply.type) === 1
   }
 

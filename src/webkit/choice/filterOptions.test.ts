@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { filterOptions, findItemsBySubcode, copyNamesAndValues } from './filterOptions'
+import { filterOptions, findItemsBySubcode, addNameAndValueFields } from './filterOptions'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
@@ -14,7 +14,7 @@ test('the dictionary item with the same code replaces a selected entry, even if 
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },
   ]
-  copyNamesAndValues(items)
+  addNameAndValueFields(items)
   expect(findItemsBySubcode([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
   expect(findItemsBySubcode([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
 })

@@ -22,7 +22,7 @@ export function filterOptions(options: OptionRecord[], filter: string): OptionRe
 }
 
 /** Copies the name and the value of dictionary items into the fields `name` and `value`, which the selects use. */
-export function copyNamesAndValues(items: OptionRecord[]) {
+export function addNameAndValueFields(items: OptionRecord[]) {
   for (const item of items) {
     if (item.F_ItemName) item.name = item.F_ItemName
     if (item.F_ItemValue !== undefined && item.F_ItemValue !== '') item.value = item.F_ItemValue

@@ -11,7 +11,7 @@ import type BaseLayer from 'ol/layer/Base.js'
 import { aboutDraw } from '@/map/kit/aboutDraw'
 import { aboutFeature, type MapMarker, type PopupElements } from '@/map/kit/aboutFeature'
 import { aboutLayer, type StoredTilesRecord, type PublicTilesRecord, type TileServerRecord } from '@/map/kit/aboutLayer'
-import { layerFunctionsOf } from '@/map/kit/mapTool'
+import { createLayerFunctions } from '@/map/kit/mapTool'
 import { loadMapSettings } from '@/map/web/settings'
 import { aboutOverlay, pClick } from './aboutOverlay'
 import { createDemoData, type DemoData, type WithLabelLayer, type OnlineBaseMapRecord } from './jsData'
@@ -104,7 +104,7 @@ export async function startDemo() {
     features = aboutFeature(map)
     const [, labels] = mapSource().layers(jsData.baseMap[0])
     addLayer(labels!, 8)
-    const tool = { ...mapTool, aboutLayer: layerFunctionsOf(map), aboutDraw: draw, aboutFeature: features }
+    const tool = { ...mapTool, aboutLayer: createLayerFunctions(map), aboutDraw: draw, aboutFeature: features }
     tool.aboutLayer.addGisTree('map', jsData.GISData)
     Object.assign(window, { map, mapTool: tool })
   }

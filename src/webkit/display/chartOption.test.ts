@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { wrapLabel, chartOption, cssSize, type ChartRecord } from './chartOption'
+import { wrapLabel, createChartOption, toCssSize, type ChartRecord } from './chartOption'
 
 const record: ChartRecord = {
   name: ['滑坡', '崩塌'],
@@ -7,7 +7,8 @@ const record: ChartRecord = {
   dataValue: [[1, 2], [3]],
 }
 /* eslint-disable-next-line @typescript-eslint/no-explicit-any -- an option is whatever the library takes */
-const option = (given: Partial<ChartRecord>, kind: 'bar' | 'line' | 'pie' = 'bar'): any => chartOption(given, kind)
+const option = (given: Partial<ChartRecord>, kind: 'bar' | 'line' | 'pie' = 'bar'): any =>
+  createChartOption(given, kind)
 
 test('the chart record controls the line length, rotation and number of the category labels', () => {
   expect(wrapLabel('一二三四五六七八', 3)).toBe('一二三\n四五六\n七八\n')
@@ -38,4 +39,4 @@ test.each([
   [9, '9rem'],
   [10, '10px'],
   ['50%', '50%'],
-])('size %s becomes the CSS length %s', (given, text) => expect(cssSize(given)).toBe(text))
+])('size %s becomes the CSS length %s', (given, text) => expect(toCssSize(given)).toBe(text))

@@ -52,7 +52,7 @@ function margins(grid: unknown) {
   return { left: grid.x, top: grid.y, right: grid.x2, bottom: grid.y2 }
 }
 
-export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
+export function createChartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
   const isComplete = record.name && record.data && record.dataValue
   const { name, data, dataValue } = isComplete ? (record as ChartRecord) : { name: [], data: [], dataValue: [] }
   const isPie = kind === 'pie'
@@ -123,5 +123,5 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
 /**
  * Converts a size to a CSS length. A string stays unchanged; a number below 10 is in `rem`, any other number in pixels.
  */
-export const cssSize = (size: string | number): string =>
+export const toCssSize = (size: string | number): string =>
   typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cleanNumber } from './cleanNumber'
+import { cleanNumberText } from './cleanNumber'
 
 test.each([
   ['.5', 2, '0.5'],
@@ -12,5 +12,5 @@ test.each([
   ['1.23456789', 7, '1.23456789'],
   ['约3米', 0, '3'],
 ])('the typed text "%s" with a limit of %i decimal places becomes "%s"', (text, places, clean) =>
-  expect(cleanNumber(text, places)).toBe(clean),
+  expect(cleanNumberText(text, places)).toBe(clean),
 )

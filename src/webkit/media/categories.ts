@@ -14,7 +14,7 @@ interface Module {
   item: Category[]
 }
 
-export async function loadCategories(): Promise<Module[] | undefined> {
+export async function loadMediaModules(): Promise<Module[] | undefined> {
   const reply = await http.request({
     url: toWebFileUrl('../../js/directive/multimedia/typecode.json'),
     method: 'GET',
@@ -26,5 +26,5 @@ export async function loadCategories(): Promise<Module[] | undefined> {
  * Returns the categories of a module. For an unknown module, returns the general categories, which are at the
  * second-to-last place of the list.
  */
-export const categoriesOf = (modules: Module[], moduleId: string): Category[] =>
+export const findCategoriesOfModule = (modules: Module[], moduleId: string): Category[] =>
   (modules.find((one) => one.moduleId === moduleId) ?? modules.at(-2))?.item ?? []

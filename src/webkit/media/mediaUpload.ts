@@ -93,15 +93,15 @@ export const $mediaUpload = {
  * The sources from which the user can add a file. For each source: the function of `$mediaUpload` and the type of file
  * (2 picture, 3 video, 4 other).
  */
-export const SOURCES = {
+export const FILE_SOURCES = {
   相册: ['getAlbumPic', 2],
   拍照: ['getCameraPic', 2],
   视频: ['getAlbumVideo', 3],
   摄像: ['getCameraVideo', 3],
   文件: ['getFile', 4],
 } as const
-export type Source = keyof typeof SOURCES
-const ALL_SOURCES = Object.keys(SOURCES) as Source[]
+export type Source = keyof typeof FILE_SOURCES
+const ALL_SOURCES = Object.keys(FILE_SOURCES) as Source[]
 export const sourcesOf = (typestr: string): Source[] =>
   ({ documentType: ALL_SOURCES.slice(4), imageType: ALL_SOURCES.slice(0, 2), media: ALL_SOURCES.slice(0, 4) })[
     typestr

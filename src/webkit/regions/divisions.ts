@@ -5,7 +5,7 @@ import { http } from '@/platform/http'
 import type { Row } from '@/platform/types'
 import { cfGetApiData } from '@/map/web/requests'
 import { toWebFileUrl } from '@/map/web/settings'
-import { sendRequest, regionUrl } from '../host'
+import { sendRequest, toRegionUrl } from '../host'
 
 export interface DistrictNode {
   code: string
@@ -13,13 +13,13 @@ export interface DistrictNode {
   children?: DistrictNode[]
 }
 
-export const COUNTRY = '000000'
-export const provinceOf = (code: string) => `${code.slice(0, 2)}0000`
-export const cityOf = (code: string) => `${code.slice(0, 4)}00`
-export const countyOf = (code: string) => code.slice(0, 6)
+export const COUNTRY_CODE = '000000'
+export const provinceCodeOf = (code: string) => `${code.slice(0, 2)}0000`
+export const cityCodeOf = (code: string) => `${code.slice(0, 4)}00`
+export const countyCodeOf = (code: string) => code.slice(0, 6)
 /** Returns the level of a division: 0 country, 1 province, 2 city, 3 county. */
 export function levelOf(code: string): 0 | 1 | 2 | 3 {
-  if (code === COUNTRY) return 0
+  if (code === COUNTRY_CODE) return 0
   return code.endsWith('0000') ? 1 : code.endsWith('00') ? 2 : 3
 }
 
@@ -41,7 +41,7 @@ export const toDivision = (raw: DistrictNode): Division => ({ id: raw.code, code
  * Returns the divisions of a tree, level by level. `cut` filters the divisions below the top level. With `towns`, the
  * towns of a county are loaded from a separate file.
  */
-export function divisionsFromTree(
+export function createTreeSource(
   roots: () => Promise<DistrictNode[] | undefined>,
   { cut = (nodes) => nodes, towns }: { cut?: (nodes: DistrictNode[]) => DistrictNode[]; towns?: boolean } = {},
 ): DivisionSource {
@@ -58,11 +58,11 @@ export function divisionsFromTree(
 }
 
 /** Loads the divisions directly below `parent` from the region service. `undefined`: the request failed. */
-export async function readDivisionsBelow(parent: string): Promise<Division[] | undefined> {
+export async function loadDivisionsBelow(parent: string): Promise<Division[] | undefined> {
   const reply = await sendRequest({
-    url: regionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
+    url: toRegionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
     method: 'POST',
-    data: [parent === COUNTRY ? 0 : parent],
+    data: [parent === COUNTRY_CODE ? 0 : parent],
   })
   const areas = cfGetApiData(reply)
   if (!Array.isArray(areas)) return undefined
@@ -74,13 +74,13 @@ export async function readDivisionsBelow(parent: string): Promise<Division[] | u
  * may see, `user` the code of their own division. At the level of `code` and above, only the user's own division is
  * offered.
  */
-export function userDivisions(code: string, user: string): DivisionSource {
+export function createUserDivisionSource(code: string, user: string): DivisionSource {
   const fixedLevels = levelOf(code)
-  const userCodes = [provinceOf(user), cityOf(user), countyOf(user)]
+  const userCodes = [provinceCodeOf(user), cityCodeOf(user), countyCodeOf(user)]
   return {
     async children(of) {
       const level = of ? levelOf(of) : 0
-      const all = await readDivisionsBelow(of || COUNTRY)
+      const all = await loadDivisionsBelow(of || COUNTRY_CODE)
       return level < fixedLevels ? all?.filter((area) => area.code === userCodes[level]) : all
     },
   }

@@ -1,5 +1,5 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import OutNumber from '../regions/OutNumber.vue'
 import OutNumberTwo from '../regions/OutNumberTwo.vue'
 
-export default componentPlugin({ 'out-number': OutNumber, 'out-number-two': OutNumberTwo })
+export default createComponentPlugin({ 'out-number': OutNumber, 'out-number-two': OutNumberTwo })

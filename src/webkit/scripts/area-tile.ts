@@ -1,5 +1,5 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import AreaMultiselect from '../regions/AreaMultiselect.vue'
 import AreaTile from '../regions/AreaTile.vue'
 
-export default componentPlugin({ 'area-tile': AreaTile, 'area-multiselect': AreaMultiselect })
+export default createComponentPlugin({ 'area-tile': AreaTile, 'area-multiselect': AreaMultiselect })

@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import ClientMultimedia from '../media/ClientMultimedia.vue'
 
-export default componentPlugin({ 'client-multimedia': ClientMultimedia })
+export default createComponentPlugin({ 'client-multimedia': ClientMultimedia })

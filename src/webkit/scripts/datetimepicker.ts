@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import DateTimePicker from '../fields/DateTimePicker.vue'
 
-export default componentPlugin({ datetimepicker: DateTimePicker })
+export default createComponentPlugin({ datetimepicker: DateTimePicker })

@@ -1,5 +1,5 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import LoadMoreBtn from '../display/LoadMoreBtn.vue'
 import LoadMoreSlide from '../display/LoadMoreSlide.vue'
 
-export default componentPlugin({ 'load-more-btn': LoadMoreBtn, 'load-more-slide': LoadMoreSlide })
+export default createComponentPlugin({ 'load-more-btn': LoadMoreBtn, 'load-more-slide': LoadMoreSlide })

@@ -1,5 +1,5 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import ShowLoading from '../display/ShowLoading.vue'
 import PointLoading from '../display/PointLoading.vue'
 
-export default componentPlugin({ 'show-loading': ShowLoading, 'point-loading': PointLoading })
+export default createComponentPlugin({ 'show-loading': ShowLoading, 'point-loading': PointLoading })

@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import MobileMedia from '../media/MobileMedia.vue'
 
-export default componentPlugin({ 'mobile-media': MobileMedia })
+export default createComponentPlugin({ 'mobile-media': MobileMedia })

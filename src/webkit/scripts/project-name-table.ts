@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import ProjectNameTable from '../forms/ProjectNameTable.vue'
 
-export default componentPlugin({ 'project-name-table': ProjectNameTable })
+export default createComponentPlugin({ 'project-name-table': ProjectNameTable })

@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import RemoveTable from '../forms/RemoveTable.vue'
 
-export default componentPlugin({ 'remove-table': RemoveTable })
+export default createComponentPlugin({ 'remove-table': RemoveTable })

@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import SelectRun from '../choice/SelectRun.vue'
 
-export default componentPlugin({ 'select-run': SelectRun })
+export default createComponentPlugin({ 'select-run': SelectRun })

@@ -1,4 +1,4 @@
-import { componentPlugin } from '..'
+import { createComponentPlugin } from '..'
 import MltSelect from '../choice/MltSelect.vue'
 
-export default componentPlugin({ 'mlt-select': MltSelect })
+export default createComponentPlugin({ 'mlt-select': MltSelect })
