@@ -56,6 +56,7 @@ export const hazardResult = (Result: unknown): Answer => ({ json: { Success: tru
 export const hazardRefusal = (message: string): Answer => ({
   json: { Success: false, Message: message, Result: null },
 })
+/** Returns the response to a successful save; saves nothing. */
 export const saveResult = (resultdata: unknown, message = '操作成功'): Answer =>
   hazardResult({ type: 1, message, resultdata })
 export const saveRefusal = (message: string): Answer => hazardResult({ type: 0, message, resultdata: null })

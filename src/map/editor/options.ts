@@ -94,6 +94,7 @@ export interface EditorOptions {
   distance?: number
 }
 
+/** Returns the default options of the editor. */
 export const defaluts = (): EditorOptions => ({
   dataset: {
     mapRanges: [

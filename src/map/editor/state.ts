@@ -171,6 +171,7 @@ export function clearAndRemoveLayer(e: EditorState, layer: VectorLayer | undefin
   layer.getSource()?.clear()
   e.map.removeLayer(layer)
 }
+/** Removes all markers from the map. */
 export const removeCustomMarker = (e: EditorState) => clearAndRemoveLayer(e, e.markerLayer)
 /** Removes the bubbles with the number of points in each region. */
 export const removeClusterMarker = (e: EditorState) => clearAndRemoveLayer(e, e.markerLayerCluster)

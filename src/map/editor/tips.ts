@@ -64,6 +64,7 @@ export function formatArea(geometry: Polygon | Circle): string {
   return toAreaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
 }
 
+/** Writes the area of a shape into its label, and moves the label to the shape. */
 export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefined, id: string) {
   const tip = getTipLayerById(e, id) as ShapeTip | undefined
   if (!tip || !(geometry instanceof Polygon || geometry instanceof Circle)) return
@@ -154,6 +155,7 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
   const tip = getTipLayerById(e, `${prefix}${id}`)
   if (tip) e.map.removeOverlay(tip)
 }
+/** Removes the label of a shape whose id begins with `prefix`: its area or its name. */
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
 /** Removes the labels of a shape from the map and returns them. */

@@ -14,6 +14,7 @@ export interface PageOfRows {
 /** Converts a value to text, because all columns are text columns. */
 const asText = (value: unknown) => (value === undefined || value === null ? null : String(value))
 
+/** Returns the functions that read and write the local tables. */
 export function $db(database: Database) {
   const run = (sql: string, values: unknown[] = []): Promise<SqlResult> =>
     database.run({ sql, values: values.map(asText) })

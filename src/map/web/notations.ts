@@ -81,6 +81,7 @@ export interface Validator {
 const EMAIL = /^[A-Za-z0-9]*@[A-Za-z0-9]*\.com$/
 const TEL = /^(1[3-8]\d)+\d{8}$/
 
+/** Rules for the text of an input: each has a test and the message for an invalid text. */
 export const validReg = {
   intNumber: { regFn: matchesAny(/^(0|[1-9]\d*)$/), tip: '请输入正整数' },
   number: { regFn: matchesAny(/^[+-]?\d*\.?\d*$/), tip: '请输入数字' },

@@ -6,6 +6,7 @@ import { $mediaUpload, type MediaItem } from './mediaUpload'
 /** Pages set `isOnline` to false to make the components use the files on the phone instead of the media server. */
 export const mediaNetwork = { isOnline: true }
 
+/** Functions for the attached files in the phone database. `$mediaUpload` has those for the media server. */
 export const $mediaLocal = {
   async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
     const found = await getAppBridge().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
