@@ -2,8 +2,10 @@
 
 const round8 = (value: number) => Math.round(value * 1e8) / 1e8
 
+/** Pads a number with zeros at the start, to three digits. */
 export const addZero = (text: string | number): string => String(text).padStart(3, '0')
 
+/** Returns the letter at a position of the alphabet: 1 is "A". */
 export const getABC = (position: number): string =>
   Number.isInteger(position) && position >= 1 && position <= 26 ? String.fromCharCode(64 + position) : ''
 
