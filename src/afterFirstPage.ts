@@ -1,12 +1,12 @@
 /* Everything that the app starts after its first page has opened: services, and work that was left unfinished. */
 import { watch, type App } from 'vue'
-import { clearRegistration, restoreAfterReload } from './common/script/unfinishedInput'
+import { clearRegistration, restoreInputAfterReload } from './common/script/unfinishedInput'
 import { copyRecentSignInsToTable } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
 import { sendPendingFiles } from './common/script/outbox'
 import { findAddress } from './common/script/addresses'
 import { session } from './common/script/session'
-import { isExaminer } from './common/tabs'
+import { isExaminerRole } from './common/tabs'
 import { hasHub as hasOfflineWork, hubState } from './hazard/hub/menu'
 import { countPendingUploads } from './hazard/hub/pendingCount'
 import { preloadMaps } from './hazard/map/preloadMaps'
@@ -29,7 +29,7 @@ async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.ensureHazardData()
   void sendPendingFiles()
-  if (isExaminer(String(storage.get('role_name')))) {
+  if (isExaminerRole(String(storage.get('role_name')))) {
     const { offerToResendSheet } = await import('./training/unconfirmedSheets')
     void offerToResendSheet(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
@@ -91,7 +91,7 @@ export function startAfterFirstPage(app: App, optionsOf: (route: string) => Page
   installTemplateServices(app)
   emulateTouchWithMouse()
   enableKeyboardAnswers()
-  restoreAfterReload()
+  restoreInputAfterReload()
   watchOtherWindows()
   // Load the code of the sign-out in advance. Offline it could not be loaded, and the user's data would stay on the
   // phone.

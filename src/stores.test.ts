@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { NewGuid } from '@/core/ids'
 import { landslipForm } from '@/hazard/forms/landslip'
-import { checkForm, checkStore } from '@/hazard/review/checkForm'
+import { checkForm, createCheckStore } from '@/hazard/review/checkForm'
 import { createDecisionForm, createDecisionStore } from '@/hazard/review/decision'
 import { sourceAndTargetForPage } from '@/hazard/survey/surveyRecords'
 import { createServerSurveyStore } from '@/hazard/survey/serverSurveyStore'
@@ -224,7 +224,7 @@ const pages: { [name: string]: Page } = {
     take: decide,
   },
   'check on site': {
-    open: () => [checkForm, checkStore({ ...decided, sjlyid: 's' }, true)],
+    open: () => [checkForm, createCheckStore({ ...decided, sjlyid: 's' }, true)],
     fields: ['OPTION'],
     begins: { ISTG: '通过' },
     take: decide,

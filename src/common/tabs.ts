@@ -18,4 +18,4 @@ export type TabNumber = 0 | 1 | 2 | 3 | 4 | 5
  */
 export const FIND_TAB_INJECTION_KEY: InjectionKey<(tab: TabNumber, examiner: boolean) => Tab> = Symbol('tabs')
 
-export const isExaminer = (role: unknown): boolean => role === 'pky' || role === '考评员'
+export const isExaminerRole = (role: unknown): boolean => role === 'pky' || role === '考评员'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { splitWords } from './wrappingLabel'
+import { splitIntoUnbreakableParts } from './wrappingLabel'
 
 it.each([
   ['地裂缝特征', '地裂缝|特征'],
@@ -7,4 +7,6 @@ it.each([
   ['承灾体调查', '承灾体|调查'],
   ['通讯(小时)', '通讯|(小时)'],
   ['', ''],
-])('the label "%s" breaks only between words', (text, words) => expect(splitWords(text).join('|')).toBe(words))
+])('the label "%s" breaks only between words', (text, words) =>
+  expect(splitIntoUnbreakableParts(text).join('|')).toBe(words),
+)

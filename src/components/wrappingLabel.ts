@@ -6,7 +6,7 @@ const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter('zh', { granularity: 
  * Splits a text into parts that a line break must not split. Such a part is a word, or a text in brackets, such as a
  * unit. A single character joins the part before it; at the start of the text, it joins the part after it.
  */
-export function splitWords(text: string): string[] {
+export function splitIntoUnbreakableParts(text: string): string[] {
   if (!segmenter) return [text]
   const words: string[] = []
   for (const { segment } of segmenter.segment(text)) {
@@ -23,7 +23,7 @@ export function splitWords(text: string): string[] {
 const cache = new Map<string, string[]>()
 function cachedWords(text: string) {
   let words = cache.get(text)
-  if (!words) cache.set(text, (words = splitWords(text)))
+  if (!words) cache.set(text, (words = splitIntoUnbreakableParts(text)))
   return words
 }
 

@@ -43,7 +43,7 @@ export function isSameTime(received: unknown, sent: unknown): boolean {
 }
 
 /** Removes the time from a date, because servers send days with a meaningless time. Other text stays unchanged. */
-export const withoutTime = (text: string): string => text.replace(/^(\d{4}([-/])\d{1,2}\2\d{1,2})[ T].*/, '$1')
+export const removeTime = (text: string): string => text.replace(/^(\d{4}([-/])\d{1,2}\2\d{1,2})[ T].*/, '$1')
 
 /** Formats a date as 2024-03-05; '' for an unreadable date. */
 export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')

@@ -7,11 +7,11 @@ export interface Option {
 const options = (codes: (n: number) => string) => (names: string) =>
   names.split(' ').map((value, n): Option => ({ key: codes(n), value }))
 /** Converts names, separated by spaces, to options with the codes A, B, C and so on. */
-export const letterOptions = options((n) => String.fromCharCode(65 + n))
+export const toOptionsWithLetterCodes = options((n) => String.fromCharCode(65 + n))
 /** Converts names to options with the codes 0, 1, 2 and so on. */
-export const optionsFromZero = options(String)
+export const toOptionsCodedFromZero = options(String)
 /** Converts names to options with the codes 1, 2, 3 and so on. */
-export const optionsFromOne = options((n) => String(n + 1))
+export const toOptionsCodedFromOne = options((n) => String(n + 1))
 /** Converts names to options without codes: the name itself is stored. */
 export const optionsWithoutCodes = (names: string): Option[] =>
   names.split(' ').map((name) => ({ key: name, value: name }))

@@ -1,24 +1,24 @@
 /* Codes that patrols, declarations, approvals and checks share. The app and its web maps use them. */
-import { letterOptions, optionsFromOne } from './options'
+import { toOptionsWithLetterCodes, toOptionsCodedFromOne } from './options'
 import type { PatrolRecord } from './records'
 
 /** `HCZT`: status of a check, which is an inspection on site for an approval. */
-export const checkStateOptions = optionsFromOne('待核查 核查通过 核查不通过')
+export const checkStateOptions = toOptionsCodedFromOne('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
-export const patrolLevelOptions = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
+export const patrolLevelOptions = toOptionsWithLetterCodes('省级 市级 县（市、区）级 监测、群人员 其他')
 /** `ISYHDCHANGE`: what a patrol found. "0" or no value: the patrol has no result yet. */
-export const patrolResultOptions = optionsFromOne('无变化 变更隐患点信息 核销隐患点')
+export const patrolResultOptions = toOptionsCodedFromOne('无变化 变更隐患点信息 核销隐患点')
 export const POINT_UNCHANGED = '1'
 export const POINT_CHANGED = '2'
 export const POINT_WRITTEN_OFF = '3'
 /** A patrol needs a declaration if its result changes or writes off the hazard point. */
-export const needsDeclaration = (result: unknown): boolean =>
+export const resultNeedsDeclaration = (result: unknown): boolean =>
   [POINT_CHANGED, POINT_WRITTEN_OFF].includes(String(result))
 /**
  * Whether saving this patrol completes its task. It does if the patrol found no change and has no declaration. A patrol
  * that reports a new point always has a declaration.
  */
-export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
+export const patrolCompletesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === POINT_UNCHANGED && !DECLAREGUID
 export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 

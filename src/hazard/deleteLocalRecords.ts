@@ -1,6 +1,6 @@
 /* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
 import { isEditable } from '@/common/hazard/approval'
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
@@ -13,7 +13,7 @@ import { changeTrackingStatements } from './offline/downloadMarks'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
-  values: [textOf(value)],
+  values: [toColumnText(value)],
 })
 
 /**
@@ -30,7 +30,10 @@ async function deleteWithFiles(keys: string[], statements: Statement[]): Promise
 
 /** Returns the keys of the records that have `value` in a column. `undefined`: the phone database can't be read. */
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
-  const selected = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
+  const selected = await database.run({
+    sql: `select GUID from ${table} where ${column} = ?`,
+    values: [toColumnText(value)],
+  })
   return selected.ok ? selected.rows.map((row) => row.GUID) : undefined
 }
 
@@ -47,7 +50,7 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
  * Finds a pending survey that needs a warning before the user deletes its point: the survey exists only on this phone,
  * or another user of this phone has changed it. `author`: name of that other user. `undefined`: no warning is needed.
  */
-export async function findPendingSurvey({
+export async function findSurveyToWarnAbout({
   GUID,
   UNIFIEDCODE,
   DISASTERTYPE,
@@ -59,7 +62,7 @@ export async function findPendingSurvey({
     sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
         (select json from local_extra where tbl = ? and guid = t.GUID) as author
       from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notUploadedCondition}`,
-    values: [table, AUTHOR_ROW_TYPE, textOf(UNIFIEDCODE || GUID)],
+    values: [table, AUTHOR_ROW_TYPE, toColumnText(UNIFIEDCODE || GUID)],
   })
   const [survey] = selected.ok ? selected.rows : []
   const { id, name } = JSON.parse(survey?.author ?? '{}')
@@ -71,7 +74,7 @@ export async function findPendingSurvey({
  * Deletes a point from the phone, with its survey, ranges and files. Returns `false` if that failed and nothing was
  * deleted.
  */
-export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
+export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
   // The unified code connects a point with its survey and its ranges. If a point has no code, its survey has the same
   // key as the point.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
@@ -90,11 +93,11 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
  */
 export async function deleteLocalCopyUnlessPending(point: Row): Promise<void> {
   const { findPendingUploadsByRecord: findPending } = await import('./offline/pendingUploads')
-  if (!(await findPending()).has(point.UNIFIEDCODE)) await deletePoint(point)
+  if (!(await findPending()).has(point.UNIFIEDCODE)) await deleteLocalPoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
-export async function deleteTaskOrCheck(table: string, GUID: string): Promise<boolean> {
+export async function deleteLocalTaskOrCheck(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
   const { hasPendingUpload: hasPending } = await import('./offline/pendingUploads')

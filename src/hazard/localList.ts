@@ -1,5 +1,5 @@
 /* Queries for lists of records in the phone database. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 
@@ -25,9 +25,9 @@ export async function readLocalPage(
   order: string,
   { page, size }: { page: number; size: number },
 ): Promise<{ rows: Row[]; total: number } | undefined> {
-  const active = conditions.filter(([, value]) => textOf(value))
+  const active = conditions.filter(([, value]) => toColumnText(value))
   const where = active.length ? `where ${active.map(([sql]) => sql).join(' and ')}` : ''
-  const values = active.map(([, value]) => textOf(value))
+  const values = active.map(([, value]) => toColumnText(value))
   const selected = await database.run({
     // The inner query sorts only the ids. To sort whole rows would be slow, because they have many columns.
     sql: `select * from ${table} where id in

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isCompleteCode, nextSerial, padSerial } from './unifiedCode'
+import { isCompleteCode, findNextFreeSerial, padSerial } from './unifiedCode'
 
 it.each([
   [[], '0001'],
@@ -10,7 +10,7 @@ it.each([
   [['510181010001', '510181019999'], '0002'],
   [Array.from({ length: 9999 }, (_, n) => `51018101${padSerial(n + 1)}`), undefined],
 ])('the code of a new point gets the next free serial', (codes, next) =>
-  expect(nextSerial(codes as string[])).toBe(next),
+  expect(findNextFreeSerial(codes as string[])).toBe(next),
 )
 
 it('a unified code is complete if it has a county, a kind and a serial of four characters', () => {

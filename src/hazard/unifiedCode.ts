@@ -17,7 +17,7 @@ export const isCompleteCode = (code: string, county: string): boolean =>
  * Returns the serial after the highest serial in `codes`, ignoring serials with letters. If the highest possible serial
  * is taken, returns the lowest free serial. `undefined`: no serial is free.
  */
-export function nextSerial(codes: string[]): string | undefined {
+export function findNextFreeSerial(codes: string[]): string | undefined {
   const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))
   const highest = 10 ** SERIAL - 1
   let next = Math.max(0, ...[...taken].filter((serial) => serial <= highest)) + 1

@@ -4,7 +4,7 @@ const EE = 0.00669342162296594323
 const { PI, abs, cos, sin, sqrt } = Math
 
 /** The offset of GCJ-02 from WGS-84 at a point, in degrees. */
-export function gcjOffset(longitude: number, latitude: number): [longitude: number, latitude: number] {
+export function calculateGcj02Offset(longitude: number, latitude: number): [longitude: number, latitude: number] {
   const x = longitude - 105
   const y = latitude - 35
   const waves = ((20 * sin(6 * x * PI) + 20 * sin(2 * x * PI)) * 2) / 3
@@ -37,6 +37,6 @@ export function gcjOffset(longitude: number, latitude: number): [longitude: numb
 }
 
 export function toGcj02(longitude: number, latitude: number): [longitude: number, latitude: number] {
-  const [east, north] = gcjOffset(longitude, latitude)
+  const [east, north] = calculateGcj02Offset(longitude, latitude)
   return [longitude + east, latitude + north]
 }

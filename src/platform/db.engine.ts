@@ -164,7 +164,7 @@ export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknow
 }
 
 /** Opens a copy of a database file in memory. */
-export function openInMemory(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection {
+export function openDatabaseCopyInMemory(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection {
   const { capi, wasm } = sqlite3
   const db = new sqlite3.oo1.DB(':memory:')
   const address = wasm.allocFromTypedArray(bytes)
@@ -199,12 +199,12 @@ export function rebuildDatabase(
   shipped: Uint8Array,
   broken: Uint8Array,
 ): { bytes: Uint8Array; rows: number } {
-  const fresh = openInMemory(sqlite3, shipped)
+  const fresh = openDatabaseCopyInMemory(sqlite3, shipped)
   let rows = 0
   try {
     let old: Connection | undefined
     try {
-      old = openInMemory(sqlite3, padToFullLength(broken))
+      old = openDatabaseCopyInMemory(sqlite3, padToFullLength(broken))
       const tables = old.selectObjects(
         "select name, sql from sqlite_master where type = 'table' and name not like 'sqlite_%'",
       )

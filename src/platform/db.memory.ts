@@ -5,7 +5,7 @@
  * }))
  */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import { SqliteEngine, openInMemory } from './db.engine'
+import { SqliteEngine, openDatabaseCopyInMemory } from './db.engine'
 import { toBindable } from './db.values'
 import type { Database } from './types'
 
@@ -13,7 +13,10 @@ export async function openMemoryDatabase(file?: Uint8Array): Promise<Database> {
   // Turn off the library's own error output, because callers get these errors anyway.
   Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()
-  const engine = new SqliteEngine(sqlite3, file ? openInMemory(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))
+  const engine = new SqliteEngine(
+    sqlite3,
+    file ? openDatabaseCopyInMemory(sqlite3, file) : new sqlite3.oo1.DB(':memory:'),
+  )
   return {
     ready: Promise.resolve(true),
     run: async (s) => engine.run(toBindable(s)),

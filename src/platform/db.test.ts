@@ -1,6 +1,6 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { isIntact, openInMemory, rebuildDatabase, fileFailureOf } from './db.engine'
+import { isIntact, openDatabaseCopyInMemory, rebuildDatabase, fileFailureOf } from './db.engine'
 import { openMemoryDatabase } from './db.memory'
 import type { Database, SqlResult, Row } from './types'
 
@@ -79,14 +79,14 @@ describe('a broken file', async () => {
     'a database file that is %s is detected as broken, and its readable rows are rescued',
     (_, harm, atLeast, atMost) => {
       const broken = harm(fileOf(...used, fill))
-      const db = broken.length ? openInMemory(sqlite3, broken) : undefined
+      const db = broken.length ? openDatabaseCopyInMemory(sqlite3, broken) : undefined
       expect(db ? isIntact(db, complete, true) : false).toBe(false)
       db?.close()
 
       const made = rebuildDatabase(sqlite3, fileOf(...shipped), broken)
       expect(made.rows).toBeGreaterThanOrEqual(atLeast)
       expect(made.rows).toBeLessThanOrEqual(atMost)
-      const fresh = openInMemory(sqlite3, made.bytes)
+      const fresh = openDatabaseCopyInMemory(sqlite3, made.bytes)
       expect(isIntact(fresh, complete, true)).toBe(true)
       expect(fresh.selectValue('select code from region')).toBe('new')
       if (atLeast) {

@@ -182,7 +182,7 @@ export const connection = {
 }
 
 /** Configures the database at start. The database opens after the first page has loaded, or at the first statement. */
-export function setUpDatabase(s: DatabaseSetup): void {
+export function configureDatabase(s: DatabaseSetup): void {
   setup = s
   resolveSetUpDone()
   // Ask the browser never to delete the app's data on its own, because some records may not be uploaded yet.

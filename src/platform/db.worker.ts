@@ -6,7 +6,7 @@ import {
   SqliteEngine,
   STORAGE_FULL_TEXT,
   isIntact,
-  openInMemory,
+  openDatabaseCopyInMemory,
   rebuildDatabase,
   fileFailureOf,
 } from './db.engine'
@@ -82,7 +82,7 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenRe
   const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
     const bytes = new Uint8Array(await reply.arrayBuffer())
-    const db = openInMemory(sqlite3, bytes)
+    const db = openDatabaseCopyInMemory(sqlite3, bytes)
     try {
       return isIntact(db, complete, true) ? bytes : undefined
     } finally {

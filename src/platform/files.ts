@@ -1,18 +1,18 @@
 /* The files of the phone: lets the user choose photos and documents, stores them, shows them, and transfers them to and
    from servers. `Files` in types.ts describes the functions, paths.ts the paths. */
 import {
-  requirePath,
+  parsePathOrThrow,
   openFolder,
-  extensionOfType,
+  extensionOfMimeType,
   extensionOf,
   parsePath,
-  viewableType,
-  typeOfExtension,
+  toViewableMimeType,
+  mimeTypeOfExtension,
 } from './files/paths'
 import { showPicturePreview } from './files/preview'
 import { compressPhoto } from './files/compressPhoto'
 import { thumbnailOfServerPhoto } from './files/serverThumbnails'
-import { releaseThumbnail, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
+import { revokeThumbnailUrl, deleteThumbnail, thumbnailUrl } from './files/thumbnails'
 import type { WriteRequest } from './files/store.worker'
 import { effectiveStatus } from './http'
 import { messages } from './messages'
@@ -50,13 +50,13 @@ function revokeUrls(path: string): void {
 
 function describeFile(path: string, data: Blob, givenName = ''): LocalFile {
   const name = givenName || path.slice(path.lastIndexOf('/') + 1)
-  const ext = extensionOf(name) || extensionOfType(data.type)
-  return { path, name, ext, type: data.type || typeOfExtension(ext), size: data.size }
+  const ext = extensionOf(name) || extensionOfMimeType(data.type)
+  return { path, name, ext, type: data.type || mimeTypeOfExtension(ext), size: data.size }
 }
 
 /** Stores a chosen file under a unique path, because two photos may have the same name. */
 function addTemporary(file: File): LocalFile {
-  const ext = extensionOf(file.name) || extensionOfType(file.type)
+  const ext = extensionOf(file.name) || extensionOfMimeType(file.type)
   const path = `tmp/${crypto.randomUUID()}${ext && `.${ext}`}`
   temporaryFiles.set(path, file)
   return describeFile(path, file, file.name)
@@ -80,11 +80,11 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
 }
 
 async function write(path: string, data: Blob): Promise<LocalFile> {
-  const { folder, name } = requirePath(path)
+  const { folder, name } = parsePathOrThrow(path)
   if (folder[0] === 'tmp') temporaryFiles.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
   revokeUrls(path)
-  releaseThumbnail(path)
+  revokeThumbnailUrl(path)
   return describeFile(path, data)
 }
 
@@ -136,7 +136,7 @@ async function read(path: string): Promise<File | undefined> {
   if (location.folder[0] === 'tmp') return temporaryFiles.get(path)
   try {
     const file = await (await (await openFolder(location.folder)).getFileHandle(location.name)).getFile()
-    const type = file.type || typeOfExtension(extensionOf(path))
+    const type = file.type || mimeTypeOfExtension(extensionOf(path))
     return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
     return undefined
@@ -293,7 +293,7 @@ export const files: Files = {
   read,
   async list(folder) {
     const { folder: above, name } =
-      folder.replace(/\/$/, '') === '_doc' ? { folder: [], name: '_doc' } : requirePath(folder)
+      folder.replace(/\/$/, '') === '_doc' ? { folder: [], name: '_doc' } : parsePathOrThrow(folder)
     if (above[0] === 'tmp') return []
     try {
       const names: string[] = []
@@ -343,8 +343,8 @@ export const files: Files = {
     void Promise.all(list.map(local)).then((shown) => showPicturePreview(shown, Math.max(0, start)))
   },
   open(f) {
-    const type = f.type || typeOfExtension(f.ext)
-    const shown = viewableType(type)
+    const type = f.type || mimeTypeOfExtension(f.ext)
+    const shown = toViewableMimeType(type)
     // If the browser can't show the file, save it as a download. The phone can then open it with a suitable app.
     const canShow = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, canShow ? shown : undefined).then((address) => {
@@ -377,7 +377,7 @@ export const files: Files = {
     return postForm(address, body, header, progress)
   },
   async download(address, to, progress) {
-    requirePath(to)
+    parsePathOrThrow(to)
     const data = await fetchBlob(address, progress)
     // An HTML response to a download of another type is the error page of a firewall or proxy, and must not be stored
     // as the file.

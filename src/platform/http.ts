@@ -33,7 +33,7 @@ export function encodeFields(data: unknown): string {
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
 
-export function withQuery(url: string, data: unknown): string {
+export function addQueryToUrl(url: string, data: unknown): string {
   const query = encodeFields(data)
   return query ? url + (url.includes('?') ? '&' : '?') + query : url
 }
@@ -71,7 +71,7 @@ async function request(r: HttpRequest): Promise<Reply | undefined> {
     const { body, type } = isGet ? {} : bodyOf(r)
     const headers = new Headers(type ? { 'Content-Type': type } : {})
     for (const [name, value] of Object.entries(r.header ?? {})) headers.set(name, headerText(value))
-    const response = await fetch(isGet ? withQuery(r.url, r.data) : r.url, {
+    const response = await fetch(isGet ? addQueryToUrl(r.url, r.data) : r.url, {
       method: r.method,
       headers,
       body,

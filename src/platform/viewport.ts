@@ -43,7 +43,7 @@ function showField() {
   if (top < 56 || bottom > info.height - 72) field.scrollIntoView({ block: 'center' })
 }
 
-export function watchWindow() {
+export function watchWindowSize() {
   const probe = document.body.appendChild(document.createElement('div'))
   probe.style.cssText = 'position:fixed;height:env(safe-area-inset-top,0px)'
   info.statusBar = probe.offsetHeight

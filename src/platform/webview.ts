@@ -6,7 +6,7 @@ import { database } from './db'
 import { device } from './device'
 import { files } from './files'
 import { pageFunctionsOf } from './stack/pageActions'
-import { addLayer, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
+import { addLayerOverPages, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { FrameWithBridge, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
 import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/isPageLoaded'
@@ -140,5 +140,5 @@ export function onFrameLoaded(view: WebviewEntry) {
   waiting.forEach((f) => f(isLoaded))
 }
 
-addLayer(WebviewLayer)
+addLayerOverPages(WebviewLayer)
 onPageClosed((page) => webviewEntries.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))

@@ -1,6 +1,6 @@
 /* Prepares conflicts for the user to decide: fields that were changed both on the phone and on the server, with their
    names and values. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import type { Row } from '@/platform/types'
 import type { FieldGroups } from './merge'
 
@@ -77,7 +77,9 @@ function choiceOf(
   const names = [...new Set(shown.map((field) => name(field) ?? field))]
   const combined = Object.fromEntries(fields.map((field) => [field, combine?.(field, own, serverVersion, baseVersion)]))
   return {
-    id: JSON.stringify(fields.map((field) => [field, textOf(own[field] ?? ''), textOf(serverVersion[field] ?? '')])),
+    id: JSON.stringify(
+      fields.map((field) => [field, toColumnText(own[field] ?? ''), toColumnText(serverVersion[field] ?? '')]),
+    ),
     fields,
     section: sections?.find((section) => fields.some((field) => section.fields.includes(field)))?.title,
     name: names.join('、'),

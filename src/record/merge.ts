@@ -1,10 +1,11 @@
 /* Merges a record that was changed on the phone with the server version, field by field. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 /** Whether two values are equal. Times are compared as times, because servers write them in different formats. */
-export const isSameValue = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
+export const isSameValue = (a: unknown, b: unknown) =>
+  toColumnText(a ?? '') === toColumnText(b ?? '') || isSameTime(a, b)
 
 /** Columns that describe the row in the local table, not the record. */
 const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']

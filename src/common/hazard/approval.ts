@@ -21,7 +21,10 @@ export const APPROVED_MESSAGE = '申请表已经审批通过，这次巡查只�
  * Returns the reason why a declaration and its patrol are read-only; '' if they can be changed. `undefined`: no
  * response.
  */
-export async function whyReadOnly(token: string, declaration: Row | null | undefined): Promise<string | undefined> {
+export async function whyDeclarationReadOnly(
+  token: string,
+  declaration: Row | null | undefined,
+): Promise<string | undefined> {
   if (!declaration || isEditable(declaration)) return ''
   // Ask the server whether the declaration was ever sent to an approval. Its status alone doesn't prove that: a
   // declaration that was filled from a survey can have the status of that survey.
@@ -37,7 +40,7 @@ export async function whyReadOnly(token: string, declaration: Row | null | undef
 export async function whyPatrolReadOnly(token: string, declarationKey: unknown): Promise<string | undefined> {
   if (!declarationKey) return ''
   const reply = await screenApi.GetFormData(token, String(declarationKey))
-  return reply && whyReadOnly(token, reply.Result)
+  return reply && whyDeclarationReadOnly(token, reply.Result)
 }
 
 /**

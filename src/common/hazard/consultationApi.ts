@@ -28,7 +28,7 @@ export interface Person {
   F_RealName: string
 }
 
-export const hasEnded = ({ STATUS }: { STATUS?: unknown }): boolean => String(STATUS) === '1'
+export const hasConsultationEnded = ({ STATUS }: { STATUS?: unknown }): boolean => String(STATUS) === '1'
 
 export class consultationApi extends consultationCalls {
   static getConsultation = hazardPageCall<[HSNAME: string], HazardPage<Consultation>>(

@@ -7,7 +7,7 @@
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
-import { needsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
+import { resultNeedsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
 import { declaresNewPoint, whyPatrolReadOnly } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
@@ -212,7 +212,7 @@ export async function submitPatrolByKey(
   if (message) return { ok: false, message, withoutPrefix: true }
   // Don't submit a patrol whose declaration is missing: that would finish its task, and the user could no longer add
   // the declaration.
-  if (needsDeclaration(ISYHDCHANGE) && !declarationKey)
+  if (resultNeedsDeclaration(ISYHDCHANGE) && !declarationKey)
     return { ok: false, message: DECLARATION_MISSING_TEXT, withoutPrefix: true }
   if (String(ISYHDCHANGE) === POINT_UNCHANGED) {
     const isNew = await declaresNewPoint(hazardToken(), declared?.Result)

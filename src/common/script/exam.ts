@@ -32,5 +32,5 @@ export class exam extends examCalls {
 }
 
 /** Whether the reply of `examineCostQuery` says that the fee is paid. */
-export const isPaid = (r: { code: Code; data?: { OrgResCode?: string } } | undefined): boolean =>
+export const isExamFeePaid = (r: { code: Code; data?: { OrgResCode?: string } } | undefined): boolean =>
   Number(r?.code) === 200 && r?.data?.OrgResCode === 'QB'

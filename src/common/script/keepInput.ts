@@ -7,7 +7,7 @@ import { createAutosave, kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
 import type { Page, PageRef, Route, Row } from '@/platform/types'
 import { signedInUserId, isSignInOpen } from './sessionExpired'
-import { keepForReload, INPUT_KEY_PREFIX } from './unfinishedInput'
+import { keepInputForReload, INPUT_KEY_PREFIX } from './unfinishedInput'
 import { isPublicRoute } from './publicRoutes'
 import { parseRecord } from './request'
 
@@ -93,7 +93,7 @@ export function keepInput(
   onAppHidden(() => isReady && writer.writeNow())
   // If the user signs out in another window, the stored input is cleared and this window reloads. Pass the input on to
   // the reloaded page.
-  page.bus.on('changedHands', () => void (isReady && keepForReload(key, values())))
+  page.bus.on('changedHands', () => void (isReady && keepInputForReload(key, values())))
   // When the user signs in again, the open pages close. Keep their input for the next page with the same route. When
   // they close, `isSigningIn` is still `true`, because the watch below updates it later.
   let isSigningIn = false

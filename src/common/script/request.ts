@@ -2,7 +2,7 @@
    response to the result of the call. */
 import type { Credentials, Endpoint, HazardPage, HazardResult, ListResult, Refusal } from '@/common/types'
 import { convertTimes } from '@/core/serverTimes'
-import { encodeFields, http, withQuery } from '@/platform/http'
+import { encodeFields, http, addQueryToUrl } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
@@ -130,7 +130,7 @@ export class requestClient {
   /** Adds the stored session id to an address, for calls that go through a proxy server. */
   addProxyParams(url: string): string {
     const sessionId = storage.get('sessionInfo')?.sessionId
-    if (sessionId) return withQuery(url, { sessionIdCon: 'sessionIdCon', sessionId })
+    if (sessionId) return addQueryToUrl(url, { sessionIdCon: 'sessionIdCon', sessionId })
     printError('用户未登陆，调用代理服务失败！')
     return url
   }

@@ -20,7 +20,7 @@ export const clearUnfinishedInput = (ids: string[]) =>
  * user finds the input again after their next sign-in.
  */
 const WINDOW_PREFIX = 'typedHere:'
-export function keepForReload(key: string, input: unknown): void {
+export function keepInputForReload(key: string, input: unknown): void {
   try {
     sessionStorage.setItem(WINDOW_PREFIX + key, JSON.stringify(input))
   } catch {
@@ -28,7 +28,7 @@ export function keepForReload(key: string, input: unknown): void {
   }
 }
 /** Moves the input that `keepForReload` has stored back to `kept`. */
-export function restoreAfterReload(): void {
+export function restoreInputAfterReload(): void {
   for (const name of Object.keys(sessionStorage).filter((name) => name.startsWith(WINDOW_PREFIX))) {
     void kept.set(name.slice(WINDOW_PREFIX.length), JSON.parse(sessionStorage.getItem(name)!))
     sessionStorage.removeItem(name)

@@ -1,7 +1,7 @@
 /* Small stateless functions that every part of the client shares. */
 import { NewGuid } from '@/core/ids'
 import { cbc } from '@noble/ciphers/aes.js'
-import { gcjOffset } from '@/platform/datum'
+import { calculateGcj02Offset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
 import { dayText, parseLocalDate, timeText } from '@/core/dates'
 import { jwtDecode } from '@/core/jwt'
@@ -108,7 +108,7 @@ export const util = {
 
   /** Converts a GCJ-02 position to WGS-84. Returns [longitude, latitude], which may be wrong by a few metres. */
   gcj02towgs84({ longitude, latitude }: { longitude: number; latitude: number }): [number, number] {
-    const [east, north] = gcjOffset(longitude, latitude)
+    const [east, north] = calculateGcj02Offset(longitude, latitude)
     return [longitude - east, latitude - north]
   },
 

@@ -2,7 +2,7 @@
  * Calls on the phone database: dictionaries, drawn ranges and single records. No page of this app uses them: forms save
  * through `localRecords`, and src/hazard/offline/ uploads and downloads records.
  */
-import { db, updateStatement, insertStatement, checkedName, textOf } from '@/common/script/db/db'
+import { db, updateStatement, insertStatement, requireSafeSqlName, toColumnText } from '@/common/script/db/db'
 import * as degrees from '@/common/script/db/degrees'
 import { toHazardListRow, pickColumns } from '@/common/script/db/localRecords'
 import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
@@ -85,7 +85,7 @@ export const localCalls = {
   },
   getTownXZQH(parent: string, done: Rows): void {
     const sql = 'select * from lr_base_area where F_PARENTID = ? and length(F_AREACODE) = 9 order by F_AREACODE'
-    void select(sql, [textOf(parent)]).then(done)
+    void select(sql, [toColumnText(parent)]).then(done)
   },
   getDataItem(code: string, done: Rows): void {
     const sql = `select distinct d.F_ITEMVALUE, d.F_ITEMNAME from BASE_DATAITEM h
@@ -116,7 +116,9 @@ export const localCalls = {
 
   // ---- drawn ranges
   async saveSpatial(range: Row, stored?: Row): Promise<void> {
-    const [point] = await select('select * from tbl_hazardbasicinfo where UNIFIEDCODE = ?', [textOf(range.SUBCODE)])
+    const [point] = await select('select * from tbl_hazardbasicinfo where UNIFIEDCODE = ?', [
+      toColumnText(range.SUBCODE),
+    ])
     if (String(point?.ISUPLOAD) === '2') localCalls.updateHazardStatus({ ...point, ISUPLOAD: 3 })
     if (stored?.SPATIALID) {
       Object.assign(range, { SPATIALID: stored.SPATIALID }, statusAfterEdit(stored))
@@ -129,7 +131,7 @@ export const localCalls = {
   },
   async deleteSpatial(range: Row): Promise<void> {
     const sql = 'delete from tbl_spatialinfo where SPATIALID = ?'
-    await runAndLog('范围表删除', () => ({ sql, values: [textOf(range.SPATIALID)] }))
+    await runAndLog('范围表删除', () => ({ sql, values: [toColumnText(range.SPATIALID)] }))
   },
 
   // ---- uploads
@@ -140,7 +142,7 @@ export const localCalls = {
   async saveDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
     const table = HISTORY_TABLES[DISASTERTYPE]
     if (!table) return
-    for (const row of await select(`select * from ${table} where UNIFIEDCODE = ?`, [textOf(UNIFIEDCODE)]))
+    for (const row of await select(`select * from ${table} where UNIFIEDCODE = ?`, [toColumnText(UNIFIEDCODE)]))
       await send(table, row, 'GUID', '灾害史')
   },
   async infomationSave(code: string): Promise<void> {
@@ -185,7 +187,7 @@ export const localCalls = {
   // ---- downloads
   async downloadDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
     const table = HISTORY_TABLES[DISASTERTYPE] ?? 'tbl_disasterhistorytable'
-    const reply = await list(`${table}Api`, textOf(UNIFIEDCODE))
+    const reply = await list(`${table}Api`, toColumnText(UNIFIEDCODE))
     for (const { guid } of reply?.Success ? (reply.Result?.rows ?? []) : [])
       void localCalls.historyGetDetail(table, guid)
   },
@@ -223,7 +225,7 @@ export const localCalls = {
  * table.
  */
 async function makeTable(table: string, record: Row): Promise<Row> {
-  await new Promise((done) => void db.initTable(checkedName(table), record, done, true))
+  await new Promise((done) => void db.initTable(requireSafeSqlName(table), record, done, true))
   const columns = await select('select name from pragma_table_info(?)', [table])
   return Object.fromEntries(columns.map(({ name }) => [name, '']))
 }

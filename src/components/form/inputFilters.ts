@@ -20,14 +20,14 @@ export function keepDecimal(text: string): string {
  * Removes blanks from a code of digits and letters: 5101 0219 900x -> 51010219900x. Also removes invisible characters,
  * which some apps add to copied text.
  */
-export const keepCode = (text: string): string => toHalfWidth(text).replace(/[\s\p{Cf}]/gu, '')
+export const removeBlanksFromCode = (text: string): string => toHalfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
 /** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
-export const keepPhone = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
+export const cleanPhoneNumber = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
 /** Filters the name of an account. If the name is a mobile number, keeps only the digits, without the country code. */
-export const keepAccount = (text: string): string =>
-  !/\p{L}/u.test(text) && /^1\d{10}$/.test(keepPhone(text)) ? keepPhone(text) : text
+export const cleanAccountName = (text: string): string =>
+  !/\p{L}/u.test(text) && /^1\d{10}$/.test(cleanPhoneNumber(text)) ? cleanPhoneNumber(text) : text
 
 /**
  * Removes invalid characters from an input after each change, and returns the remaining text. The caret stays where the

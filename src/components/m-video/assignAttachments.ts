@@ -8,10 +8,10 @@ import { credentials, toMediaBindingDto } from './mediaServer'
 import {
   activeListKeys,
   deleteUnneededPhoneCopies,
-  isRemoved,
+  isAttachmentRemoved,
   activeListWriters,
   newStorageKey,
-  writeList,
+  storePendingAttachments,
 } from './pendingLists'
 
 /**
@@ -43,7 +43,7 @@ export interface AssignOptions {
 }
 
 /** Creates the functions that assign the attachments of one record after a save. */
-export function createAssigner(attachments: AttachmentList) {
+export function createAttachmentAssigner(attachments: AttachmentList) {
   const { getAdded, deletedGuids } = attachments
   /** Files that a save is assigning, or has assigned, to its records. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
@@ -92,12 +92,12 @@ export function createAssigner(attachments: AttachmentList) {
   async function assignToRecord(recordKey: string, chosen: Attachment[], storageKey: string, canAsk: boolean) {
     /** Files of the stored list. The user can still delete some of them. */
     let listed = chosen
-    const remaining = () => listed.filter((file) => getAdded().includes(file) && !isRemoved(file))
+    const remaining = () => listed.filter((file) => getAdded().includes(file) && !isAttachmentRemoved(file))
     /** The remaining files that are not too large, whether they are already uploaded or not. */
     const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
-    const storeList = () => writeList(storageKey, attachments.toPendingAttachments(remaining()))
+    const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
     activeListWriters.add(storeList)
     activeListKeys.add(storageKey)
     storeList()
@@ -113,7 +113,7 @@ export function createAssigner(attachments: AttachmentList) {
     activeListWriters.delete(storeList)
     activeListKeys.delete(storageKey)
     if (done || canContinueLater()) return done
-    await writeList(storageKey, [])
+    await storePendingAttachments(storageKey, [])
     // Release the files, so that the next save tries them again.
     chosen.forEach((file) => takenBySave.delete(file))
     return false

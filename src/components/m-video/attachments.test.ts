@@ -38,7 +38,7 @@ vi.mock('@/platform/messages', () => ({
 }))
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
-  findGroup: (_: string, [group]: Row[]) => group,
+  findMediaGroup: (_: string, [group]: Row[]) => group,
   mediaGroupsQuery: () => ({}),
   async uploadFile({ path, name }: Row) {
     const exists = path.startsWith('tmp/') || phone.files?.has(path)

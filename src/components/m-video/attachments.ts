@@ -9,9 +9,9 @@ import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { LocalFile, Messages } from '@/platform/types'
-import { createAssigner } from './assignAttachments'
+import { createAttachmentAssigner } from './assignAttachments'
 import { extensionOf } from './fileKinds'
-import { credentials, findGroup, mediaGroupsQuery, uploadFile } from './mediaServer'
+import { credentials, findMediaGroup, mediaGroupsQuery, uploadFile } from './mediaServer'
 import { deletePhoneCopy, removeFromLists, storeActiveLists } from './pendingLists'
 
 export interface Attachment {
@@ -86,7 +86,7 @@ export function useAttachments(
    * `assign` repeats these deletions, even if there is no file to assign.
    */
   const deletedGuids: string[] = []
-  const { assign, showTooLarge, takenBySave, assigned } = createAssigner({
+  const { assign, showTooLarge, takenBySave, assigned } = createAttachmentAssigner({
     getAdded: () => added,
     deletedGuids,
     finishUploads,
@@ -108,9 +108,9 @@ export function useAttachments(
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
-    for (const file of added) file.node ||= findGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
+    for (const file of added) file.node ||= findMediaGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
     const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
-    const photos = findGroup('照片', reply.fileNodeDTOs)?.nodeID
+    const photos = findMediaGroup('照片', reply.fileNodeDTOs)?.nodeID
     // The files of a report belong to a group that the server doesn't list. Show them with the photos.
     const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({

@@ -57,7 +57,7 @@ export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => pat
  * Assigns files to a record. `rows` are already in the table. `pending` are files that were added online; each of them
  * gets a new row, unless `rows` already has the file.
  */
-export async function assignFiles(rows: Row[], pending: PendingAttachment[], recordKey: string): Promise<void> {
+export async function assignFilesToRecord(rows: Row[], pending: PendingAttachment[], recordKey: string): Promise<void> {
   if (!rows.length && !pending.length) return
   await ensureMediaTable()
   const knownFiles = rows.map(fileLocation)

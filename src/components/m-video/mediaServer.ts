@@ -40,7 +40,7 @@ export async function uploadFile(
 /** Returns the query for the groups of the media server, with the files that a record has in them. */
 export const mediaGroupsQuery = (recordKey: string) => ({ nodeMark: systemConfig.nisjbrhc, belongID: recordKey })
 /** Returns the group with this name, otherwise the first group whose name contains it, otherwise the last group. */
-export const findGroup = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
+export const findMediaGroup = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
   groups.find(({ nodeName }) => nodeName === name) ??
   groups.find(({ nodeName }) => nodeName.includes(name)) ??
   groups.at(-1)

@@ -15,8 +15,8 @@ export const userKeyPrefix = () => `${KEY_PREFIX}${session.userId()}:`
 export const storageKeyOf = (recordKey: string) => userKeyPrefix() + recordKey
 export const newStorageKey = (recordKey: string) => storageKeyOf(recordKey) + SAVE_SEPARATOR + NewGuid()
 
-export const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
-export const writeList = (key: string, list: PendingAttachment[]) =>
+export const readPendingAttachments = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
+export const storePendingAttachments = (key: string, list: PendingAttachment[]) =>
   list.length ? kept.setShort(key, list) : kept.remove(key)
 
 /** Storage keys of the running uploads. Only the upload itself changes its list. */
@@ -30,7 +30,7 @@ export const storeActiveLists = () => activeListWriters.forEach((write) => write
  * running upload must not assign them to a record.
  */
 const removedFiles: PendingAttachment[] = []
-export const isRemoved = ({ kept: path, fileKey }: PendingAttachment) =>
+export const isAttachmentRemoved = ({ kept: path, fileKey }: PendingAttachment) =>
   removedFiles.some((one) => (!!path && one.kept === path) || (!!fileKey && one.fileKey === fileKey))
 
 /** After the user has deleted a file, or has read that it is too large, removes it from all lists. */
@@ -38,9 +38,9 @@ export async function removeFromLists(file: PendingAttachment): Promise<void> {
   removedFiles.push(file)
   storeActiveLists()
   for (const key of await kept.keys(KEY_PREFIX)) {
-    const list = await readList(key)
-    const remaining = list.filter((one) => !isRemoved(one))
-    if (remaining.length < list.length && !activeListKeys.has(key)) await writeList(key, remaining)
+    const list = await readPendingAttachments(key)
+    const remaining = list.filter((one) => !isAttachmentRemoved(one))
+    if (remaining.length < list.length && !activeListKeys.has(key)) await storePendingAttachments(key, remaining)
   }
 }
 
@@ -51,6 +51,8 @@ export const deletePhoneCopy = ({ kept: path }: PendingAttachment) => void (path
  */
 export async function deleteUnneededPhoneCopies(uploaded: PendingAttachment[], ownKey: string): Promise<void> {
   const otherKeys = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
-  const notUploaded = (await Promise.all(otherKeys.map(readList))).flat().filter(({ fileKey }) => !fileKey)
+  const notUploaded = (await Promise.all(otherKeys.map(readPendingAttachments)))
+    .flat()
+    .filter(({ fileKey }) => !fileKey)
   for (const file of uploaded) if (!notUploaded.some((one) => one.kept === file.kept)) deletePhoneCopy(file)
 }

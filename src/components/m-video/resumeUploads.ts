@@ -3,13 +3,20 @@ import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingF
 import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
-import { activeListKeys, readList, SAVE_SEPARATOR, storageKeyOf, userKeyPrefix, writeList } from './pendingLists'
+import {
+  activeListKeys,
+  readPendingAttachments,
+  SAVE_SEPARATOR,
+  storageKeyOf,
+  userKeyPrefix,
+  storePendingAttachments,
+} from './pendingLists'
 
 /** Merges several stored lists into the first one, and returns the files. */
 async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
-  const firstList = await readList(first)
+  const firstList = await readPendingAttachments(first)
   if (!others.length) return firstList
-  const merged = [...firstList, ...(await Promise.all(others.map(readList))).flat()]
+  const merged = [...firstList, ...(await Promise.all(others.map(readPendingAttachments))).flat()]
   // If the phone is too full to store the merged list, the other lists are merged next time.
   if (!(await kept.set(first, merged))) return firstList
   await Promise.all(others.map(kept.remove))
@@ -31,7 +38,7 @@ async function dropLostFiles(
   const lostFiles = stored.filter((_, n) => isLost[n])
   if (!lostFiles.length) return stored
   const remaining = stored.filter((_, n) => !isLost[n])
-  if (await writeList(key, remaining)) showMissingFilesMessage(messages, lostFiles)
+  if (await storePendingAttachments(key, remaining)) showMissingFilesMessage(messages, lostFiles)
   return remaining
 }
 

@@ -1,4 +1,4 @@
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import {
   attitude,
   checkboxRow,
@@ -112,7 +112,7 @@ export const collapseForm: SurveyFormTable = {
         pits,
         heading('陷坑群体'),
         text('分布面积(km²)', 'COLLAPSEDISTRAREA'),
-        many('排列形式', 'ARRFORM', letterOptions('群集式 长列式 散点式 团聚式')),
+        many('排列形式', 'ARRFORM', toOptionsWithLetterCodes('群集式 长列式 散点式 团聚式')),
         text('长列方向', 'LONGLISTDIRE'),
         heading('坑口口径(m)'),
         decimal('最小', 'MINCOLLAPSECALIBER'),
@@ -141,7 +141,7 @@ export const collapseForm: SurveyFormTable = {
         decimal('最小宽度', 'CRACKWIDTHMIN'),
         decimal('最大深度', 'CRACKDEPTHMAX'),
         decimal('最小深度', 'CRACKDEPTHMIN'),
-        many('地陷区地貌特征', 'COLLAPSEAREATOPFEA', letterOptions('平原 山间凹地 河边阶地 山坡 山顶')),
+        many('地陷区地貌特征', 'COLLAPSEAREATOPFEA', toOptionsWithLetterCodes('平原 山间凹地 河边阶地 山坡 山顶')),
         longText('地面塌陷特征描述', 'SIGNALMENT'),
       ],
     },
@@ -159,7 +159,7 @@ export const collapseForm: SurveyFormTable = {
         many(
           '诱发因素',
           'KARSTCOTRIGGERSPOWER',
-          letterOptions('地震 其他振动 地面加载 水库蓄水 其他水位骤变 融蚀剥蚀'),
+          toOptionsWithLetterCodes('地震 其他振动 地面加载 水库蓄水 其他水位骤变 融蚀剥蚀'),
         ),
         heading('土洞型塌陷'),
         text('单层土性', 'HOLECOSINGLESOILNATURE'),
@@ -171,7 +171,7 @@ export const collapseForm: SurveyFormTable = {
         text('下伏基岩时代', 'HOLECOUNDERBEDROCKTIME'),
         text('下伏基岩岩性', 'HOLECOUNDERBEDROCKLITH'),
         decimal('地下水位埋深(m)', 'HOLECOGROUNDWATERDEPTH'),
-        many('诱发因素', 'HOLECOTRIGGERSPOWER', letterOptions('深井抽水 江河水位变化 地面加载 振动')),
+        many('诱发因素', 'HOLECOTRIGGERSPOWER', toOptionsWithLetterCodes('深井抽水 江河水位变化 地面加载 振动')),
         heading('深井抽水'),
         text('井深在塌陷区的方向', 'WELLPLACECOAREADIRE'),
         decimal('距离(m)', 'WELLPLACECOAREADIST'),
@@ -204,7 +204,7 @@ export const collapseForm: SurveyFormTable = {
         many(
           '诱发动力因素',
           'ROOFFALLCOTRIGGERSPOWER',
-          letterOptions('坑道挖掘顶板冒落 洞室顶部破碎岩土体地下水流强烈不泄'),
+          toOptionsWithLetterCodes('坑道挖掘顶板冒落 洞室顶部破碎岩土体地下水流强烈不泄'),
         ),
       ],
     },

@@ -1,4 +1,4 @@
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import {
   checkboxRow,
   decimal,
@@ -44,7 +44,7 @@ const earlierEvents = repeatedGroup('灾害史', 5, (n) => [
 ])
 /** The surveyor enters the scores and their total: the form does not add them up. */
 const scoreRows = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
-const yesNo = letterOptions('有 无')
+const yesNo = toOptionsWithLetterCodes('有 无')
 
 /** The survey form for debris flows (泥石流). */
 export const debrisflowForm: SurveyFormTable = {
@@ -90,13 +90,13 @@ export const debrisflowForm: SurveyFormTable = {
         pick('泥石流沟位于主河道的', 'MRIVERLOCATION', dict('MRIVERLOCATIONNS')),
         decimal('沟口至主河道距离(m)', 'MIZDISTOMRIVER'),
         text('流动方向(°)', 'FLOWDIRECTION'),
-        many('水动力类型', 'HYDRODYNAMICTYPE', letterOptions('暴雨 冰川 溃决 地下水')),
+        many('水动力类型', 'HYDRODYNAMICTYPE', toOptionsWithLetterCodes('暴雨 冰川 溃决 地下水')),
         heading('沟口巨石大小(m)'),
         text('Φa', 'MIZOGUCHIROCKA'),
         text('Φb', 'MIZOGUCHIROCKB'),
         text('Φc', 'MIZOGUCHIROCKC'),
-        many('泥沙补给途径', 'SEDIMENTSUPPLYROUTE', letterOptions('面蚀 沟岸崩滑 沟底再搬运')),
-        many('补给区位置', 'RECHARGEZONE', letterOptions('上游 中游 下游')),
+        many('泥沙补给途径', 'SEDIMENTSUPPLYROUTE', toOptionsWithLetterCodes('面蚀 沟岸崩滑 沟底再搬运')),
+        many('补给区位置', 'RECHARGEZONE', toOptionsWithLetterCodes('上游 中游 下游')),
         heading('降雨特征值(mm)'),
         decimal('H年MAX', 'YEARMAXIMUMRAINFALL'),
         decimal('Η年CP', 'YEARAVERAGERAINFALL'),
@@ -116,10 +116,10 @@ export const debrisflowForm: SurveyFormTable = {
         many(
           '挤压大河',
           'MIZSECTORLANDEXTRUSIONRIVER',
-          letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏'),
+          toOptionsWithLetterCodes('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏'),
         ),
         text('流域', 'RIVERBASIN'),
-        many('地质构造', 'GEOLOGICALSTRUCTURE', letterOptions('顶沟断层 抬升区 过沟断层 沉降区 褶皱 单斜')),
+        many('地质构造', 'GEOLOGICALSTRUCTURE', toOptionsWithLetterCodes('顶沟断层 抬升区 过沟断层 沉降区 褶皱 单斜')),
         pick('地震烈度', 'EARTHQUAKEINTENSITY', dict('DIZHENLIEDU')),
         heading('不良地质体情况-滑坡'),
         pick('活动程度', 'SCALEACTIVITYDEGREE', dict('SCALEACTIVITYDEGREENS')),
@@ -190,11 +190,11 @@ export const debrisflowForm: SurveyFormTable = {
       title: '防治措施及建议',
       rows: [
         radio('防治措施现状', 'CONTROLMEASTATUSQ', yesNo),
-        checkboxRow('', 'CONTROMEASURETYPE', letterOptions('稳拦 排导 避绕 生物工程'), {
+        checkboxRow('', 'CONTROMEASURETYPE', toOptionsWithLetterCodes('稳拦 排导 避绕 生物工程'), {
           when: (form) => form.record.CONTROLMEASTATUSQ === 'A',
         }),
         radio('监测建议', 'MONITORMEASURE', yesNo),
-        checkboxRow('', 'MONITORMEASURETYPE', letterOptions('雨情 泥位 专人值守'), {
+        checkboxRow('', 'MONITORMEASURETYPE', toOptionsWithLetterCodes('雨情 泥位 专人值守'), {
           when: (form) => form.record.MONITORMEASURE === 'A',
         }),
         heading('防治建议'),

@@ -1,4 +1,4 @@
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import {
   attitude,
   decimal,
@@ -248,7 +248,7 @@ export const landcrackForm: SurveyFormTable = {
         longText('裂缝发展预测', 'DEVELOPFORECAST'),
         pick('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
         many('威胁对象', 'THREATENOBJECT', lists.threatenedObjects),
-        radio('隐患点', 'HIDDENPOINT', letterOptions('是 否')),
+        radio('隐患点', 'HIDDENPOINT', toOptionsWithLetterCodes('是 否')),
         integer('威胁人数(人)', 'THREATENPEOPLE', star),
         decimal('威胁资产(万元)', 'THREATENASSETS', star),
       ],

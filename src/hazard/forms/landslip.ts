@@ -1,4 +1,4 @@
-import { optionsFromZero, letterOptions } from '@/core/options'
+import { toOptionsCodedFromZero, toOptionsWithLetterCodes } from '@/core/options'
 import {
   attitude,
   counts,
@@ -115,11 +115,15 @@ export const landslipForm: SurveyFormTable = {
         decimal('坡度(m)', 'ORIGINALSLOPEANGLE'),
         pick('坡形', 'ORIGINALSLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('结构特征'),
-        many('斜坡结构类型1', 'SLOPEARCHTYPE', optionsFromZero('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡')),
+        many(
+          '斜坡结构类型1',
+          'SLOPEARCHTYPE',
+          toOptionsCodedFromZero('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡'),
+        ),
         many(
           '斜坡结构类型2',
           'SLOPEASPECTARCHTYPE',
-          optionsFromZero(
+          toOptionsCodedFromZero(
             '特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡',
           ),
         ),
@@ -142,7 +146,7 @@ export const landslipForm: SurveyFormTable = {
         pick('剖面形态', 'LANDSLIPSECTIONSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('滑体特征'),
         text('岩性', 'LANDSLIPLITHOLOGY'),
-        pick('结构', 'LANDSLIPARCH', letterOptions('可辨层次 凌乱')),
+        pick('结构', 'LANDSLIPARCH', toOptionsWithLetterCodes('可辨层次 凌乱')),
         decimal('碎石含量(%)', 'GRAVELCONTENT'),
         pick('块度(cm)', 'LANDSLIPBLOCKDEGREE', dict('LANDSLIPBLOCKDEGREE')),
         heading('滑床特征'),
@@ -159,7 +163,7 @@ export const landslipForm: SurveyFormTable = {
         text('滑带土性状', 'LANDSLIPSOILCHARACTERS'),
         heading('地下水'),
         decimal('埋深(m)', 'GROUNDWATERDEPTH'),
-        many('露头', 'GROUNDWATEROUTCROP', letterOptions('上升泉 下降泉 溢水点 湿地')),
+        many('露头', 'GROUNDWATEROUTCROP', toOptionsWithLetterCodes('上升泉 下降泉 溢水点 湿地')),
         many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.groundwaterSources),
         many('土地使用', 'LANDUSAGE', lists.landUse),
       ],
@@ -179,18 +183,20 @@ export const landslipForm: SurveyFormTable = {
     {
       title: '影响因素',
       rows: [
-        many('主导因素', 'MAINFACTOR', letterOptions('暴雨 地震 工程活动 其他')),
-        many('自然诱因', 'NATURALFACTOR', letterOptions('降雨 洪水 崩塌加载 地震 其他')),
-        many('地貌因素', 'GEOMORPHICFACTOR', letterOptions('斜坡陡峭 坡脚遭侵蚀 超载堆积 其他')),
+        many('主导因素', 'MAINFACTOR', toOptionsWithLetterCodes('暴雨 地震 工程活动 其他')),
+        many('自然诱因', 'NATURALFACTOR', toOptionsWithLetterCodes('降雨 洪水 崩塌加载 地震 其他')),
+        many('地貌因素', 'GEOMORPHICFACTOR', toOptionsWithLetterCodes('斜坡陡峭 坡脚遭侵蚀 超载堆积 其他')),
         many(
           '物理因素',
           'PHYSICALFACTORS',
-          letterOptions('风化 融冻 胀缩 累进性破坏造成的抗剪强度降低 孔隙水压力高 洪水冲蚀 水位陡降陡落 地震 其他'),
+          toOptionsWithLetterCodes(
+            '风化 融冻 胀缩 累进性破坏造成的抗剪强度降低 孔隙水压力高 洪水冲蚀 水位陡降陡落 地震 其他',
+          ),
         ),
         many(
           '地质因素',
           'GEOLOGICFACTOR',
-          letterOptions(
+          toOptionsWithLetterCodes(
             '节理极度发育 结构面走向与坡面平行 结构面倾角小于坡角 软弱基座 透水层下伏隔水层 土体/基岩接触 ' +
               '破碎风化岩/基岩接触 强/弱风化层界面 其他',
           ),
@@ -198,7 +204,7 @@ export const landslipForm: SurveyFormTable = {
         many(
           '人为因素',
           'HUMANFACTOR',
-          letterOptions('削坡过陡 坡脚开挖 坡后过载 蓄水位降落 植被破坏 爆破振动 渠塘渗漏 灌溉渗漏'),
+          toOptionsWithLetterCodes('削坡过陡 坡脚开挖 坡后过载 蓄水位降落 植被破坏 爆破振动 渠塘渗漏 灌溉渗漏'),
         ),
       ],
     },
@@ -235,7 +241,7 @@ export const landslipForm: SurveyFormTable = {
         many(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          optionsFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          toOptionsCodedFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
         ),
         ...countermeasureRows,
         text('应急排险', 'YJPX'),

@@ -2,7 +2,7 @@
  * Marks local rows that were downloaded and have not been changed after the download. The status columns can't show
  * this: a downloaded row has the same status as a row that was added on the phone.
  */
-import { checkedName } from '@/common/script/db/db'
+import { requireSafeSqlName } from '@/common/script/db/db'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
@@ -24,7 +24,7 @@ export const changeTrackingStatements = (table: string): Statement[] => [
     sql: `create table if not exists local_downloads (tbl text, guid text, changed integer, primary key (tbl, guid))`,
   },
   {
-    sql: `create trigger if not exists ${checkedName(table)}_changed after update ${table === LISTED ? userColumns : ''} on ${table} begin
+    sql: `create trigger if not exists ${requireSafeSqlName(table)}_changed after update ${table === LISTED ? userColumns : ''} on ${table} begin
       update local_downloads set changed = 1 where tbl = '${table}' and guid = old.GUID; end`,
   },
 ]
@@ -41,12 +41,12 @@ export const markDownloadedStatement = (table: string, guid: string): Statement 
 
 /** SQL condition on a table named `t`: the row was downloaded or uploaded, and has not been changed since. */
 export const unchangedCondition = (table: string): string =>
-  `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
+  `exists (select 1 from local_downloads d where d.tbl = '${requireSafeSqlName(table)}' and d.guid = t.GUID and d.changed = 0)`
 
 /** Whether a row has changes that are not on the server. Also returns `true` if the phone database can't be read. */
 export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
   if (String(ISUPLOAD) === '2') return false
-  const sql = `select 1 from ${checkedName(table)} t where t.GUID = ? and ${unchangedCondition(table)}`
+  const sql = `select 1 from ${requireSafeSqlName(table)} t where t.GUID = ? and ${unchangedCondition(table)}`
   const unchanged = await database.run({ sql, values: [GUID] })
   return !unchanged.ok || !unchanged.rows.length
 }

@@ -1,5 +1,5 @@
 /* Converts downloaded records into rows of the local tables. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import type { DownloadedRecords } from '@/common/hazard/downloadApi'
 import type { Row } from '@/platform/types'
@@ -51,9 +51,9 @@ function toDownloadedRow(set: string, table: string, downloaded: Row): Downloade
   return {
     set,
     table,
-    name: textOf(record.DISASTERNAME || record.DISASTERUNITNAME || ''),
+    name: toColumnText(record.DISASTERNAME || record.DISASTERUNITNAME || ''),
     row: Object.fromEntries(
-      Object.keys(columns).map((key) => [key, isMissing(record[key]) ? '' : textOf(record[key])]),
+      Object.keys(columns).map((key) => [key, isMissing(record[key]) ? '' : toColumnText(record[key])]),
     ),
     extra: Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns))),
     baseVersion: record,

@@ -9,7 +9,11 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user:
 const { database } = await import('@/platform/db')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { CREATE_LOCAL_EXTRA_SQL, localRecords } = await import('@/common/script/db/localRecords')
-const { createDownloadQueue, newDownload, percentOf } = await import('./downloads')
+const {
+  createDownloadQueue,
+  createDownloadItem: newDownload,
+  getDownloadPercent: percentOf,
+} = await import('./downloads')
 const { unchangedCondition } = await import('./downloadMarks')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 

@@ -22,7 +22,9 @@ export interface DownloadItem {
   /** Number of rows that are stored on the phone. */
   stored: number
 }
-export const newDownload = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>): DownloadItem => ({
+export const createDownloadItem = (
+  given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>,
+): DownloadItem => ({
   ...given,
   status: '2',
   check: false,
@@ -37,7 +39,7 @@ export type StoreResult = 'stored' | 'refused' | 'failed'
 export type DownloadedRowWriter = (row: DownloadedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
 /** Progress of a download in percent. Returns 100 only if the download is complete. */
-export const percentOf = ({ status, stored, size }: DownloadItem): number =>
+export const getDownloadPercent = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
 export function createDownloadQueue(

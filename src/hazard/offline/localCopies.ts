@@ -4,7 +4,7 @@
  */
 import { runInWriteQueue, localRecords, overwriteStatements } from '@/common/script/db/localRecords'
 import type { DownloadedRecords } from '@/common/hazard/downloadApi'
-import { completesTask } from '@/core/review'
+import { patrolCompletesTask } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -84,7 +84,7 @@ export const updateLocalCheck = (result: Row): Promise<void> =>
 const PATROLS = { table: 'tbl_xc_record', groupColumn: 'TASKGUID' }
 const TASKS = { table: 'tbl_task_assignment', groupColumn: 'GUID' }
 /** Returns the status that a task has in the phone's lists after this patrol. */
-export const taskStatusAfterPatrol = (record: Row) => (completesTask(record) ? '已巡查' : '待巡查')
+export const taskStatusAfterPatrol = (record: Row) => (patrolCompletesTask(record) ? '已巡查' : '待巡查')
 
 /** Updates the patrol and the status of its task. If the phone has only the task, the patrol is added. */
 export const updateLocalPatrol = (record: Row): Promise<void> =>

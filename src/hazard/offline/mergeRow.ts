@@ -11,7 +11,7 @@ import { OPEN_CONFLICT_MESSAGE, UploadError } from './uploadTable'
  * Metadata type of the user's answers to some conflicts of a row, while other conflicts are still open. Phones have
  * stored this value, so it can't change.
  */
-export const ANSWERS_TYPE = 'chosen'
+export const CONFLICT_ANSWERS_TYPE = 'chosen'
 
 interface MergedRow extends Merged {
   /** For each earlier save that got no response, the fields that it changed. */
@@ -49,8 +49,9 @@ export async function mergeRow(
 /** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */
 async function resolveConflicts(row: RowToUpload, choices: ConflictChoice[], serverVersion: Row): Promise<Row> {
   const { guid, title, local, askAboutConflicts } = row
-  const chosen = (await readMetadata<Decisions>(ANSWERS_TYPE, guid)) ?? {}
-  const storeChosen = (answers: Decisions) => void database.batch([saveMetadataStatement(ANSWERS_TYPE, guid, answers)])
+  const chosen = (await readMetadata<Decisions>(CONFLICT_ANSWERS_TYPE, guid)) ?? {}
+  const storeChosen = (answers: Decisions) =>
+    void database.batch([saveMetadataStatement(CONFLICT_ANSWERS_TYPE, guid, answers)])
   const answers = await askAboutConflicts({ title, choices, chosen, storeChosen })
   if (!answers) throw new UploadError(OPEN_CONFLICT_MESSAGE)
   const resolved: Row = {}

@@ -32,7 +32,7 @@ import type { Messages, Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { allRows, fieldsOf } from '@/record/form/table'
 import { hazardKinds } from '../kinds'
-import { checkForm, checkStore } from '../review/checkForm'
+import { checkForm, createCheckStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
 import { createPatrolStore } from '../review/patrolStore'
 import { loadSurveyFormTable } from '../survey/loadSurveyFormTable'
@@ -247,7 +247,11 @@ const { GUID, SJLYID: sjlyid, SJLY: type } = seed.HC![0]!
 edits['the result of a check'] = {
   download: () => downloadApi.getHCDataSet(user.token, GUID),
   edit: (online) =>
-    fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
+    fillIn(
+      { ISTG: '通过', OPTION: '属实' },
+      checkForm,
+      createCheckStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online),
+    ),
 }
 
 /** Draws a range for a landslip on the first layer, and saves it. */

@@ -1,5 +1,5 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
@@ -88,7 +88,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
         uploadTable,
         guid: row.GUID,
         title: await uploadTable.title(row),
-        groupKey: textOf(row[uploadTable.groupColumn]),
+        groupKey: toColumnText(row[uploadTable.groupColumn]),
         isRecordPending: Boolean(row.isRecordPending),
         author: colleagueOf(row),
       })

@@ -35,7 +35,7 @@ export const BASE_VERSION_TYPE = 'came'
 export const UNCONFIRMED_SAVES_TYPE = 'tried'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
-export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
+export const hasBeenOnServer = async (table: string, guid: string): Promise<boolean> =>
   (await readRowsOrThrow('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
 export async function readMetadata<T>(type: string, guid: string): Promise<T | undefined> {

@@ -32,7 +32,7 @@ vi.mock('@/platform/files', () => ({
 }))
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
-  findGroup: () => ({ nodeID: 'n' }),
+  findMediaGroup: () => ({ nodeID: 'n' }),
   mediaGroupsQuery: () => ({}),
   toMediaBindingDto: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
@@ -112,9 +112,13 @@ const { localRowsFromServerData } = await import('./downloadedRows')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 const { kindByName } = await import('../kinds')
 const { moveRangesToNewCodeStatements } = await import('./drawnRanges')
-const { checkForm, checkStore } = await import('../review/checkForm')
+const { checkForm, createCheckStore } = await import('../review/checkForm')
 const { createPatrolStore } = await import('../review/patrolStore')
-const { deleteTaskOrCheck, deleteLocalCopyUnlessPending, findPendingSurvey } = await import('../deleteLocalRecords')
+const {
+  deleteLocalTaskOrCheck: deleteTaskOrCheck,
+  deleteLocalCopyUnlessPending,
+  findSurveyToWarnAbout: findPendingSurvey,
+} = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
@@ -207,7 +211,7 @@ it.each([
   'if the response to a check result was lost, a later upload (%s) does not replace that result',
   async (ISTG, end) => {
     const storeAt = (online: boolean) =>
-      checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
+      createCheckStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
     const form = createForm(checkForm, storeAt(true))
     await form.load('check')
     Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })

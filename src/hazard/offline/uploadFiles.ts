@@ -7,7 +7,7 @@ import { isFileMissing } from '@/common/script/missingFiles'
 import { fileKindOf } from '@/components/m-video/fileKinds'
 import {
   credentials,
-  findGroup,
+  findMediaGroup,
   mediaGroupsQuery,
   toMediaBindingDto,
   uploadFile,
@@ -25,7 +25,7 @@ import { noResponseError } from './uploadTable'
 async function readMediaGroups(): Promise<(category: string) => string> {
   const groups = (await constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery('')))?.fileNodeDTOs
   if (!groups?.length) throw noResponseError()
-  return (category) => findGroup(category, groups)!.nodeID
+  return (category) => findMediaGroup(category, groups)!.nodeID
 }
 
 /** Why a file was not uploaded. `canRetry`: the next upload tries again. Otherwise the file can never be uploaded. */

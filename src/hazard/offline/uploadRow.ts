@@ -5,7 +5,7 @@
  * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts`
  * merges the row with the server version.
  */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import {
   AUTHOR_ROW_TYPE,
   FAILURE_ROW_TYPE,
@@ -21,12 +21,12 @@ import type { FieldRules } from '@/record/choices'
 import { changedFieldNames, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
 import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
-import { ANSWERS_TYPE, mergeRow, ReadOnlyError } from './mergeRow'
+import { CONFLICT_ANSWERS_TYPE, mergeRow, ReadOnlyError } from './mergeRow'
 import type { UploadItem } from './pendingUploads'
 import {
   BASE_VERSION_TYPE,
   deleteMetadataStatement,
-  isServerRecord,
+  hasBeenOnServer,
   readMetadata,
   runStatementsOrThrow,
   saveMetadataStatement,
@@ -70,7 +70,7 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
     ...dialog,
     local: await readRow(uploadTable.table, guid),
     baseVersion: await readMetadata<Row>(BASE_VERSION_TYPE, guid),
-    wasOnServer: await isServerRecord(uploadTable.table, guid),
+    wasOnServer: await hasBeenOnServer(uploadTable.table, guid),
   }
   const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
 
@@ -89,7 +89,7 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
 }
 
 // ---- Record
-const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => textOf(value) }
+const NO_FIELD_RULES: FieldRules = { name: () => undefined, show: (_, value) => toColumnText(value) }
 
 /**
  * Saves the record of a row on the server, and stores the result on the phone. Returns the `GUID` of the row, which the
@@ -149,7 +149,7 @@ async function mergeAndStore(
     ...moveRangesToNewCodeStatements(local, record),
     saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),
     saveMetadataStatement(UNCONFIRMED_SAVES_TYPE, guid, [...unconfirmedSaves, nextSave]),
-    deleteMetadataStatement(guid, ANSWERS_TYPE),
+    deleteMetadataStatement(guid, CONFLICT_ANSWERS_TYPE),
   ])
   const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
   return { record, needsSave: !readOnlyReason && (hasChanges || (await needsKeysFromServer(row))) }

@@ -67,7 +67,7 @@ export interface CheckKeys {
   DISASTERNAME: string
 }
 
-export function checkStore(
+export function createCheckStore(
   { GUID, sjlyid, type, DISASTERNAME: DISASTERUNITNAME }: CheckKeys,
   online: boolean,
 ): FormStore {

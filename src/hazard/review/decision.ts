@@ -2,7 +2,7 @@
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isAccepted } from '@/common/script/request'
-import { optionsFromZero, optionsWithoutCodes } from '@/core/options'
+import { toOptionsCodedFromZero, optionsWithoutCodes } from '@/core/options'
 import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
@@ -17,7 +17,7 @@ export const approvalResultView: ViewTable = {
       title: '',
       rows: [
         plain('灾害点', 'DISASTERNAME', { when: { fields: ['DISASTERNAME'], is: Boolean } }),
-        named('审核结果', 'auditstatus', optionsFromZero('待审核 审核中 审核通过 审核不通过')),
+        named('审核结果', 'auditstatus', toOptionsCodedFromZero('待审核 审核中 审核通过 审核不通过')),
         plain('理由', 'auditReason'),
         plain('审核意见', 'auditOpinion', { ifEmpty: { text: '无' } }),
       ],

@@ -9,7 +9,7 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import {
   POINT_CHANGED,
-  needsDeclaration,
+  resultNeedsDeclaration,
   patrolResultOptions,
   POINT_UNCHANGED,
   DECLARATION_MISSING_TEXT,
@@ -88,7 +88,7 @@ export async function preparePatrolToSend(
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
 const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
-  needsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
+  resultNeedsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
 /** Fields that are compared to find out whether two patrol records are the same. */
@@ -129,7 +129,7 @@ async function findBlocker(
 /**
  * Returns why the patrol of an open form can't be saved now. Call this function before any form of the patrol is sent.
  */
-export const findSaveBlocker = ({ opened, attempts: tries }: Pick<Form, 'attempts' | 'opened'>) =>
+export const findPatrolSaveBlocker = ({ opened, attempts: tries }: Pick<Form, 'attempts' | 'opened'>) =>
   findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSamePatrolAsSent(serverVersion, data)))
 
 async function updateTaskStatus(record: Row): Promise<void> {

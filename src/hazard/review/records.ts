@@ -1,6 +1,6 @@
 /* Record types and code lists that patrols, declarations and approvals share. */
 import { parseRecord } from '@/common/script/request'
-import { optionsFromOne } from '@/core/options'
+import { toOptionsCodedFromOne } from '@/core/options'
 import type { PatrolRecord, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
@@ -9,7 +9,7 @@ import { dict } from '@/record/codes'
 export const changeTypeOptions = dict('XGLX')
 
 /** Options of `SJLY`: the data source of a declaration under review. */
-export const dataSourceOptions = optionsFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
+export const dataSourceOptions = toOptionsCodedFromOne('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
 const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['034', 'warn'],
   ['17', 'good'],

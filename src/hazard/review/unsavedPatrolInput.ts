@@ -1,6 +1,6 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
 import { session } from '@/common/script/session'
-import { completesTask, POINT_WRITTEN_OFF } from '@/core/review'
+import { patrolCompletesTask, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/storedDrafts'
@@ -61,7 +61,7 @@ export async function findDraftsOfReportedPoint(patrol: Row, declaration?: Row |
 function neededForms(patrol: Row): string[] {
   const { record, change, writeOff, survey } = patrolFormNames
   if (String(patrol.ISYHDCHANGE) === POINT_WRITTEN_OFF) return [record, writeOff]
-  return completesTask(patrol) ? [record] : [record, change, survey]
+  return patrolCompletesTask(patrol) ? [record] : [record, change, survey]
 }
 
 /** Returns why the patrol can't be submitted yet; `undefined`: it can be submitted. `declaration`: of the patrol. */

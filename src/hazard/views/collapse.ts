@@ -1,4 +1,4 @@
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, numberedRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
@@ -179,7 +179,7 @@ export const collapseView: SurveyViewTable = {
         plain('断流(m³/S)', 'INTERRUPTEDRIVERWATER'),
         plain('井泉水流量减少(m³/S)', 'WELLWATERREDUCE'),
         plain('水位降低(m)', 'WATERLEVELREDUCE'),
-        named('干枯', 'GK', letterOptions('是'), { unknown: 'itself' }),
+        named('干枯', 'GK', toOptionsWithLetterCodes('是'), { unknown: 'itself' }),
         heading('地下井巷突水'),
         plain('水量增大(m³/S)', 'WATERINCREASE'),
         plain('成灾损失(万元)', 'DISASTERLOSS'),

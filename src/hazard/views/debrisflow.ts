@@ -1,14 +1,14 @@
-import { letterOptions, type Option } from '@/core/options'
+import { toOptionsWithLetterCodes, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
 import { numberedRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
 
-const riverShifts = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
-const yesNo = letterOptions('有 无')
-const measures = letterOptions('稳拦 排导 避绕 生物工程')
-const monitoring = letterOptions('雨情 泥位 专人值守')
+const riverShifts = toOptionsWithLetterCodes('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
+const yesNo = toOptionsWithLetterCodes('有 无')
+const measures = toOptionsWithLetterCodes('稳拦 排导 避绕 生物工程')
+const monitoring = toOptionsWithLetterCodes('雨情 泥位 专人值守')
 
 /**
  * Rows for a yes/no question (`answer`) and the options that belong to it (`field`). If the user answered no or

@@ -1,4 +1,4 @@
-import { optionsFromZero, letterOptions } from '@/core/options'
+import { toOptionsCodedFromZero, toOptionsWithLetterCodes } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, numberedRows, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
@@ -79,7 +79,7 @@ export const landslipView: SurveyViewTable = {
         named('剖面形态', 'LANDSLIPSECTIONSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('滑体特征'),
         plain('岩性', 'LANDSLIPLITHOLOGY'),
-        named('结构', 'LANDSLIPARCH', letterOptions('可辨层次 凌乱')),
+        named('结构', 'LANDSLIPARCH', toOptionsWithLetterCodes('可辨层次 凌乱')),
         plain('碎石含量(%)', 'GRAVELCONTENT'),
         named('块度(cm)', 'LANDSLIPBLOCKDEGREE', dict('LANDSLIPBLOCKDEGREE')),
         heading('滑床特征'),
@@ -155,7 +155,7 @@ export const landslipView: SurveyViewTable = {
         named(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          optionsFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          toOptionsCodedFromZero('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
           { ifEmpty: olderMonitoringField },
         ),
         heading('防治建议'),

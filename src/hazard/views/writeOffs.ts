@@ -58,7 +58,7 @@ export const writeOffByRelocationView = writeOffView(relocationRows)
 export const writeOffByWorksView = writeOffView(worksRows)
 
 /** Returns the store for a view of a write-off. `GUID`: key of the record that justifies the write-off. */
-export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
+export const createWriteOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   combineStores({
     point: recordStoreByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
@@ -102,4 +102,4 @@ export const writeOffBySurveyView: ViewTable = {
     { title: '媒体信息', rows: 'media', key: 'GUID' },
   ],
 }
-export const writeOffBySurveyStore = (GUID: string) => recordStoreByKey(dcxmBasicInfoApi.GetST, GUID)
+export const createWriteOffBySurveyStore = (GUID: string) => recordStoreByKey(dcxmBasicInfoApi.GetST, GUID)

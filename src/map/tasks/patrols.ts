@@ -1,6 +1,6 @@
 /* Task list of patrols (巡排查): hazard points that a project has assigned to the user for an inspection. */
 import { HAZARD_TYPES, hazardListIcon } from '@/core/mapSymbols'
-import { needsDeclaration } from '@/core/review'
+import { resultNeedsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import {
@@ -125,7 +125,7 @@ export const patrolsListDefinition: TaskList = {
         ['状态：', r.STATUS],
         ['下发时间：', r.TASKTIME],
       ],
-      main: !r.XCRECORDGUID ? '巡查' : needsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
+      main: !r.XCRECORDGUID ? '巡查' : resultNeedsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
       buttons: pickButtons(
         [
           true,

@@ -1,5 +1,5 @@
 /* Storage and small helper functions of the web pages. */
-import { gcjOffset } from '@/platform/datum'
+import { calculateGcj02Offset } from '@/platform/datum'
 
 export type LonLat = [longitude: number, latitude: number]
 
@@ -19,7 +19,7 @@ export { NewGuid } from '@/core/ids'
  * metres.
  */
 export function gcj02towgs84([longitude, latitude]: LonLat): LonLat {
-  const [east, north] = gcjOffset(longitude, latitude)
+  const [east, north] = calculateGcj02Offset(longitude, latitude)
   return [longitude - east, latitude - north]
 }
 

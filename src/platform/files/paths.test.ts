@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extensionOfType, viewableType } from './paths'
+import { extensionOfMimeType, toViewableMimeType } from './paths'
 
 test.each([
   ['text/plain; charset=gbk', 'text/plain; charset=gbk', 'txt'],
@@ -10,5 +10,5 @@ test.each([
   ['text/plainer', '', ''],
   ['application/pdf+xml', '', ''],
 ])('a file of type "%s" opens in the browser as "%s"', (type, shown, ext) => {
-  expect([viewableType(type), extensionOfType(type)]).toEqual([shown, ext])
+  expect([toViewableMimeType(type), extensionOfMimeType(type)]).toEqual([shown, ext])
 })

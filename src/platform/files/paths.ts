@@ -16,7 +16,7 @@ export function parsePath(path: string): FileLocation | undefined {
   return { folder: parts.slice(0, -1), name: parts.at(-1)! }
 }
 
-export function requirePath(path: string): FileLocation {
+export function parsePathOrThrow(path: string): FileLocation {
   const parsed = parsePath(path)
   if (!parsed) throw new Error(`No path of a file: ${path}`)
   return parsed
@@ -51,12 +51,12 @@ const TYPES: Record<string, string> = {
 }
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
-export const typeOfExtension = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
+export const mimeTypeOfExtension = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
 /**
  * Returns the MIME type without parameters such as the charset. If a server has sent several types, returns the first.
  */
 const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
-export const extensionOfType = (type: string): string => {
+export const extensionOfMimeType = (type: string): string => {
   const first = firstOf(type)
   return Object.keys(TYPES).find((ext) => TYPES[ext] === first) ?? ''
 }
@@ -65,7 +65,7 @@ export const extensionOfType = (type: string): string => {
  * Returns the type with which the browser may open a file in a new window; '' if it may not open the file. HTML is
  * never opened, because its scripts would run with the rights of the app.
  */
-export function viewableType(type: string): string {
+export function toViewableMimeType(type: string): string {
   const first = firstOf(type)
   if (first === 'text/plain') return first + (/^[^,]*?(;\s*charset=[\w-]+)/i.exec(type)?.[1] ?? '')
   return first === 'application/pdf' || /^(audio|video)\/[\w.+-]+$/.test(first) ? first : ''

@@ -1,5 +1,5 @@
 import { defineAsyncComponent, shallowRef } from 'vue'
-import { addLayer } from '../stack/stack'
+import { addLayerOverPages } from '../stack/stack'
 
 export const picturePreview = shallowRef<{ addresses: string[]; start: number }>()
 let isLayerAdded = false
@@ -8,5 +8,5 @@ export function showPicturePreview(addresses: string[], start: number): void {
   picturePreview.value = { addresses, start }
   if (isLayerAdded) return
   isLayerAdded = true
-  addLayer(defineAsyncComponent(() => import('./PreviewLayer.vue')))
+  addLayerOverPages(defineAsyncComponent(() => import('./PreviewLayer.vue')))
 }

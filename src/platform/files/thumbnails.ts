@@ -77,7 +77,7 @@ export function thumbnailUrl(
  * Revokes the object URL of a thumbnail after its photo was replaced or removed. For a folder, does this for all its
  * files.
  */
-export function releaseThumbnail(path: string): void {
+export function revokeThumbnailUrl(path: string): void {
   for (const [key, { address }] of thumbnails)
     if (key === path || key.startsWith(`${path}/`)) {
       thumbnails.delete(key)
@@ -86,7 +86,7 @@ export function releaseThumbnail(path: string): void {
 }
 
 export async function deleteThumbnail(path: string): Promise<void> {
-  releaseThumbnail(path)
+  revokeThumbnailUrl(path)
   const { folder, name } = parsePath(path)!
   if (folder[0] === 'tmp') return
   await openFolder([FOLDER, ...folder])

@@ -4,7 +4,7 @@ import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, ty
 import { createEventHub, type EventHub } from '../bus'
 import type { FrameWithBridge, PageRef, Pages, Query, QueryInput, Route } from '../types'
 import { clearReloadMark, reloadIfReplaced } from '../update'
-import { onWindowChange, watchWindow, windowInfo } from '../viewport'
+import { onWindowChange, watchWindowSize, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
 
@@ -93,7 +93,7 @@ const top = () => stack.at(-1)
 export const getOpenPages = (): readonly PageRef[] => stack
 /** Components drawn over all pages, added by the modules that need them. */
 export const layersOverPages = shallowReactive<Component[]>([])
-export const addLayer = (layer: Component) => void layersOverPages.push(markRaw(layer))
+export const addLayerOverPages = (layer: Component) => void layersOverPages.push(markRaw(layer))
 /**
  * Increases whenever the content of the screen changes, for example when a page or an overlay opens. After each change,
  * a second tap at the same place is blocked for a moment.
@@ -377,7 +377,7 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
 export function startPages(startOptions: StartOptions) {
   startSettings = startOptions
   pageRows = new Map(startOptions.table.map((row) => [row[0], row]))
-  watchWindow()
+  watchWindowSize()
   onWindowChange(() => {
     const page = top()
     if (!page?.isStarted) return

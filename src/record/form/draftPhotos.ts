@@ -1,7 +1,7 @@
 /* The photos of a form's draft. Offline they have rows in the phone's media table, and the draft contains their paths.
    Online the draft itself lists them as pending uploads. */
 import {
-  assignFiles,
+  assignFilesToRecord,
   deleteMediaRows,
   fileLocation,
   findUnsentFiles,
@@ -32,7 +32,7 @@ export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
       // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
       if (onPhone()) localPaths = [...new Set([...localPaths, ...waiting.map(fileLocation)])]
       const rows = await findUnsentFiles(localPaths)
-      if (onPhone()) await assignFiles(rows, waiting, recordKey())
+      if (onPhone()) await assignFilesToRecord(rows, waiting, recordKey())
       else files.resume([...waiting, ...rows.map(toPendingAttachment)])
     },
     /**

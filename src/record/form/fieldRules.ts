@@ -1,5 +1,5 @@
 /* Names and values of a form's fields as the user reads them in the conflict dialog, and their groups for a merge. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import type { FieldRules } from '../choices'
 import { codeNames } from '../codes'
 import {
@@ -47,7 +47,7 @@ export function fieldRulesOf(table: FormTable): FieldRules {
       const row = find(field)?.row
       return row && 'from' in row
         ? codeNames(knownOptions(row.from), value, { unknown: 'itself' })
-        : textOf(value ?? '')
+        : toColumnText(value ?? '')
     },
   }
 }

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { timeText } from '@/core/dates'
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { changedFieldValues } from './changedFields'
 import { createForm } from './engine'
@@ -21,9 +21,9 @@ const table: FormTable = {
       rows: [
         text('名称', 'NAME'),
         heading('说明'),
-        pick('类型', 'KIND', letterOptions('甲 乙')),
-        pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? letterOptions('一') : [])),
-        pick('单位', 'UNIT', { list: 'units', load: async () => letterOptions('米') }),
+        pick('类型', 'KIND', toOptionsWithLetterCodes('甲 乙')),
+        pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? toOptionsWithLetterCodes('一') : [])),
+        pick('单位', 'UNIT', { list: 'units', load: async () => toOptionsWithLetterCodes('米') }),
         date('出生', 'BIRTH'),
         attitude('产状', 'DIRECTION', 'ANGLE'),
         counts('威胁', ['HOUSES', 'PEOPLE'], ['户', '人']),
@@ -71,8 +71,10 @@ it('if the user has not changed a field, a save sends the value that the store h
   expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
   expect(form.unsavedFields()).toEqual({})
   expect([...form.blockCounts.values()]).toEqual([2, 0])
-  expect(form.options({ list: 'units', load: async () => [] })).toEqual(letterOptions('米'))
-  expect(knownOptions(({ record }) => (record.KIND ? letterOptions('一') : []), form.readableForm)).toHaveLength(1)
+  expect(form.options({ list: 'units', load: async () => [] })).toEqual(toOptionsWithLetterCodes('米'))
+  expect(
+    knownOptions(({ record }) => (record.KIND ? toOptionsWithLetterCodes('一') : []), form.readableForm),
+  ).toHaveLength(1)
   form.record.BIRTH = '2001-01-01'
   expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
   await form.save()

@@ -1,7 +1,7 @@
 /* Finds, moves, discards and deletes the drafts on the phone, whether their forms are open or not. */
 import { session } from '@/common/script/session'
 import {
-  assignFiles,
+  assignFilesToRecord,
   deleteMediaRowsAndFiles,
   deletePendingAttachments,
   fileLocation,
@@ -138,7 +138,7 @@ export async function movePhotosToMediaTable(
 ): Promise<void> {
   if (!files.length || isBeingSaved) return
   const paths = files.map(fileLocation)
-  await assignFiles(await findUnsentFiles(paths), files, recordKey)
+  await assignFilesToRecord(await findUnsentFiles(paths), files, recordKey)
   const moved = (await findUnsentFiles(paths)).map(fileLocation)
   const draft = await kept.get<Draft>(storageKey)
   const remaining = files.filter((file) => !moved.includes(fileLocation(file)))

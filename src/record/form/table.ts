@@ -7,7 +7,7 @@ import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import type { RowProps } from '@/components/form/FormRow.vue'
 import type { Keyboard, TextKind } from '@/components/form/TextRow.vue'
-import { notDateWarning } from '@/components/form/inputWarnings'
+import { warnUnlessDate } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
@@ -291,7 +291,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
   kind: 'date',
   label,
   field,
-  ...(more.typed && { warnAbout: notDateWarning }),
+  ...(more.typed && { warnAbout: warnUnlessDate }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })

@@ -34,7 +34,7 @@ vi.mock('@/components/m-video/localMedia', () => {
     fileLocation: ({ kept, path = kept }: Row) => path,
     findUnsentFiles: async (places: string[] = []) =>
       [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
-    assignFiles: async () => {},
+    assignFilesToRecord: async () => {},
     deletePendingAttachments: async () => {},
     deleteMediaRows: forget,
     deleteMediaRowsAndFiles: forget,

@@ -1,6 +1,6 @@
 /* Converts a view table and a record into the lines to show. Lines whose condition fails are left out, and all values
    are text. */
-import { withoutTime } from '@/core/dates'
+import { removeTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { codeNames } from '../codes'
 import { fieldsOfTemplate, valueAt, type Value, type ViewItem, type ViewRow } from './table'
@@ -25,7 +25,7 @@ export function valueText(value: Value, record: Row): string {
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
   if (value.from) return codeNames(value.from, stored, value)
-  return value.day ? withoutTime(plainText(stored)) : plainText(stored)
+  return value.day ? removeTime(plainText(stored)) : plainText(stored)
 }
 
 function fillTemplate(text: string, record: Row): string {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { optionsFromZero, letterOptions } from '@/core/options'
+import { toOptionsCodedFromZero, toOptionsWithLetterCodes } from '@/core/options'
 import { dict, codeNames, type CodeFormat } from '../codes'
 import { combineStores, storeForJsonRecord, type OpenedRecord } from '../store'
 import { viewLines } from './lines'
@@ -67,10 +67,10 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
   ['an empty value for a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
   ['only the day of a date and time', day('日', 'AT'), [row('日', '2024-03-05')]],
-  ['the name of a code from a fixed list', named('级', 'CODE', letterOptions('大 小')), [row('级', '小')]],
+  ['the name of a code from a fixed list', named('级', 'CODE', toOptionsWithLetterCodes('大 小')), [row('级', '小')]],
   [
     'another field if the first field is empty',
-    named('级', 'NOTHING', optionsFromZero('大 小'), { ifEmpty: { field: 'NAME' } }),
+    named('级', 'NOTHING', toOptionsCodedFromZero('大 小'), { ifEmpty: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
   ['a fixed text', text('号', '1'), [row('号', '1')]],

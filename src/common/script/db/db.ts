@@ -19,24 +19,24 @@ interface Paging {
 }
 
 /** Converts a value to text, because every column of the local tables holds text. */
-export const textOf = (value: unknown): string =>
+export const toColumnText = (value: unknown): string =>
   value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
 
 /**
  * Returns a table or column name, and throws if it contains anything but letters, digits and underscores. Names can't
  * be bound as parameters, so any other name could inject SQL.
  */
-export function checkedName(name: string): string {
+export function requireSafeSqlName(name: string): string {
   if (!/^\w+$/.test(name)) throw new Error(`No table or column name: ${name}`)
   return name
 }
 
 export const insertStatement = (table: string, record: Row, withId = false): Statement => {
   const keys = Object.keys(record).filter((key) => !withId || key !== 'id')
-  const columns = [...(withId ? ['id'] : []), ...keys.map(checkedName)]
+  const columns = [...(withId ? ['id'] : []), ...keys.map(requireSafeSqlName)]
   return {
-    sql: `insert into ${checkedName(table)} (${columns.join(',')}) values (${columns.map(() => '?').join(',')})`,
-    values: [...(withId ? [null] : []), ...keys.map((key) => textOf(record[key]))],
+    sql: `insert into ${requireSafeSqlName(table)} (${columns.join(',')}) values (${columns.map(() => '?').join(',')})`,
+    values: [...(withId ? [null] : []), ...keys.map((key) => toColumnText(record[key]))],
   }
 }
 
@@ -47,8 +47,8 @@ export const insertStatement = (table: string, record: Row, withId = false): Sta
 export const updateStatement = (table: string, record: Row, key: string, oldKey: unknown = record[key]): Statement => {
   const keys = Object.keys(record).filter((k) => k !== key || oldKey !== record[key])
   return {
-    sql: `update ${checkedName(table)} set ${keys.map((k) => `${checkedName(k)} = ?`).join(',')} where ${checkedName(key)} = ?`,
-    values: [...keys.map((k) => textOf(record[k])), textOf(oldKey)],
+    sql: `update ${requireSafeSqlName(table)} set ${keys.map((k) => `${requireSafeSqlName(k)} = ?`).join(',')} where ${requireSafeSqlName(key)} = ?`,
+    values: [...keys.map((k) => toColumnText(record[k])), toColumnText(oldKey)],
   }
 }
 
@@ -111,11 +111,11 @@ export function makeDb(base: Database) {
 
     /** Creates the table if it is missing. An existing table stays as it is. */
     async initTable(table: string, template: Row, done?: Done, withId = false): Promise<void> {
-      const existing = await run(() => ({ sql: `select 1 from ${checkedName(table)} limit 1` }))
+      const existing = await run(() => ({ sql: `select 1 from ${requireSafeSqlName(table)} limit 1` }))
       if (existing.ok) return done?.(true, 0)
       execute(() => {
-        Object.keys(template).forEach(checkedName)
-        return { sql: createTableStatement(checkedName(table), template, withId) }
+        Object.keys(template).forEach(requireSafeSqlName)
+        return { sql: createTableStatement(requireSafeSqlName(table), template, withId) }
       }, done)
     },
     /**
@@ -124,7 +124,7 @@ export function makeDb(base: Database) {
      */
     statusTable(table: string, done?: Done): void {
       for (const column of ['ISUPLOAD', 'DATASTATUS'])
-        execute(() => ({ sql: `ALTER TABLE ${checkedName(table)} ADD ${column} varchar(255)` }), done)
+        execute(() => ({ sql: `ALTER TABLE ${requireSafeSqlName(table)} ADD ${column} varchar(255)` }), done)
     },
 
     /** `condition` begins with "AND". The rows are sorted by the column `order` in descending order. */
@@ -137,10 +137,10 @@ export function makeDb(base: Database) {
       done?: Done<PagedRows>,
     ): void {
       const selectFrom = (columns: string) =>
-        `SELECT ${columns} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
+        `SELECT ${columns} FROM ${requireSafeSqlName(table)} WHERE 1=1 ${condition ?? ''}`
       void page(
         () => ({ sql: selectFrom('COUNT(*) as count'), values }),
-        () => ({ sql: selectFrom('*') + (order ? ` ORDER BY ${checkedName(order)} desc` : ''), values }),
+        () => ({ sql: selectFrom('*') + (order ? ` ORDER BY ${requireSafeSqlName(order)} desc` : ''), values }),
         paging,
         done,
       )
@@ -165,10 +165,13 @@ export function makeDb(base: Database) {
       execute(() => updateStatement(table, record, key), done && ((ok) => done(ok))),
     del: (table: string, column: string, value: unknown, done?: (ok: boolean) => void) =>
       execute(
-        () => ({ sql: `delete from ${checkedName(table)} where ${checkedName(column)} = ?`, values: [textOf(value)] }),
+        () => ({
+          sql: `delete from ${requireSafeSqlName(table)} where ${requireSafeSqlName(column)} = ?`,
+          values: [toColumnText(value)],
+        }),
         done && ((ok) => done(ok)),
       ),
-    delAll: (table: string, done?: Done) => execute(() => ({ sql: `delete from ${checkedName(table)}` }), done),
+    delAll: (table: string, done?: Done) => execute(() => ({ sql: `delete from ${requireSafeSqlName(table)}` }), done),
   }
 }
 

@@ -1,5 +1,5 @@
 import { localCalls } from '@/common/uncalled/localCalls'
-import { database, setUpDatabase } from '@/platform/db'
+import { database, configureDatabase } from '@/platform/db'
 import { messages } from '@/platform/messages'
 import type { Database } from '@/platform/types'
 import { db, makeDb } from './db'
@@ -25,7 +25,7 @@ export const localCommon = {
   },
   /** Installs the shipped database if the phone has none, then adds missing tables and columns. */
   coverDataBase(): void {
-    setUpDatabase({
+    configureDatabase({
       name: `${db.dbname}.db`,
       shippedUrl: `static/res/${db.dbname}.db`,
       completenessQuery: 'select 1 from shipped_complete',

@@ -9,7 +9,7 @@ import { util } from '@/common/script/util'
 import { database } from '@/platform/db'
 import { makeQueue } from '@/platform/queue'
 import type { Database, Row, Statement } from '@/platform/types'
-import { updateStatement, insertStatement, checkedName, textOf } from './db'
+import { updateStatement, insertStatement, requireSafeSqlName, toColumnText } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
@@ -60,7 +60,8 @@ function saveExtraStatements(table: string, columns: Row, record: Row, guid: str
 const changedIn = (record: Row, before: Row, always = /^$/): Row =>
   Object.fromEntries(
     Object.entries(record).filter(
-      ([key, value]) => value !== undefined && (always.test(key) || textOf(value ?? '') !== textOf(before[key] ?? '')),
+      ([key, value]) =>
+        value !== undefined && (always.test(key) || toColumnText(value ?? '') !== toColumnText(before[key] ?? '')),
     ),
   )
 /**
@@ -91,20 +92,20 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
   const given = pickColumns(columns, rec)
 
   if (loaded) {
-    const guid = textOf(loaded.GUID)
+    const guid = toColumnText(loaded.GUID)
     Object.assign(given, statusAfterEdit(loaded), { GUID: guid })
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [updateStatement(table, given, 'GUID'), ...saveExtraStatements(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
       const listed = toHazardListRow(listedChanges(given, loaded), kind, false)
       statements.push(updateStatement(HAZARD_LIST.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
-      const code = textOf(given.UNIFIEDCODE)
+      const code = toColumnText(given.UNIFIEDCODE)
       if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeCodeStatements(loaded.UNIFIEDCODE, code))
     }
     return { guid, statements: [...statements, noteAuthorStatement(guid), deleteFailureStatement(guid)] }
   }
 
-  const guid = textOf(rec.GUID) || NewGuid()
+  const guid = toColumnText(rec.GUID) || NewGuid()
   Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [
@@ -114,7 +115,7 @@ export function saveStatements(table: string, record: Row, loaded?: Row): { guid
   if (kind) {
     // A point that was downloaded without its survey record already has a row in the list: update this row. Otherwise
     // insert a row.
-    const code = textOf(given.UNIFIEDCODE)
+    const code = toColumnText(given.UNIFIEDCODE)
     const { sql, values } = insertStatement(HAZARD_LIST.name, toHazardListRow(given, kind, true))
     if (code)
       statements.push(
@@ -161,7 +162,7 @@ export function overwriteStatements(table: string, record: Row, before: Row): St
   const kind = kindByTable(table)?.name
   const given = replaceNulls(util.diff(columns, record))
   for (const state of ['ISUPLOAD', 'DATASTATUS']) delete given[state]
-  const guid = textOf((given.GUID ||= before.GUID))
+  const guid = toColumnText((given.GUID ||= before.GUID))
   const statements = [
     updateStatement(table, given, 'GUID', before.GUID),
     { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [table.toLowerCase(), before.GUID] },
@@ -194,9 +195,9 @@ export function makeLocalRecords(base: Database): LocalRecords {
   const records: LocalRecords = {
     async find<T extends object = Row>(table: string, column: string, value: string) {
       const found = await base.run({
-        sql: `select t.*, e.json as local_extra from ${checkedName(table)} t
-          left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${checkedName(column)} = ? limit 1`,
-        values: [table.toLowerCase(), textOf(value)],
+        sql: `select t.*, e.json as local_extra from ${requireSafeSqlName(table)} t
+          left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${requireSafeSqlName(column)} = ? limit 1`,
+        values: [table.toLowerCase(), toColumnText(value)],
       })
       if (!found.ok) return null
       if (!found.rows[0]) return undefined
@@ -212,7 +213,7 @@ export function makeLocalRecords(base: Database): LocalRecords {
       runInWriteQueue(async () => {
         const existing = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
         // Report a failure here: an update without a matching row would look like a successful save.
-        if (loaded && !existing) return { ok: false, guid: textOf(loaded.GUID) }
+        if (loaded && !existing) return { ok: false, guid: toColumnText(loaded.GUID) }
         // Keep the status that an upload may have set since the record was opened.
         const { ISUPLOAD, DATASTATUS } = existing ?? {}
         const merged = existing ? { ...existing, ...changedIn(rec, loaded!), ISUPLOAD, DATASTATUS } : rec

@@ -1,5 +1,5 @@
 /* Views of the emergency documents of a hazard point, and of the projects that remove the danger. */
-import { optionsFromZero, type Option } from '@/core/options'
+import { toOptionsCodedFromZero, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
 import { numberedRows, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
@@ -179,8 +179,8 @@ export const householdCardView: ViewTable = {
   ],
 }
 
-const settlements = optionsFromZero('- 集中安置 分散安置 购房安置 其他安置').slice(1)
-const yesNo: Option[] = optionsFromZero('否 是')
+const settlements = toOptionsCodedFromZero('- 集中安置 分散安置 购房安置 其他安置').slice(1)
+const yesNo: Option[] = toOptionsCodedFromZero('否 是')
 /**
  * A row that shows the text of an option. Old records contain this text instead of the code, so an unknown code is
  * shown unchanged.

@@ -1,10 +1,10 @@
 /* Uploads patrols. Each task has one patrol, which can complete the task. */
 import { APPROVED_MESSAGE, whyPatrolReadOnly } from '@/common/hazard/approval'
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { completesTask, needsDeclaration } from '@/core/review'
+import { patrolCompletesTask, resultNeedsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { fieldRulesOf } from '@/record/form/fieldRules'
 import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
@@ -50,7 +50,7 @@ export default {
     if (readOnlyBecause === undefined) throw noResponseError()
     // If a colleague has finished the task, the author of a draft can't open the task any more. So the draft must not
     // stop the upload.
-    if (!readOnlyBecause && !completesTask(serverVersion))
+    if (!readOnlyBecause && !patrolCompletesTask(serverVersion))
       await throwIfUnsavedInput(
         row,
         patrolFormNames.record,
@@ -67,7 +67,7 @@ export default {
   async findOnServer(row) {
     const record = await readServerPatrol(row)
     if (row.wasOnServer && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
-    return { key: textOf(record?.GUID ?? ''), serverVersion: record }
+    return { key: toColumnText(record?.GUID ?? ''), serverVersion: record }
   },
 
   async saveOnServer(key, merged, { addNotice }, serverVersion) {
@@ -82,7 +82,7 @@ export default {
     // point is new, and may have listed the task as done.
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
     await runStatementsOrThrow({ sql: updateTask, values: [taskStatusAfterPatrol(record), record.TASKGUID] })
-    if (needsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
+    if (resultNeedsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
       addNotice('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const returnedKey = reply.Result?.resultdata
     const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID

@@ -1,5 +1,5 @@
 /* Uploads drawn ranges: one row for each layer of a point. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { updatePendingRangeCodes } from '@/common/hazard/updateRangeCodes'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -12,7 +12,7 @@ import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
 async function readSource({ SJLY, SJLYID, SUBCODE }: Row) {
   const [point] = await readRowsOrThrow('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
-  const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
+  const source = { SJLY: toColumnText(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges from these sources need approval, together with the record that they belong to.
   const needsApproval = ['1', '2', '3', '7'].includes(source.SJLY)
   return { ...source, needsApproval, keyName: needsApproval ? ('GUID' as const) : ('SPATIALID' as const) }
@@ -33,7 +33,7 @@ async function readServerLayer(range: Row): Promise<RangeRecord[]> {
 /** Returns the shapes in the JSON text of a range. `undefined`: the text is damaged. */
 function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   try {
-    const list: unknown = JSON.parse(textOf(BOUNDARY || '[]'))
+    const list: unknown = JSON.parse(toColumnText(BOUNDARY || '[]'))
     return Array.isArray(list) ? list : undefined
   } catch {
     return undefined
@@ -61,7 +61,7 @@ export default {
     name: (field) => ({ BOUNDARY: '画的范围' })[field],
     show(_, value) {
       const list = shapesIn(value)
-      return list ? `${list.length} 个图形` : textOf(value)
+      return list ? `${list.length} 个图形` : toColumnText(value)
     },
     combine: (field, own, serverVersion, baseVersion) =>
       field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, serverVersion.BOUNDARY, baseVersion.BOUNDARY) : undefined,
@@ -72,7 +72,7 @@ export default {
     // overwrite the range that is uploaded now.
     await updatePendingRangeCodes()
     const { keyName } = await readSource(local)
-    const key = wasOnServer ? textOf(local[keyName]) : ''
+    const key = wasOnServer ? toColumnText(local[keyName]) : ''
     // If the key of the range is unknown, find the range by its shapes: the current shapes, or the shapes of an earlier
     // upload that got no response.
     const knownBoundaries = [local.BOUNDARY, baseVersion?.BOUNDARY]
@@ -81,12 +81,12 @@ export default {
     if (baseVersion && baseVersion.SUBCODE !== local.SUBCODE)
       onServer.push(...(await readServerLayer({ ...local, SUBCODE: baseVersion.SUBCODE, SJLYID: baseVersion.SJLYID })))
     const record =
-      (key && onServer.find((range) => textOf(range[keyName]) === key)) ||
+      (key && onServer.find((range) => toColumnText(range[keyName]) === key)) ||
       onServer.find((range) => knownBoundaries.includes(range.BOUNDARY))
     // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
     // deleted on the server is created again.
     return record
-      ? { key: textOf(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
+      ? { key: toColumnText(record[keyName]), serverVersion: { ...local, BOUNDARY: record.BOUNDARY } }
       : { key: '' }
   },
 
@@ -102,7 +102,7 @@ export default {
     const newKey =
       key ||
       (typeof returnedKey === 'string' && returnedKey) ||
-      textOf((await readServerLayer(local)).find((range) => range.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
+      toColumnText((await readServerLayer(local)).find((range) => range.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = local
     const keys = { GUID, SPATIALID, [keyName]: newKey || local[keyName] }
     return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }

@@ -1,5 +1,5 @@
 /* Uploads surveys of all hazard kinds, with their files. */
-import { textOf } from '@/common/script/db/db'
+import { toColumnText } from '@/common/script/db/db'
 import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
@@ -15,7 +15,7 @@ import {
   readSurveyFromServer,
   saveSurveyOnServer,
 } from '../../records'
-import { nextSerial, padSerial } from '../../unifiedCode'
+import { findNextFreeSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
@@ -47,7 +47,7 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
   const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
   const localCodes = (await readRowsOrThrow(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
   const code = ofKind + padSerial(next.Result)
-  return localCodes.includes(code) ? ofKind + nextSerial(localCodes) : code
+  return localCodes.includes(code) ? ofKind + findNextFreeSerial(localCodes) : code
 }
 
 /**
@@ -88,7 +88,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   async findOnServer(row) {
     const { local, baseVersion, wasOnServer } = row
     if (!local.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
-    let sjly = textOf(local.SJLY)
+    let sjly = toColumnText(local.SJLY)
     let key = serverKeyOf(baseVersion ?? local)
     if (!wasOnServer) {
       // Look for the earlier code of the point first: the server may have saved the point under that code, although the
@@ -104,7 +104,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     }
     // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
     // survey's own key.
-    const sjlyid = recordFamilyOf(sjly) === 'history' ? textOf((baseVersion ?? local).SJLYID || key) : key
+    const sjlyid = recordFamilyOf(sjly) === 'history' ? toColumnText((baseVersion ?? local).SJLYID || key) : key
     const onServer = await readSurveyFromServer(kind, {
       sjly,
       sjlyid,
@@ -123,11 +123,11 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   },
 
   async saveOnServer(key, record, { local, wasOnServer, author }, serverVersion) {
-    const sjly = wasOnServer ? textOf(local.SJLY) : PROJECT_SOURCE
+    const sjly = wasOnServer ? toColumnText(local.SJLY) : PROJECT_SOURCE
     const family = recordFamilyOf(sjly)
     const body = wasOnServer ? record : recordToSave(record, { sjly })
     if (!wasOnServer && author) body.CREATEUSER ||= author.name
-    const sent = await saveSurveyOnServer(kind, family, key, body, textOf(serverVersion?.UNIFIEDCODE ?? ''))
+    const sent = await saveSurveyOnServer(kind, family, key, body, toColumnText(serverVersion?.UNIFIEDCODE ?? ''))
     if (!sent.ok)
       throw sent.noResponse ? noResponseError() : new UploadError(sent.message || NOT_SAVED_ON_SERVER_MESSAGE)
     const { keys } = sent

@@ -8,7 +8,7 @@ import type { kpyInfo } from '@/common/training/profileApi'
 import type { Worktype } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import { recordFromTrainingReply, type NoRecordResult } from '@/components/useRecord'
-import { optionsFromZero } from '@/core/options'
+import { toOptionsCodedFromZero } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { SaveContext } from '@/record/form/store'
 import { code, multiline, phone, pick, region, readOnlyText, text } from '@/record/form/table'
@@ -66,7 +66,7 @@ export const examinerForm = createProfileFormTable(
       serverOptions('operType', () => mainHome.getCZDWList(credentials(), ''), named),
       { disabled },
     ),
-    pick('在岗状态', 'status', optionsFromZero('在岗 离职'), { disabled }),
+    pick('在岗状态', 'status', toOptionsCodedFromZero('在岗 离职'), { disabled }),
     phone('手机号', 'phone', { star, maxlength: 11 }),
     text('电子邮箱', 'email'),
     text('所在单位', 'organ'),

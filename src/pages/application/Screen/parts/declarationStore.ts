@@ -2,7 +2,7 @@
  * Reads and saves declarations on the server. Offline, the declaration of a change begins with a copy of the survey on
  * the phone.
  */
-import { whyReadOnly } from '@/common/hazard/approval'
+import { whyDeclarationReadOnly } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'
@@ -147,7 +147,7 @@ export function createDeclarationStore(
     const reply = await screenApi.GetFormData(hazardToken(), key)
     if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
     if (!reply?.Result) return reply && { refused: NOT_READ + refusalReason(reply) }
-    const readOnlyBecause = await whyReadOnly(hazardToken(), reply.Result)
+    const readOnlyBecause = await whyDeclarationReadOnly(hazardToken(), reply.Result)
     return readOnlyBecause === undefined
       ? undefined
       : { record: declarationToEdit(reply.Result, point), key, readOnlyBecause }

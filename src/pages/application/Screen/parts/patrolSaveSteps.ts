@@ -5,7 +5,7 @@
 import { nextTick } from 'vue'
 import { POINT_CHANGED } from '@/core/review'
 import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
-import { findSaveBlocker } from '@/hazard/review/patrolStore'
+import { findPatrolSaveBlocker } from '@/hazard/review/patrolStore'
 import type { Outcome } from '@/record/form/store'
 import { hasDraft } from '@/record/form/storedDrafts'
 import { savePatrol } from './savePatrol'
@@ -87,7 +87,7 @@ export function sendForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outco
     submitsNow,
     storedParts,
     updateProgress: (newParts) => updateProgress(newParts.DECLAREGUID ? { ...newParts, by: declarationTab } : newParts),
-    recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findSaveBlocker(recordForm) : undefined },
+    recordForm: { ...recordForm, findSaveBlocker: toServer ? () => findPatrolSaveBlocker(recordForm) : undefined },
     declarationForm: declarationTab && declarationForm && wrapDeclarationForm(declarationForm, declarationTab),
     // Offline, `saveForPatrol` adds the survey to a draft for the declaration (`offlinePatrolSurvey.ts`). This needs a
     // local copy. A survey that was opened online may have none: it stays in its own draft.

@@ -15,9 +15,9 @@ import {
   findRefusedDeclarations,
   retryPendingSubmissions,
 } from '@/common/hazard/submitPatrol'
-import { POINT_CHANGED, needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { POINT_CHANGED, resultNeedsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
-import { findSaveBlocker, createPatrolStore } from '@/hazard/review/patrolStore'
+import { findPatrolSaveBlocker, createPatrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
 import { kindByName } from '@/hazard/kinds'
 import { sourceAndTargetForEmbedded } from '@/hazard/survey/surveyRecords'
@@ -411,7 +411,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
           submitsNow: submits && declares(),
           storedParts,
           updateProgress: (now) => progress.updateProgress(now.DECLAREGUID ? { ...now, by: tab } : now),
-          recordForm: { ...partOf('record', record), findSaveBlocker: () => findSaveBlocker(record) },
+          recordForm: { ...partOf('record', record), findSaveBlocker: () => findPatrolSaveBlocker(record) },
           declarationForm: declares() ? progress.wrapDeclarationForm(partOf(tab, await declaration()), tab) : undefined,
           surveyForm: this.surveys() ? partOf('survey', await survey()) : undefined,
           newPointProject: addsPoint ? { PROJECTGUID: 'g' } : undefined,
@@ -523,7 +523,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         if (serverRecord && !addsPoint) {
           const outcome = await act(step.fault, () => submitPatrolByKey(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
-          if (outcome?.ok && !outcome.todo && (isNew || needsDeclaration(ISYHDCHANGE)))
+          if (outcome?.ok && !outcome.todo && (isNew || resultNeedsDeclaration(ISYHDCHANGE)))
             expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
         }
         break
@@ -536,7 +536,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       case 'colleague files': {
         if (serverRecord || isNew) break
         isShared = true
-        const declared = needsDeclaration(step.answer) && {
+        const declared = resultNeedsDeclaration(step.answer) && {
           DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.stateType }),
         }
         saveRecord('', { TASKGUID: TASK, XCPEOPLE: '唐敏', XCINFO: 'c', ISYHDCHANGE: step.answer, ...declared })
@@ -581,7 +581,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   if (outcome) expect(ofTask()!.XCINFO).toBe(expectedNote)
   if (colleaguesNote) expect(ofTask()!.NOTE, "a colleague's note stays").toBe(colleaguesNote)
   const { ISSUBMIT, DECLAREGUID, ISYHDCHANGE } = ofTask() ?? {}
-  if (ISSUBMIT === '1' && needsDeclaration(ISYHDCHANGE))
+  if (ISSUBMIT === '1' && resultNeedsDeclaration(ISYHDCHANGE))
     expect(approvalOf(DECLAREGUID), 'a submitted declaration is in an approval').toBeTruthy()
 }
 

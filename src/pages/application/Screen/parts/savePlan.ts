@@ -2,7 +2,7 @@
  * Decides which forms a save of a patrol includes. `patrolSaveSteps.ts` lists which of them must be complete before
  * anything is sent: all except the survey of a known point.
  */
-import { needsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
+import { resultNeedsDeclaration, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 
 /** The facts about a patrol from which `planSave` decides what to save. */
@@ -42,7 +42,7 @@ export function planSave(facts: SaveFacts): SavePlan {
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve. Before the
   // save, `completesTask` can't tell this: the record may still refer to the declaration of its previous result.
   const endsTask = result === POINT_UNCHANGED && !isNewPoint
-  const declares = !endsTask && (isNewPoint || needsDeclaration(result) || hasMoreThanRecord)
+  const declares = !endsTask && (isNewPoint || resultNeedsDeclaration(result) || hasMoreThanRecord)
   const writesOff = result === POINT_WRITTEN_OFF
   return {
     declares,

@@ -1,5 +1,5 @@
 /* Form and stores for a consultation (会商): its record, and the chat group of its members. */
-import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
+import { consultationApi, hasConsultationEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalReason } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -18,7 +18,7 @@ import {
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changeGroup, importAccounts } from './messaging'
 
-const lockedWhen = ({ record }: FormState) => hasEnded(record)
+const lockedWhen = ({ record }: FormState) => hasConsultationEnded(record)
 
 /** Form of a consultation. Its record has an extra field `invited`: persons who are chosen but not in the group yet. */
 export const consultationForm: FormTable = {
@@ -138,7 +138,7 @@ export function createConsultationStore(hsId: string, chatId: string): FormStore
     },
     async save(record) {
       const outcome = await send(record, hsId)
-      if (!outcome.ok || hasEnded(record)) return outcome
+      if (!outcome.ok || hasConsultationEnded(record)) return outcome
       const people = record.invited as Person[]
       await importAccounts(people)
       const added = await changeGroup(async (client) => {

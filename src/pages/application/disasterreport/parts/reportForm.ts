@@ -3,10 +3,10 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { notNumberWarning } from '@/components/form/inputWarnings'
+import { warnUnlessNumber } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import type { Row } from '@/platform/types'
@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', warnAbout: notNumberWarning('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', warnAbout: warnUnlessNumber('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',
@@ -51,7 +51,7 @@ export const reportForm: FormTable = {
       title: '基本信息',
       rows: [
         text('灾险情名称', 'DANGECASETITLE', star),
-        pick('灾险情类型', 'ISZAIQINGORXIANQING', letterOptions('灾情 险情'), star),
+        pick('灾险情类型', 'ISZAIQINGORXIANQING', toOptionsWithLetterCodes('灾情 险情'), star),
         date('发生时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
         customRow(AddressRow, '地理位置', 'HAPPENPLACE'),
         readOnlyText('经度', 'LONGITUDE'),

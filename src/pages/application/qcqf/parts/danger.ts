@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
-import { optionsFromOne } from '@/core/options'
+import { toOptionsCodedFromOne } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
@@ -59,7 +59,7 @@ export const dangerForm: FormTable = {
       rows: [
         text('名称', 'DANGECASETITLE', star),
         date('时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        pick('级别', 'ALARMLEVEL', optionsFromOne('小型 中型 大型 特大型'), star),
+        pick('级别', 'ALARMLEVEL', toOptionsCodedFromOne('小型 中型 大型 特大型'), star),
         readOnlyText('灾害点', 'DISASTRENAME', star),
       ],
     },

@@ -1,10 +1,10 @@
-import { letterOptions } from '@/core/options'
+import { toOptionsWithLetterCodes } from '@/core/options'
 import { list, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 import { flowSigns } from '../signs'
 import { weatherLetterOptions } from '../weather'
 
 const seen = (label: string, field: string): ViewRow =>
-  named(label, field, letterOptions('是 否'), { unknown: 'itself' })
+  named(label, field, toOptionsWithLetterCodes('是 否'), { unknown: 'itself' })
 const head = [
   plain('隐患点名称', 'DISASTERNAME'),
   plain('巡查时间', 'MONITORTIME'),
