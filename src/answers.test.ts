@@ -7,7 +7,7 @@ import { readWrappedPage, readPage } from '@/common/script/request'
 import { saveSurveyOnServer } from '@/hazard/records'
 import { hazardKinds } from '@/hazard/kinds'
 import { outcomeOf } from '@/record/form/store'
-import { readPageOfList } from '@/training/parts/listCalls'
+import { awaitListPage } from '@/training/parts/listCalls'
 import { checkInApi } from '@/common/hazard/checkInApi'
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { downloadApi } from '@/common/hazard/downloadApi'
@@ -46,8 +46,8 @@ test.each([
 })
 test('if a server sends `null` in place of a list, the app reads an empty list', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
-  expect(await readPageOfList(Promise.resolve(reply as never))).toEqual(none)
-  expect(await readPageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
+  expect(await awaitListPage(Promise.resolve(reply as never))).toEqual(none)
+  expect(await awaitListPage(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
     refused: '没有权限',
   })
   server.answer = { Success: true, Result: null }

@@ -13,7 +13,7 @@ import { isStorageDenied } from './platform/storage'
 import { registerServiceWorker } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
 import { FIND_TAB_INJECTION_KEY } from './common/tabs'
-import { tabOf } from './tabs'
+import { findTabPage } from './tabs'
 import './app.css'
 
 // Every server call waits for the settings, so load them first.
@@ -22,7 +22,7 @@ void settingsReady()
 // Leave out the folders named `parts`: they contain modules that several pages share, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
-const app = createApp(App).provide(FIND_TAB_INJECTION_KEY, tabOf)
+const app = createApp(App).provide(FIND_TAB_INJECTION_KEY, findTabPage)
 /**
  * Delay before a file that failed to load is requested again. The browser does not always report that the network is
  * back.

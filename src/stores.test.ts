@@ -16,17 +16,22 @@ import { sourceAndTargetForPage } from '@/hazard/survey/surveyRecords'
 import { createServerSurveyStore } from '@/hazard/survey/serverSurveyStore'
 import {
   consultationForm,
-  createConsultationStore,
-  createNewConsultationStore,
+  createStoreForExistingConsultation,
+  createStoreForNewConsultation,
 } from '@/pages/application/consultation/parts/consultation'
-import { reportForm, reportStore } from '@/pages/application/disasterreport/parts/reportForm'
-import { logForm, logStore } from '@/pages/application/dutylog/parts/logForm'
-import { warningStore, warningForm } from '@/pages/application/forecastwarning/parts/warning'
-import { articleForm, articleStore } from '@/pages/application/fzknowledge/parts/article'
-import { answerForm, answerStore, questionForm, questionStore } from '@/pages/application/messageBoard/parts/board'
+import { reportForm, createStoreForNewDisasterReport } from '@/pages/application/disasterreport/parts/reportForm'
+import { logForm, storeForNewLog } from '@/pages/application/dutylog/parts/logForm'
+import { storeForNewWarning, warningForm } from '@/pages/application/forecastwarning/parts/warning'
+import { articleForm, storeForNewArticle } from '@/pages/application/fzknowledge/parts/article'
+import {
+  answerForm,
+  createStoreForNewAnswer,
+  questionForm,
+  storeForNewQuestion,
+} from '@/pages/application/messageBoard/parts/board'
 import { loadCrackFields, registerCracksBeforeSending } from '@/pages/application/monitorinfo/parts/cracks'
-import { createNewPatrolStore, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
-import { noticeForm, noticeStore } from '@/pages/application/noticemessage/parts/notice'
+import { createStoreForNewPatrol, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
+import { noticeForm, storeForNewNotice } from '@/pages/application/noticemessage/parts/notice'
 import { dangerForm, createDangerStore } from '@/pages/application/qcqf/parts/danger'
 import { documentsForm, createDocumentsStore } from '@/pages/application/qcqf/parts/documents'
 import { householdForm, createHouseholdStore } from '@/pages/application/qcqf/parts/household'
@@ -83,8 +88,9 @@ vi.mock('@/platform/http', async (original) => ({
   },
 }))
 vi.mock('@/pages/application/consultation/parts/messaging', () => ({
-  importAccounts: async () => undefined,
-  changeGroup: async () => (world.end() ? { ok: false, message: '服务器没有应答' } : { ok: true, data: 'group' }),
+  createMessagingAccounts: async () => undefined,
+  signInAndChangeGroup: async () =>
+    world.end() ? { ok: false, message: '服务器没有应答' } : { ok: true, data: 'group' },
 }))
 
 // ---- simulated server
@@ -139,26 +145,29 @@ const sendPatrol = registerCracksBeforeSending(createPatrolSender(monitorRecordA
 )
 
 const pages: { [name: string]: Page } = {
-  'disaster report': { open: () => [reportForm, reportStore()], fields: ['DANGECASETITLE', 'HAPPENPLACE'] },
+  'disaster report': {
+    open: () => [reportForm, createStoreForNewDisasterReport()],
+    fields: ['DANGECASETITLE', 'HAPPENPLACE'],
+  },
   danger: {
     open: () => [dangerForm, createDangerStore('1')],
     fields: ['DANGECASETITLE', 'ALARMDETAIL'],
     take: (body) => accepted(put(body, 'UNIFIEDCODE')),
   },
-  'duty log': { open: () => [logForm, logStore], fields: ['DUTYNAME', 'WEATHER'] },
+  'duty log': { open: () => [logForm, storeForNewLog], fields: ['DUTYNAME', 'WEATHER'] },
   notice: {
-    open: () => [noticeForm, noticeStore],
+    open: () => [noticeForm, storeForNewNotice],
     fields: ['F_FullHead', 'F_AuthorName'],
     take: (body) => accepted(put({ ...body, F_ReleaseTime: body.F_CreateDate }, 'F_NewsId')),
   },
-  warning: { open: () => [warningForm, warningStore], fields: ['DISASTERNAME', 'WARNINGCONTENT'] },
-  article: { open: () => [articleForm, articleStore], fields: ['TITLE', 'CONTEND'] },
-  question: { open: () => [questionForm, questionStore], fields: ['PROBLEMNAME', 'DESCRIBTION'] },
-  answer: { open: () => [answerForm, answerStore('question')], fields: ['ANSWER'], read: () => world.rows },
+  warning: { open: () => [warningForm, storeForNewWarning], fields: ['DISASTERNAME', 'WARNINGCONTENT'] },
+  article: { open: () => [articleForm, storeForNewArticle], fields: ['TITLE', 'CONTEND'] },
+  question: { open: () => [questionForm, storeForNewQuestion], fields: ['PROBLEMNAME', 'DESCRIBTION'] },
+  answer: { open: () => [answerForm, createStoreForNewAnswer('question')], fields: ['ANSWER'], read: () => world.rows },
   'patrol of cracks': {
     open: () => [
       { timeField: 'MONITORTIME', sections: [], checks: [] },
-      createNewPatrolStore({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
+      createStoreForNewPatrol({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
     ],
     fields: ['REMARKS', 'WEATHER'],
     begins: { 'code.new': 'LF9', 'place.new': '斜坡后缘', 'width.new': '3', cracks: [{ id: 'new' }] },
@@ -197,7 +206,7 @@ const pages: { [name: string]: Page } = {
   consultation: {
     open: (saved) => [
       consultationForm,
-      saved ? createConsultationStore(saved.YJHSID, 'group') : createNewConsultationStore(),
+      saved ? createStoreForExistingConsultation(saved.YJHSID, 'group') : createStoreForNewConsultation(),
     ],
     fields: ['HSNAME', 'REMARKS'],
     take: (body, key) => accepted(put(body, 'YJHSID', key)),

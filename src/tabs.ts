@@ -21,7 +21,7 @@ const ROUTES = [
   ['pages/application/application'],
 ]
 
-export function tabOf(tab: TabNumber, examiner: boolean): Tab {
+export function findTabPage(tab: TabNumber, examiner: boolean): Tab {
   const [route, other = route] = ROUTES[tab]
   const shownRoute = examiner ? other : route
   const [, title = '', options] = pageTable.find(([path]) => path === shownRoute) ?? []

@@ -7,9 +7,9 @@ import { hazardDictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { storeDictionaries } from '@/common/script/dictionary'
-import { viewLines, valueText } from '@/record/view/lines'
+import { createViewLines, valueText } from '@/record/view/lines'
 import {
-  fieldsOf,
+  fieldsOfItem,
   fieldsOfTemplate,
   itemsOfSection,
   type Value,
@@ -66,7 +66,7 @@ describe.each(tables)('%s', (_, view) => {
   const items = view.sections.flatMap(itemsOfSection)
 
   test('every field of a view table exists in a record', () => {
-    const fields = [...items.flatMap(fieldsOf), ...view.sections.flatMap(({ key }) => key ?? [])]
+    const fields = [...items.flatMap(fieldsOfItem), ...view.sections.flatMap(({ key }) => key ?? [])]
     expect([...new Set(fields.filter((field) => !fieldNames.has(field.split('.').at(-1)!)))]).toEqual([])
   })
 
@@ -86,6 +86,6 @@ describe.each(tables)('%s', (_, view) => {
   })
 
   test('a view of an empty record shows neither `undefined` nor `null`', () => {
-    expect(JSON.stringify(viewLines(items, {}))).not.toMatch(/undefined|null,|\[object/)
+    expect(JSON.stringify(createViewLines(items, {}))).not.toMatch(/undefined|null,|\[object/)
   })
 })

@@ -4,6 +4,7 @@ import type { Option } from '@/core/options'
 
 /** Where options come from: a list of the server's dictionary, or a fixed list. */
 export type CodeList = { dict: string } | Option[]
+/** Refers to a list of the server's dictionary, such as `dict('DISASTERLEVEL')`. */
 export const dict = (dict: string) => ({ dict })
 
 export interface CodeFormat {
@@ -16,7 +17,11 @@ export interface CodeFormat {
   unknown?: 'itself' | { dict: string }
 }
 
-export function codeNames(from: CodeList, codes: unknown, { isSingleCode: whole, unknown }: CodeFormat = {}): string {
+export function namesOfCodes(
+  from: CodeList,
+  codes: unknown,
+  { isSingleCode: whole, unknown }: CodeFormat = {},
+): string {
   const known = (code: string, list = from) =>
     Array.isArray(list) ? (list.find(({ key }) => key === code)?.value ?? '') : dictionary.name(list.dict, code)
   const name = (code: string) => known(code) || (unknown === 'itself' ? code : unknown ? known(code, unknown) : '')

@@ -44,10 +44,10 @@ export interface Merged {
 /**
  * Whether the merge ignores a field: the record key, the upload status, and the user and time of a change or creation.
  */
-export const isNotMerged = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
+export const isIgnoredByMerge = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
 /** Returns the fields in which a record differs from its base version. Fields that the merge ignores are left out. */
 export const changedFieldNames = (record: Row, base: Row): string[] =>
-  Object.keys(record).filter((field) => !isNotMerged(field) && !isSameValue(record[field], base[field]))
+  Object.keys(record).filter((field) => !isIgnoredByMerge(field) && !isSameValue(record[field], base[field]))
 
 const groupsOf = (
   { always = [], ifNew = [] }: FieldGroups,
@@ -60,7 +60,7 @@ const groupsOf = (
 ]
 
 /** Returns the given fields with their values, and also all other fields of their groups. */
-export function withFieldGroups(fields: string[], record: Row, baseVersion: Row, fieldGroups: FieldGroups): Row {
+export function pickFieldsWithGroups(fields: string[], record: Row, baseVersion: Row, fieldGroups: FieldGroups): Row {
   const whole = groupsOf(fieldGroups, baseVersion, record, {}).filter((group) =>
     group.some((one) => fields.includes(one)),
   )

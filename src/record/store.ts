@@ -24,7 +24,7 @@ export const selectStore = <S extends object>(stores: StoreOrSelector<S>, online
   typeof stores === 'function' ? stores(online) : stores
 
 /** Returns a store for a record that is passed as JSON text in the query of a page. */
-export const storeForJsonRecord = (json: string | undefined): RecordStore => ({
+export const createStoreForJsonRecord = (json: string | undefined): RecordStore => ({
   open: async () => {
     try {
       return { record: JSON.parse(json ?? '') ?? undefined }

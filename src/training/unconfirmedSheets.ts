@@ -17,7 +17,7 @@ import { getOpenPages } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
 import type { Messages } from '@/platform/types'
 import { scoreAfterDeductions } from './parts/marking'
-import { refreshLists } from './parts/listCalls'
+import { refreshListsOfOpenPages } from './parts/listCalls'
 
 const SHEET = 'pages/appraisal/detail/Operat'
 
@@ -57,7 +57,7 @@ export interface UnconfirmedSheet {
   examinee: string
 }
 /** Keys of the sheets that are being sent now. */
-export const sheetsBeingSent = new Set<string>()
+export const keysOfSheetsBeingSent = new Set<string>()
 /** Keys of the sheets for which the app is showing a message that the server has other marks than the phone. */
 const shownToUser = new Set<string>()
 
@@ -68,8 +68,8 @@ async function readUnconfirmedSheets(): Promise<UnconfirmedSheet[]> {
   )
 }
 /** Returns the unconfirmed sheets that can be sent again, without those that are being sent now. */
-export const findUnconfirmedSheets = async () =>
-  (await readUnconfirmedSheets()).filter(({ id }) => !sheetsBeingSent.has(id))
+export const findSheetsToResend = async () =>
+  (await readUnconfirmedSheets()).filter(({ id }) => !keysOfSheetsBeingSent.has(id))
 
 const inTurn = makeQueue()
 /**
@@ -85,7 +85,7 @@ export const settleUnconfirmedSheets = (messages: Messages) =>
     for (const { key, query, input: typed } of await findUnfinishedInput<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
-      if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
+      if (!last || keysOfSheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
       // Skip a sheet whose page is open, because that page also asks the server. The user may open the page during the
       // request, so look again after it.
       const isOpen = () => getOpenPages().some((page) => page.route === SHEET && page.query.id === query.id)
@@ -147,7 +147,7 @@ export async function offerToResendSheet(messages: Messages, open: (sheet: Uncon
   if (isSignInOpen()) await waitUntilSignInCloses()
   for (const { route, api } of getOpenPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await settleUnconfirmedSheets(messages)
-  if (settled) refreshLists()
+  if (settled) refreshListsOfOpenPages()
   const first = absent.find(({ id }) => !offered.has(id))
   // Don't ask on the examiner's own pages: their lists already show the unconfirmed sheets, and the user may be marking
   // another examinee.

@@ -18,7 +18,7 @@ import {
 import { readMediaRows } from '@/components/m-video/localMedia'
 import type { Row, Statement } from '@/platform/types'
 import type { FieldRules } from '@/record/choices'
-import { changedFieldNames, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
+import { changedFieldNames, mergeForSave, pickFieldsWithGroups, type FieldGroups } from '@/record/merge'
 import { markDownloadedStatement, uploadStatusStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
 import { CONFLICT_ANSWERS_TYPE, mergeRow, ReadOnlyError } from './mergeRow'
@@ -144,7 +144,7 @@ async function mergeAndStore(
   const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
   const { record, knownServerVersion, unconfirmedSaves } = merged
   // Store the merged record before the save, so that the user is not asked again if the save fails.
-  const nextSave = withFieldGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
+  const nextSave = pickFieldsWithGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
   await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
     ...moveRangesToNewCodeStatements(local, record),
     saveMetadataStatement(BASE_VERSION_TYPE, guid, knownServerVersion),

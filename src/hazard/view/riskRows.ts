@@ -1,5 +1,5 @@
 /* Rows that are the same in the risk surveys of several hazard kinds. */
-import { day, heading, plain, text } from '@/record/view/table'
+import { dateRow, heading, plain, text } from '@/record/view/table'
 import { codeRow } from './riskView'
 
 /** Rows for the people and property at risk from debris flows, collapses and subsidences. */
@@ -108,5 +108,5 @@ export const lastSlideAndFissureRows = [
   plain('记录', 'RECORDER'),
   plain('校核', 'CHECKER'),
   plain('项目负责', 'PROJECTLRADER'),
-  day('填表日期', 'FILLTABLEDATE'),
+  dateRow('填表日期', 'FILLTABLEDATE'),
 ]

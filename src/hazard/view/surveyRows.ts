@@ -3,11 +3,11 @@ import { dict } from '@/record/codes'
 import {
   attitude,
   numberedRows,
-  fieldsOf,
+  fieldsOfItem,
   group,
   heading,
-  ifAny,
-  ifNone,
+  ifAnyFilled,
+  ifAllEmpty,
   named,
   plain,
   type FieldValue,
@@ -26,7 +26,7 @@ const eighth = deformationSignRows(8)
 /** Rows for seven signs of deformation. The rows for an eighth sign are shown only if the record has one. */
 export const allDeformationSignRows: ViewItem[] = [
   ...numberedRows(7, deformationSignRows),
-  group(ifAny(...eighth.flatMap(fieldsOf)), eighth),
+  group(ifAnyFilled(...eighth.flatMap(fieldsOfItem)), eighth),
 ]
 
 /** Rows for the name, the project, the map sheet and the code. */
@@ -130,7 +130,7 @@ export const olderMonitoringField: FieldValue = { field: 'MONITORMEASURETYPE', f
 
 /** Rows for the people and property in danger. */
 export const threatenedRows: ViewItem[] = [
-  plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
+  plain('威胁人数(人)', 'THREATENPEOPLE', ifAllEmpty('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
   plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
   plain('威胁人数(流动)', 'THREATENPEOPLELD'),
   plain('威胁资产(万元)', 'THREATENASSETS'),

@@ -1,5 +1,5 @@
 import { dict } from '@/record/codes'
-import { attitude, numberedRows, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
+import { attitude, numberedRows, group, heading, unlessEmptied, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import { monitoring } from '../surveyOptions'
 import type { SurveyViewTable } from '../view/surveyViewStore'
@@ -69,7 +69,8 @@ export const avalancheView: SurveyViewTable = {
           // Always show the first control surface (控制面). Show a row of the second or third unless the user has emptied
           // its field. Show a row of the fourth only if its field has a value, because local records don't have these
           // fields.
-          const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
+          const shown = (field: string) =>
+            n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : unlessEmptied(`${field}${n}`)
           return [
             named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE'), shown('CTRLSURFTYPE')),
             attitude(
@@ -131,7 +132,7 @@ export const avalancheView: SurveyViewTable = {
         plain('形成时间', 'DISTORTIONFORMDATE'),
         plain('发生崩塌次数(次)', 'AVALANCHETIMES'),
         ...numberedRows(3, (n) => {
-          const shown = (field: string) => (n === 1 ? {} : ifSet(field))
+          const shown = (field: string) => (n === 1 ? {} : unlessEmptied(field))
           const past = (label: string, field: string) => plain(label, field, shown(field))
           return [
             past('序号', `AVALANCHENO${n}`),
@@ -143,7 +144,7 @@ export const avalancheView: SurveyViewTable = {
           ]
         }),
         heading('现今变形破坏迹象'),
-        ...numberedRows(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSignRows(n))]),
+        ...numberedRows(7, (n) => [group(n === 1 ? {} : unlessEmptied(`DISTORTIONSIGN${n}`), deformationSignRows(n))]),
       ],
     },
     {

@@ -1,5 +1,5 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
-import { day, plain } from '@/record/view/table'
+import { dateRow, plain } from '@/record/view/table'
 import { codeRow, type RiskViewTable } from '../view/riskView'
 
 /** For rockfalls (崩塌), which the server calls "avalanche". */
@@ -109,7 +109,7 @@ export const avalancheRiskView: RiskViewTable = {
         plain('记录人', 'RECORDER'),
         plain('校核人', 'CHECKER'),
         plain('项目负责人', 'PROJECTLRADER'),
-        day('填表日期', 'FILLTABLEDATE'),
+        dateRow('填表日期', 'FILLTABLEDATE'),
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -1,6 +1,6 @@
 import { toOptionsWithLetterCodes } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, numberedRows, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
+import { attitude, numberedRows, group, heading, ifAnyFilled, named, plain, text, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, surveyorRows, nameAndCodeRows } from '../view/surveyRows'
@@ -78,7 +78,7 @@ export const collapseView: SurveyViewTable = {
         named('发展变化', 'DEVELOPING', dict('DEVELOPINGTX')),
         heading('单缝特征'),
         ...numberedRows(3, (n) => [
-          group(n === 1 ? ifAny(...firstCrackFields) : when(`ONECRACKFORM${n}`, isNotEmptied), [
+          group(n === 1 ? ifAnyFilled(...firstCrackFields) : when(`ONECRACKFORM${n}`, isNotEmptied), [
             text('缝号', String(n)),
             named(`形态${n}`, `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),
             plain(`延伸方向${n}`, `ONECRACKDIRE${n}`),

@@ -1,5 +1,5 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
-import { day, plain } from '@/record/view/table'
+import { dateRow, plain } from '@/record/view/table'
 import { codeRow, type RiskViewTable } from '../view/riskView'
 import { exposureRows } from '../view/riskRows'
 
@@ -67,7 +67,7 @@ export const collapseRiskView: RiskViewTable = {
         plain('记录人', 'RECORDER'),
         plain('校核人', 'CHECKER'),
         plain('项目负责人', 'PROJECTLRADER'),
-        day('填表日期', 'FILLTABLEDATE'),
+        dateRow('填表日期', 'FILLTABLEDATE'),
       ],
     },
     { title: '媒体信息', rows: 'media' },

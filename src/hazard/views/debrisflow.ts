@@ -1,6 +1,6 @@
 import { toOptionsWithLetterCodes, type Option } from '@/core/options'
 import { dict, type CodeFormat } from '@/record/codes'
-import { numberedRows, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
+import { numberedRows, grid, heading, ifCodeIs, ifAllEmpty, named, plain, when } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { positionRowsWithDigitCodes, regionRows, nameAndCodeRows } from '../view/surveyRows'
@@ -15,7 +15,7 @@ const monitoring = toOptionsWithLetterCodes('雨情 泥位 专人值守')
  * selected no option, the view shows the answer. Otherwise it shows the selected options.
  */
 const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: CodeFormat = {}) => [
-  named(label, answer, yesNo, ifIs(answer, 'B')),
+  named(label, answer, yesNo, ifCodeIs(answer, 'B')),
   named(label, field, from, {
     ...how,
     ifEmpty: { field: answer, from: yesNo },
@@ -160,7 +160,7 @@ export const debrisflowView: SurveyViewTable = {
           plain(`直接损失${n}(万元)`, `DISHISTORYDIRECTLOSS${n}`),
         ]),
         named('危害对象', 'THREATENHARMOBJ', dict('DISASTERBEARINGTYPE')),
-        plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
+        plain('威胁人数(人)', 'THREATENPEOPLE', ifAllEmpty('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
         plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
         plain('威胁人数(流动)', 'THREATENPEOPLELD'),
         plain('威胁财产(万元)', 'THREATENASSETS'),

@@ -1,6 +1,6 @@
 import { toOptionsCodedFromZero, toOptionsWithLetterCodes } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, numberedRows, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { attitude, numberedRows, heading, unlessEmptied, named, plain, text } from '@/record/view/table'
 import { kindByName } from '../kinds'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import {
@@ -56,10 +56,15 @@ export const landslipView: SurveyViewTable = {
         named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
         heading('控制面结构'),
         ...numberedRows(4, (n) => [
-          named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), ifSet(`SURFACETYPE${n}`)),
-          attitude(`控滑结构面产状(°)${n}`, `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`, ifSet(`SURFACEDIRECTION${n}`)),
-          plain(`长度(m)${n}`, `SURFACELENGTH${n}`, ifSet(`SURFACELENGTH${n}`)),
-          plain(`间距(m)${n}`, `SPACEBETWEEN${n}`, ifSet(`SPACEBETWEEN${n}`)),
+          named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), unlessEmptied(`SURFACETYPE${n}`)),
+          attitude(
+            `控滑结构面产状(°)${n}`,
+            `SURFACEDIRECTION${n}`,
+            `SURFACEANGLE${n}`,
+            unlessEmptied(`SURFACEDIRECTION${n}`),
+          ),
+          plain(`长度(m)${n}`, `SURFACELENGTH${n}`, unlessEmptied(`SURFACELENGTH${n}`)),
+          plain(`间距(m)${n}`, `SPACEBETWEEN${n}`, unlessEmptied(`SPACEBETWEEN${n}`)),
         ]),
       ],
     },

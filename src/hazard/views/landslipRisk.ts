@@ -1,5 +1,5 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
-import { ifIs, plain, when } from '@/record/view/table'
+import { ifCodeIs, plain, when } from '@/record/view/table'
 import { codeRow, type RiskViewTable } from '../view/riskView'
 import { lastSlideAndFissureRows, slideAndFissureRows } from '../view/riskRows'
 
@@ -20,7 +20,7 @@ export const landslipRiskView: RiskViewTable = {
         plain('Y', 'Y'),
         codeRow('滑体类型', 'LANDSLIPKIND', 'AvalanHT'),
         codeRow('斜坡结构类型', 'SLOPEARCHTYPE', 'XPJGLX'),
-        codeRow('土质斜坡', 'SLOPEARCHTYPEA', 'BTTZXP', ifIs('SLOPEARCHTYPE', 'A')),
+        codeRow('土质斜坡', 'SLOPEARCHTYPEA', 'BTTZXP', ifCodeIs('SLOPEARCHTYPE', 'A')),
         codeRow(
           '岩质斜坡',
           'SLOPEARCHTYPEB',

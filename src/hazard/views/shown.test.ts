@@ -10,8 +10,8 @@ import {
   type FormRow,
 } from '@/record/form/table'
 import type { Row } from '@/platform/types'
-import { viewLines, valueText } from '@/record/view/lines'
-import { fieldsOf as readBy, itemsOfSection, type ViewItem, type ViewRow } from '@/record/view/table'
+import { createViewLines, valueText } from '@/record/view/lines'
+import { fieldsOfItem as readBy, itemsOfSection, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyFormTable } from '../survey/table'
 import type { SurveyViewTable } from '../view/surveyViewStore'
 import { allDeformationSignRows } from '../view/surveyRows'
@@ -105,12 +105,16 @@ test.each([
   [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
   [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
 ])('the view of a debris flow shows the suggested monitoring of the record %j', (record, text) => {
-  const lines = viewLines(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOfSection), record)
+  const lines = createViewLines(
+    views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOfSection),
+    record,
+  )
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
 test('the view always has rows for seven signs of deformation, and for an eighth only if the record has one', () => {
-  const labels = (record: Row) => viewLines(allDeformationSignRows, record).map((line) => 'label' in line && line.label)
+  const labels = (record: Row) =>
+    createViewLines(allDeformationSignRows, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')
 })

@@ -2,7 +2,7 @@
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { combineStores, type RecordStore } from '@/record/store'
-import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
+import { dateRow, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
 import { recordStoreByKey } from '../recordByKey'
 import { codeRow } from '../view/riskView'
 
@@ -27,7 +27,7 @@ const relocationRows = (prefix: string): ViewItem[] => [
 const opinionRows = (prefix: string): ViewItem[] => [
   plain('同意核销意见', `${prefix}BZ`),
   plain('填表单位', `${prefix}FILLTABLEUNIT`),
-  day('填表时间', `${prefix}FILLTABLEDATE`),
+  dateRow('填表时间', `${prefix}FILLTABLEDATE`),
   plain('填表人', `${prefix}FILLTABLEPEOPLE`),
   plain('复核人', `${prefix}VERIFYPEOPLE`),
 ]
@@ -47,7 +47,7 @@ const writeOffView = (reasonRows: (prefix: string) => ViewItem[]): ViewTable => 
         plain('威胁人数(人)', 'point.THREATENPEOPLE'),
         plain('威胁财产(万元)', 'point.THREATENASSETS'),
         plain('地理位置', 'point.LOCATION'),
-        day('批准核销时间', 'writeOff.XHSJ'),
+        dateRow('批准核销时间', 'writeOff.XHSJ'),
       ],
     },
     { title: '批准核销原因', rows: [...reasonRows('writeOff.'), ...opinionRows('writeOff.')] },

@@ -1,25 +1,25 @@
 /* Decides which buttons an examination offers to a trainee. */
 import type { Examine } from '@/common/training/trainingRecords'
 import { readServerTime } from '@/core/dates'
-import { isOneOf } from '@/training/parts/codeNames'
+import { isCodeOneOf } from '@/training/parts/codeNames'
 
 /** `entrust`: let the training organisation pay. `takeBack`: pay oneself after all. `card`: save the admission card. */
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
 
 /** Whether the examination has a practical part. */
-export const hasPracticalPart = (e: Examine) => isOneOf(e.examSubject, 1, 2)
+export const hasPracticalPart = (e: Examine) => isCodeOneOf(e.examSubject, 1, 2)
 
 /** Returns the actions that are possible now, in the order of their buttons. */
 export function possibleActions(e: Examine): Action[] {
-  const entrusted = isOneOf(e.entrustPay, 1)
-  const due = isOneOf(e.auditstatus, 4)
+  const entrusted = isCodeOneOf(e.entrustPay, 1)
+  const due = isCodeOneOf(e.auditstatus, 4)
   const passed = Number(e.theoryScore) > 79 || Number(e.theoryMakeupScore) > 79
-  const practiceDue = passed && !isOneOf(e.scPayStatus, 1) && hasPracticalPart(e) && !entrusted
+  const practiceDue = passed && !isCodeOneOf(e.scPayStatus, 1) && hasPracticalPart(e) && !entrusted
   return [
     ...(due && !entrusted ? (['checkTheory', 'payTheory', 'entrust'] as const) : []),
     ...(due && entrusted ? (['takeBack'] as const) : []),
     ...(practiceDue ? (['payPractice', 'checkPractice'] as const) : []),
-    ...(isOneOf(e.llPayStatus, 1) ? (['card'] as const) : []),
+    ...(isCodeOneOf(e.llPayStatus, 1) ? (['card'] as const) : []),
   ]
 }
 
@@ -27,7 +27,7 @@ export function possibleActions(e: Examine): Action[] {
 export function nextAction(e: Examine): Action | undefined {
   const actions = possibleActions(e)
   // The admission card is no longer needed once there are marks.
-  const hasMarks = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
+  const hasMarks = isCodeOneOf(e.auditstatus, 6, 7, 8, 9, 10)
   return (['payTheory', 'payPractice', ...(hasMarks ? [] : ['card' as const])] as const).find((one) =>
     actions.includes(one),
   )

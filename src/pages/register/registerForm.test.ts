@@ -6,7 +6,7 @@ import { submitOnce } from '@/record/submitOnce'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
 import { createProfileStore } from '@/training/profile/profileForm'
-import { serverChecks, emptyRegistration, registerForm } from './registerForm'
+import { checksBeforeFaceCheck, emptyRegistration, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => false, trainingCredentials: () => ({}) } }))
@@ -36,7 +36,7 @@ test('a registration needs the type of the identity document, unless the server 
 })
 
 test('if the response to a successful registration was lost, the retry says that the user is registered', async () => {
-  const messageFor = (identityNumber: string) => serverChecks[1]!({ ...emptyRegistration, identityNumber })
+  const messageFor = (identityNumber: string) => checksBeforeFaceCheck[1]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
   await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })
   expect(await messageFor('51018120010203451X')).toContain('您已注册成功')

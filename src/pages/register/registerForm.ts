@@ -11,7 +11,7 @@ import type { Row } from '@/platform/types'
 import { readUnconfirmedRequest } from '@/record/submitOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
 import { ageFieldFromBirthday, fieldsFromIdentityNumber, genderOptions } from '@/training/profile/personalFields'
-import { optionsFromFlatCodeList, createProfileFormTable, smsCodeRow } from '@/training/profile/profileForm'
+import { serverOptionsFromFlatCodeList, createProfileFormTable, smsCodeRow } from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
   /** The misspelt name `userNmae` is the server's. */
@@ -31,7 +31,7 @@ export const emptyRegistration = {
 }
 export type NewTrainee = typeof emptyRegistration
 
-export const idTypes = optionsFromFlatCodeList('idType')
+export const idTypeOptions = serverOptionsFromFlatCodeList('idType')
 const hasIdentityCard = (r: Row) => isSameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
@@ -64,7 +64,7 @@ export const registerForm = createProfileFormTable(
     password('设置密码', 'password', { star, placeholder: '请输入设置密码' }),
     password('确认密码', 'checkPass', { star, placeholder: '请输入确认密码' }),
     text('姓名', 'realName', { star, placeholder: '请输入姓名' }),
-    pick('证件类型', 'idType', idTypes, { star }),
+    pick('证件类型', 'idType', idTypeOptions, { star }),
     code('证件号码', 'identityNumber', {
       star,
       placeholder: '请输入证件号码',
@@ -72,7 +72,7 @@ export const registerForm = createProfileFormTable(
     }),
     pick('性别', 'gender', genderOptions, { when: ({ record }) => !hasIdentityCard(record) }),
     date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
-    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
+    pick('民族', 'nation', serverOptionsFromFlatCodeList('Nation')),
     text('所在企业名称', 'companyName'),
   ],
   {
@@ -92,7 +92,7 @@ export const registerForm = createProfileFormTable(
       // The request also contains the name of the document type, which only this list has. So refuse the registration
       // if the request for this list got no response. If the server refused the list, send the registration without the
       // name.
-      { field: 'idType', refuse: (_, form) => form.isListMissing(idTypes), message: '请选择证件类型' },
+      { field: 'idType', refuse: (_, form) => form.isListMissing(idTypeOptions), message: '请选择证件类型' },
       {
         field: 'identityNumber',
         refuse: (r) => hasIdentityCard(r) && !util.checkSFZ(r.identityNumber),
@@ -107,7 +107,7 @@ export const registerForm = createProfileFormTable(
  * Checks that run before the face check; most of them ask the server. Each returns an error message, or `undefined` if
  * the input is valid.
  */
-export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
+export const checksBeforeFaceCheck: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => findPasswordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
     const isOwnRequest = (await readUnconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)

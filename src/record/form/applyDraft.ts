@@ -1,6 +1,6 @@
 /* Merges a draft into the record as it is now. */
 import type { Row } from '@/platform/types'
-import { isNotMerged, merge, type FieldGroups } from '../merge'
+import { isIgnoredByMerge, merge, type FieldGroups } from '../merge'
 import { copyAsJson, isBlank } from './formRecord'
 import { fieldsChangedByAttempt, type SaveProgress } from './saving'
 
@@ -48,7 +48,7 @@ export function applyDraft(
   const tried = (achieved?.tries ?? []).map(fieldsChangedByAttempt)
   const { record: merged, clashes } = merge(mine, baseVersion, current, together, tried)
   // The merge ignores record keys and the times of changes: take them from the draft.
-  const rest = Object.keys(fields).filter(isNotMerged)
+  const rest = Object.keys(fields).filter(isIgnoredByMerge)
   for (const field of rest) merged[field] = mine[field]
   return { merged, clashes, ask: (choose: ChooseValues) => choose(clashes, mine, current, baseVersion) }
 }

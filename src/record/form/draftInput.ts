@@ -3,7 +3,7 @@
  * record.
  */
 import type { Row } from '@/platform/types'
-import { withFieldGroups, type FieldGroups } from '../merge'
+import { pickFieldsWithGroups, type FieldGroups } from '../merge'
 import { applyDraft, type ChooseValues, type DraftInput } from './applyDraft'
 import { changedFieldValues } from './changedFields'
 import { isBlank, type FormRecord } from './formRecord'
@@ -44,7 +44,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     const { unchangedRecord: base } = formRecord
     const { copiedFrom } = opened.value
     if (!copiedFrom) return { fields: unsavedFields(), first: { ...base } }
-    const fields = withFieldGroups(Object.keys(unsavedFields()), record, base, fieldGroups)
+    const fields = pickFieldsWithGroups(Object.keys(unsavedFields()), record, base, fieldGroups)
     return { fields, first: changedFieldValues(base, copiedFrom), copied: true }
   }
 
@@ -65,9 +65,9 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
       ...(isNew
         ? inputAndPresetValues()
         : {
-            fields: withFieldGroups(fields, record, base, fieldGroups),
+            fields: pickFieldsWithGroups(fields, record, base, fieldGroups),
             before: {
-              ...withNulls(withFieldGroups(fields, base, base, fieldGroups)),
+              ...withNulls(pickFieldsWithGroups(fields, base, base, fieldGroups)),
               ...recordKeysIn(base),
               ...draftRecordKeys,
             },

@@ -1,7 +1,7 @@
 /* Names and values of a form's fields as the user reads them in the conflict dialog, and their groups for a merge. */
 import { toColumnText } from '@/common/script/db/db'
 import type { FieldRules } from '../choices'
-import { codeNames } from '../codes'
+import { namesOfCodes } from '../codes'
 import {
   allRows,
   fieldsOf,
@@ -46,7 +46,7 @@ export function fieldRulesOf(table: FormTable): FieldRules {
     show(field, value) {
       const row = find(field)?.row
       return row && 'from' in row
-        ? codeNames(knownOptions(row.from), value, { unknown: 'itself' })
+        ? namesOfCodes(knownOptions(row.from), value, { unknown: 'itself' })
         : toColumnText(value ?? '')
     },
   }

@@ -13,7 +13,7 @@
 import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'
 import type { Row } from '@/platform/types'
-import { mergeForSave, withFieldGroups, type FieldGroups } from '../merge'
+import { mergeForSave, pickFieldsWithGroups, type FieldGroups } from '../merge'
 import { changedFieldValues } from './changedFields'
 import {
   outdatedOutcome,
@@ -177,7 +177,7 @@ export async function saveExistingRecord(
   const attempts = progress.tries.map(fieldsChangedByAttempt)
   const merged = current.record ? mergeForSave(record, baseVersion, current.record, fieldGroups, attempts) : record
   const changedFields = Object.keys(changedFieldValues(record, baseVersion))
-  const typed = withFieldGroups(changedFields, record, baseVersion, fieldGroups)
+  const typed = pickFieldsWithGroups(changedFields, record, baseVersion, fieldGroups)
   const send = () => method.save(merged, context)
   const outcome = await sendAsAttempt(setup, { data: {}, typed, at: context.at }, send)
   return withSavedRecord(merged, outcome)

@@ -6,7 +6,7 @@ import type { Page, Row } from '@/platform/types'
  * form reads the rows from `storage`, under the key in the query. Only the keys in `places` are allowed, because the
  * query may come from outside the app.
  */
-export const returnSelection = (page: Page, places: string[]) => (rows: Row[]) => {
+export const returnSelectionToForm = (page: Page, places: string[]) => (rows: Row[]) => {
   const { type = '' } = page.query
   if (places.includes(type))
     storage.set(

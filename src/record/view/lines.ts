@@ -2,7 +2,7 @@
    are text. */
 import { removeTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { codeNames } from '../codes'
+import { namesOfCodes } from '../codes'
 import { fieldsOfTemplate, valueAt, type Value, type ViewItem, type ViewRow } from './table'
 
 export interface LabelledValue {
@@ -24,7 +24,7 @@ export function valueText(value: Value, record: Row): string {
 }
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
-  if (value.from) return codeNames(value.from, stored, value)
+  if (value.from) return namesOfCodes(value.from, stored, value)
   return value.day ? removeTime(plainText(stored)) : plainText(stored)
 }
 
@@ -40,7 +40,7 @@ const listAt = (record: Row, field: string): Row[] => {
   return Array.isArray(found) ? found : []
 }
 
-export function viewLines(items: ViewItem[], record: Row): Line[] {
+export function createViewLines(items: ViewItem[], record: Row): Line[] {
   const shown = (rows: ViewRow[], of: Row): LabelledValue[] =>
     rows.filter((row) => passes(row, of)).map((row) => ({ label: row.label, value: valueText(row, of) }))
   return items
@@ -54,7 +54,7 @@ export function viewLines(items: ViewItem[], record: Row): Line[] {
         case 'slot':
           return [{ kind: 'slot', name: item.name }]
         case 'group':
-          return viewLines(item.rows, record)
+          return createViewLines(item.rows, record)
         case 'grid':
           return [{ kind: 'grid', columns: item.columns, cells: shown(item.rows, record) }]
         case 'list': {
@@ -63,7 +63,7 @@ export function viewLines(items: ViewItem[], record: Row): Line[] {
           if (item.as === 'blocks')
             return records.flatMap((one, at): Line[] => [
               { kind: 'heading', label: `${item.label}${at + 1}` },
-              ...viewLines(rows, one),
+              ...createViewLines(rows, one),
             ])
           const heads = rows.map(({ label }) => label)
           return [

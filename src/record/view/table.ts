@@ -96,6 +96,7 @@ export interface ViewTable {
 // ---- functions that build the items of a view, and their conditions
 type More = Settings & Pick<FieldValue, 'ifEmpty'>
 
+/** Returns a row that shows the value of a field as it is stored. */
 export const plain = (label: string, field: string, more: More = {}): ViewRow => ({
   kind: 'row',
   label,
@@ -110,7 +111,7 @@ export const named = (label: string, field: string, from: CodeList, more: More &
   from,
   ...more,
 })
-export const day = (label: string, field: string, more: More = {}): ViewRow => ({
+export const dateRow = (label: string, field: string, more: More = {}): ViewRow => ({
   kind: 'row',
   label,
   field,
@@ -125,14 +126,18 @@ export const attitude = (label: string, direction: string, angle: string, more: 
 export const heading = (label: string, more: Settings = {}): ViewHeading => ({ kind: 'heading', label, ...more })
 export const group = (more: Settings, rows: ViewItem[]): ViewGroup => ({ kind: 'group', rows, ...more })
 export const grid = (columns: number, rows: ViewRow[]): ViewGrid => ({ kind: 'grid', columns, rows })
-export const list = (field: string, rows: ViewRow[], more: Settings & { isClickable?: true } = {}): ViewList => ({
+export const recordTable = (
+  field: string,
+  rows: ViewRow[],
+  more: Settings & { isClickable?: true } = {},
+): ViewList => ({
   kind: 'list',
   as: 'table',
   field,
   rows,
   ...more,
 })
-export const blocks = (label: string, field: string, rows: ViewRow[], more: Settings = {}): ViewList => ({
+export const recordBlocks = (label: string, field: string, rows: ViewRow[], more: Settings = {}): ViewList => ({
   kind: 'list',
   as: 'blocks',
   label,
@@ -150,16 +155,19 @@ export const when = (field: string, is: Condition['is']): Settings => ({ when: {
  * Shows the row unless the field is '' or 0, which mean that the user has emptied it. `null` does not hide the row: it
  * only means that the server has no value for the field.
  */
-export const ifSet = (field: string): Settings => when(field, (value) => value !== '' && value !== 0)
-export const ifIs = (field: string, ...codes: string[]): Settings =>
+export const unlessEmptied = (field: string): Settings => when(field, (value) => value !== '' && value !== 0)
+export const ifCodeIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
 const isFilled = (value: unknown) => String(value ?? '') !== ''
 /**
- * `ifAny`: shows the row if at least one of the fields has a value. `ifNone`: shows the row if all fields are empty.
+ * `ifAnyFilled`: shows the row if at least one of the fields has a value. `ifAllEmpty`: shows the row if all fields are
+ * empty.
  */
-export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(isFilled) } })
-export const ifNone = (...fields: string[]): Settings => ({
+export const ifAnyFilled = (...fields: string[]): Settings => ({
+  when: { fields, is: (...values) => values.some(isFilled) },
+})
+export const ifAllEmpty = (...fields: string[]): Settings => ({
   when: { fields, is: (...values) => !values.some(isFilled) },
 })
 
@@ -175,10 +183,10 @@ const fieldsOfValue = (value: Value): string[] => [
   ...(value.ifEmpty ? fieldsOfValue(value.ifEmpty) : []),
 ]
 /** Returns all fields that an item reads. Fields in a list get the name of the list as a prefix: 'readings.WIDTH'. */
-export function fieldsOf(item: ViewItem): string[] {
+export function fieldsOfItem(item: ViewItem): string[] {
   const own = item.when?.fields ?? []
   if (item.kind === 'row') return [...own, ...fieldsOfValue(item)]
-  if (item.kind === 'list') return [...own, ...item.rows.flatMap(fieldsOf).map((field) => `${item.field}.${field}`)]
-  return 'rows' in item ? [...own, ...item.rows.flatMap(fieldsOf)] : own
+  if (item.kind === 'list') return [...own, ...item.rows.flatMap(fieldsOfItem).map((field) => `${item.field}.${field}`)]
+  return 'rows' in item ? [...own, ...item.rows.flatMap(fieldsOfItem)] : own
 }
 export const itemsOfSection = ({ rows }: ViewSection): ViewItem[] => (rows === 'media' ? [] : rows)

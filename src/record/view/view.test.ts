@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { toOptionsCodedFromZero, toOptionsWithLetterCodes } from '@/core/options'
-import { dict, codeNames, type CodeFormat } from '../codes'
-import { combineStores, storeForJsonRecord, type OpenedRecord } from '../store'
-import { viewLines } from './lines'
+import { dict, namesOfCodes, type CodeFormat } from '../codes'
+import { combineStores, createStoreForJsonRecord, type OpenedRecord } from '../store'
+import { createViewLines } from './lines'
 import * as words from './table'
-import { fieldsOf, type ViewItem } from './table'
+import { fieldsOfItem, type ViewItem } from './table'
 
 vi.mock('@/common/script/dictionary', () => ({
   dictionary: { name: (_: string, code: string) => ({ '1': '一', '2': '二', '4,5': '四五' })[code] ?? '' },
@@ -23,21 +23,23 @@ test.each<[unknown, string, CodeFormat?]>([
   ['9', ''],
   ['九', '九', { unknown: 'itself' }],
   [null, '', { unknown: 'itself' }],
-])('the code %j is shown as "%s"', (codes, names, reading) => expect(codeNames(dict('D'), codes, reading)).toBe(names))
+])('the code %j is shown as "%s"', (codes, names, reading) =>
+  expect(namesOfCodes(dict('D'), codes, reading)).toBe(names),
+)
 
 const {
   attitude,
-  blocks,
-  day,
+  recordBlocks,
+  dateRow,
   numberedRows,
   grid,
   group,
   heading,
-  ifAny,
-  ifIs,
-  ifNone,
-  ifSet,
-  list,
+  ifAnyFilled,
+  ifCodeIs,
+  ifAllEmpty,
+  unlessEmptied,
+  recordTable,
   named,
   plain,
   slot,
@@ -66,7 +68,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['an empty field', plain('名', 'NOTHING'), [row('名', '')]],
   ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
   ['an empty value for a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
-  ['only the day of a date and time', day('日', 'AT'), [row('日', '2024-03-05')]],
+  ['only the day of a date and time', dateRow('日', 'AT'), [row('日', '2024-03-05')]],
   ['the name of a code from a fixed list', named('级', 'CODE', toOptionsWithLetterCodes('大 小')), [row('级', '小')]],
   [
     'another field if the first field is empty',
@@ -85,15 +87,19 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['direction and angle', attitude('产状', 'WIDTH1', 'WIDTH2'), [row('产状', '3∠4')]],
   ['a heading', heading('一'), [{ kind: 'heading', label: '一' }]],
   ['numbered fields', numberedRows(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
-  ['nothing for a row whose condition fails', plain('零', 'ZERO', ifSet('ZERO')), []],
-  ['an empty row for a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
-  ['nothing for a group whose condition fails', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
+  ['nothing for a row whose condition fails', plain('零', 'ZERO', unlessEmptied('ZERO')), []],
+  [
+    'an empty row for a field that the server never had',
+    plain('无', 'NOTHING', unlessEmptied('NOTHING')),
+    [row('无', '')],
+  ],
+  ['nothing for a group whose condition fails', group(ifCodeIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
   [
     'rows that depend on whether other fields have a value',
     [
-      plain('名', 'NAME', ifNone('NOTHING', 'ZERO')),
-      plain('级', 'CODE', ifNone('NOTHING')),
-      plain('名', 'NAME', ifAny('NOTHING')),
+      plain('名', 'NAME', ifAllEmpty('NOTHING', 'ZERO')),
+      plain('级', 'CODE', ifAllEmpty('NOTHING')),
+      plain('名', 'NAME', ifAnyFilled('NOTHING')),
     ],
     [row('级', 'B')],
   ],
@@ -114,7 +120,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ],
   [
     'a table',
-    list('readings', [plain('位置', 'PLACE'), text('宽', '{MM}mm')]),
+    recordTable('readings', [plain('位置', 'PLACE'), text('宽', '{MM}mm')]),
     [
       expect.objectContaining({
         heads: ['位置', '宽'],
@@ -125,10 +131,10 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
       }),
     ],
   ],
-  ['a table without rows', list('CARDS', [plain('位置', 'PLACE')]), [expect.objectContaining({ rows: [] })]],
+  ['a table without rows', recordTable('CARDS', [plain('位置', 'PLACE')]), [expect.objectContaining({ rows: [] })]],
   [
     'a block for each record',
-    blocks('裂缝', 'readings', [plain('位置', 'PLACE')]),
+    recordBlocks('裂缝', 'readings', [plain('位置', 'PLACE')]),
     [
       { kind: 'heading', label: '裂缝1' },
       row('位置', '后缘'),
@@ -137,20 +143,20 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
     ],
   ],
   ["a slot for the page's own content", slot('map'), [{ kind: 'slot', name: 'map' }]],
-])('a view shows %s', (_, items, lines) => expect(viewLines([items].flat(), record)).toEqual(lines))
+])('a view shows %s', (_, items, lines) => expect(createViewLines([items].flat(), record)).toEqual(lines))
 
 test('`fieldsOf` returns all fields that a view reads', () => {
   const items = [
     text('地', '{A}[{B}村]', { ifEmpty: { field: 'C' } }),
-    group(ifSet('D'), [list('readings', [plain('位置', 'PLACE')])]),
+    group(unlessEmptied('D'), [recordTable('readings', [plain('位置', 'PLACE')])]),
   ]
-  expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
+  expect(items.flatMap(fieldsOfItem)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
 })
 
 test('if one of several records does not load, `combineRecordsOf` still shows the others', async () => {
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
-  const both = { case: case_, plan: storeForJsonRecord('{"B":2}') }
+  const both = { case: case_, plan: createStoreForJsonRecord('{"B":2}') }
   expect(await combineStores(both).open((part) => parts.push(part))).toEqual({
     record: { case: { A: 1 }, plan: { B: 2 } },
   })
@@ -163,5 +169,5 @@ test('if one of several records does not load, `combineRecordsOf` still shows th
 })
 
 test.each([undefined, '', '{', 'null'])('the query value %j contains no record', async (json) =>
-  expect((await storeForJsonRecord(json).open())?.record).toBe(undefined),
+  expect((await createStoreForJsonRecord(json).open())?.record).toBe(undefined),
 )

@@ -31,7 +31,12 @@ import {
   fieldsFromRegion,
   regionText,
 } from '../profile/personalFields'
-import { optionsFromFlatCodeList, photoRow, createProfileFormTable, optionsFromCodeTree } from '../profile/profileForm'
+import {
+  serverOptionsFromFlatCodeList,
+  photoRow,
+  createProfileFormTable,
+  serverOptionsBelowTreeRoot,
+} from '../profile/profileForm'
 
 const isResident = (r: Row) => isSameCode(r.idType, 1)
 const lockedWhen = ({ record }: FormState) => isResident(record)
@@ -41,16 +46,16 @@ export const traineeFormTable = createProfileFormTable(
   [
     photoRow('照片', 'picturePath'),
     text('姓名', 'realName', { star }),
-    pick('证件类型', 'idType', optionsFromFlatCodeList('idType'), { star }),
+    pick('证件类型', 'idType', serverOptionsFromFlatCodeList('idType'), { star }),
     code('证件号码', 'identityNumber', { star, correctInput: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genderOptions, { always: true, lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
     readOnlyText('年龄', 'age'),
     phone('手机号', 'cellNumber', { star, maxlength: 11 }),
-    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
-    pick('学历', 'qualification', optionsFromCodeTree('education')),
-    pick('技术职称', 'technicalTitle', optionsFromFlatCodeList('technicalTitle')),
-    pick('专业', 'major', optionsFromFlatCodeList('Major')),
+    pick('民族', 'nation', serverOptionsFromFlatCodeList('Nation')),
+    pick('学历', 'qualification', serverOptionsBelowTreeRoot('education')),
+    pick('技术职称', 'technicalTitle', serverOptionsFromFlatCodeList('technicalTitle')),
+    pick('专业', 'major', serverOptionsFromFlatCodeList('Major')),
     date('参加工作时间', 'startDate'),
     integer('本岗位年限', 'positionYears', { unit: '年', maxlength: 2 }),
     text('所在企业名称', 'companyName'),
@@ -88,7 +93,7 @@ export async function loadTrainee(): Promise<temuserinfo | NoRecordResult | unde
   if (!reply?.success) return recordFromTrainingReply(reply)
   return { ...reply.data, gender: isSameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
-export const traineeChecks = [
+export const traineeIdentityChecks = [
   async (r: temuserinfo) => (isResident(r) ? findIdentityMismatch(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 

@@ -9,15 +9,15 @@ import { isSameCode } from '@/common/script/sameCode'
 type Names = Record<string, string>
 
 /** `examType` of the classes of a training organisation. */
-export const classExamTypes: Names = { 0: '初训', 1: '复训', 2: '换证' }
+export const classExamTypeNames: Names = { 0: '初训', 1: '复训', 2: '换证' }
 /** `examType` of sign-ups and examinations. */
-export const signupExamTypes: Names = { 0: '初考', 2: '换证' }
+export const signupExamTypeNames: Names = { 0: '初考', 2: '换证' }
 /** `examType` of examination results. */
-export const resultExamTypes: Names = { 0: '初考', 1: '补考', 2: '换证' }
+export const resultExamTypeNames: Names = { 0: '初考', 1: '补考', 2: '换证' }
 
-export const subjects: Names = { 0: '理论', 1: '实操', 2: '理论+实操' }
-export const signupStates: Names = { 0: '待审核', 1: '审核不通过', 2: '待缴费', 3: '培训中', 4: '已达标' }
-export const examStates: Names = {
+export const subjectNames: Names = { 0: '理论', 1: '实操', 2: '理论+实操' }
+export const signupStateNames: Names = { 0: '待审核', 1: '审核不通过', 2: '待缴费', 3: '培训中', 4: '已达标' }
+export const examStateNames: Names = {
   0: '未审核',
   1: '审核中',
   2: '审核通过',
@@ -37,23 +37,23 @@ export const examStates: Names = {
  * status means that the trainee has signed up. They can't sign up again, even if that sign-up was refused.
  */
 export const canSignUpForExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
-  isSameCode(auditstatus, '') || isOneOf(auditstatus, 0)
+  isSameCode(auditstatus, '') || isCodeOneOf(auditstatus, 0)
 export const canSignUpForClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>
-  isSameCode(trainStatus, '') || isOneOf(trainStatus, -1, 1)
+  isSameCode(trainStatus, '') || isCodeOneOf(trainStatus, -1, 1)
 
 /** Colour of a sign-up's status. Red: refused. Amber: the trainee has to act. Green: completed. Blue: in progress. */
-export function signupColour(code: unknown): string {
-  if (isOneOf(code, 1)) return 'var(--bad)'
-  if (isOneOf(code, 2)) return 'var(--warn)'
-  return isOneOf(code, 4) ? 'var(--good)' : 'var(--brand-deep)'
+export function signupStateColour(code: unknown): string {
+  if (isCodeOneOf(code, 1)) return 'var(--bad)'
+  if (isCodeOneOf(code, 2)) return 'var(--warn)'
+  return isCodeOneOf(code, 4) ? 'var(--good)' : 'var(--brand-deep)'
 }
-export function examColour(code: unknown): string {
-  if (isOneOf(code, 3, 10)) return 'var(--bad)'
-  if (isOneOf(code, 4, 11)) return 'var(--warn)'
-  return isOneOf(code, 2, 5, 8, 9) ? 'var(--good)' : 'var(--brand-deep)'
+export function examStateColour(code: unknown): string {
+  if (isCodeOneOf(code, 3, 10)) return 'var(--bad)'
+  if (isCodeOneOf(code, 4, 11)) return 'var(--warn)'
+  return isCodeOneOf(code, 2, 5, 8, 9) ? 'var(--good)' : 'var(--brand-deep)'
 }
 
-export const examResults: Names = {
+export const examResultNames: Names = {
   1: '合格',
   2: '不合格',
   3: '作弊',
@@ -66,7 +66,7 @@ export const examResults: Names = {
 /** Name of a code; '' for a missing or an unknown code. */
 export const nameOfCode = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
 
-export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => isSameCode(c, code))
+export const isCodeOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => isSameCode(c, code))
 
 /** Text for an amount of money; '' if the amount is missing. */
 export const moneyText = (amount: unknown): string => (isSameCode(amount, '') ? '' : `￥${String(amount)}`)

@@ -8,7 +8,7 @@ import { settingsReady, systemConfig } from '@/static/config/systemConfig'
  * Waits for a call that reads a page of a list. Returns that page, or the server's reason for a refusal. `undefined`:
  * no response.
  */
-export async function readPageOfList<T>(
+export async function awaitListPage<T>(
   call: Promise<TrainingResult<TrainingPage<T>> | undefined>,
 ): Promise<ListResult<T> | undefined> {
   const body = await call
@@ -35,12 +35,12 @@ export async function readAllPages<T>(
  */
 export async function readNotices(page: number, size: number) {
   await settingsReady()
-  return readPageOfList(mainHome.getNotice(systemConfig.gdToken, page, size))
+  return awaitListPage(mainHome.getNotice(systemConfig.gdToken, page, size))
 }
 
 /** Reloads the lists of all open pages, after a change that they may show. */
-export const refreshLists = () => getOpenPages().forEach((page) => page.api.refreshCaseList?.())
+export const refreshListsOfOpenPages = () => getOpenPages().forEach((page) => page.api.refreshCaseList?.())
 
 /** Converts the training back-end's response to a save to the outcome that a form expects. */
-export const trainingOutcomeOf = (reply: TrainingResult | undefined): Outcome =>
+export const outcomeFromTrainingReply = (reply: TrainingResult | undefined): Outcome =>
   reply && !reply.success ? refusedOutcome(reply.msg) : outcomeOf(reply)

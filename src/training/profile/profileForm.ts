@@ -18,7 +18,7 @@ import SmsCodeField from './SmsCodeField.vue'
  * Options from a list of the training back-end. If the server refuses the request, there are no options. If there is no
  * response, the form offers to retry.
  */
-export const serverOptions = <T>(
+export const createServerOptions = <T>(
   list: string,
   call: () => Promise<TrainingResult<T> | undefined>,
   options: (found: T) => Option[] | undefined,
@@ -32,13 +32,13 @@ export const serverOptions = <T>(
 const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
 /**
- * Options from a code list of the server: `optionsFromFlatCodeList` for a list without levels, `optionsFromCodeTree`
- * for the children of the first item of a tree.
+ * Options from a code list of the server: `serverOptionsFromFlatCodeList` for a list without levels,
+ * `serverOptionsBelowTreeRoot` for the children of the first item of a tree.
  */
-export const optionsFromFlatCodeList = (code: string) =>
-  serverOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
-export const optionsFromCodeTree = (code: string) =>
-  serverOptions(
+export const serverOptionsFromFlatCodeList = (code: string) =>
+  createServerOptions(code, () => user.dictionarynew(session.trainingCredentials(), { code }), toOptions)
+export const serverOptionsBelowTreeRoot = (code: string) =>
+  createServerOptions(
     code,
     () => user.dictionary(session.trainingCredentials(), { code }),
     (found) => toOptions(found?.[0]?.children),

@@ -27,7 +27,7 @@ export async function rememberInput(form: RememberedInput, password?: string, of
 }
 
 /** Fills in the remembered account and password. Clears the password when the user enters another account. */
-export async function fillInAccountAndPassword(account: Ref<string>, password: Ref<string>): Promise<void> {
+export async function fillInRememberedSignIn(account: Ref<string>, password: Ref<string>): Promise<void> {
   const { flagSelect, userName, phone } = readRememberedInput()
   // `phone` is set: the last sign-in was by SMS code, so the password may belong to another user.
   if (!flagSelect || phone) return

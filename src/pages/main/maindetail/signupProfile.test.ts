@@ -6,7 +6,7 @@ import {
   blankProfile,
   signupProfileToSend,
   createSignupProfileForm,
-  profileToEdit,
+  profileWithInitialValues,
   toWholeYears,
 } from './signupProfile'
 
@@ -35,7 +35,7 @@ const received = {
 }
 
 async function edit(profile: Partial<SignupProfile>, initial = false) {
-  const load = async () => profileToEdit({ ...received, ...profile })
+  const load = async () => profileWithInitialValues({ ...received, ...profile })
   const form = createForm(createSignupProfileForm(initial), createProfileStore({ load, send: async () => undefined }))
   await form.load('')
   return { record: form.record as SignupProfile, objection: () => form.findInputProblem()?.message }

@@ -6,7 +6,11 @@ import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, text } from '@/record/form/table'
 import { genderOptions } from '@/training/profile/personalFields'
-import { optionsFromFlatCodeList, createProfileFormTable, optionsFromCodeTree } from '@/training/profile/profileForm'
+import {
+  serverOptionsFromFlatCodeList,
+  createProfileFormTable,
+  serverOptionsBelowTreeRoot,
+} from '@/training/profile/profileForm'
 
 export const fieldsFromCertificate = (c: NationalCertificate): Partial<SignupProfile> => ({
   countryCertificateId: c.certId,
@@ -27,13 +31,13 @@ const rows = (disabled: boolean) =>
     date('出生日期', 'birthday', star),
     readOnlyText('身份证号', 'identity'),
     integer('年龄', 'age', star),
-    pick('技术职称', 'technicalTitle', optionsFromFlatCodeList('technicalTitle'), star),
-    pick('专业', 'major', optionsFromFlatCodeList('Major'), star),
-    pick('从事专业', 'workMajor', optionsFromFlatCodeList('Major'), star),
-    pick('职务', 'post', optionsFromFlatCodeList('Post'), star),
-    pick('学历', 'qualification', optionsFromCodeTree('education'), star),
+    pick('技术职称', 'technicalTitle', serverOptionsFromFlatCodeList('technicalTitle'), star),
+    pick('专业', 'major', serverOptionsFromFlatCodeList('Major'), star),
+    pick('从事专业', 'workMajor', serverOptionsFromFlatCodeList('Major'), star),
+    pick('职务', 'post', serverOptionsFromFlatCodeList('Post'), star),
+    pick('学历', 'qualification', serverOptionsBelowTreeRoot('education'), star),
     date('参加工作时间', 'startWorkTime'),
-    pick('民族', 'nation', optionsFromFlatCodeList('Nation')),
+    pick('民族', 'nation', serverOptionsFromFlatCodeList('Nation')),
     decimal('本岗位年限', 'positionYears', { correctInput: toWholeYears }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
@@ -69,7 +73,7 @@ export function toWholeYears(typed: unknown): unknown {
 const isEmpty = (code: unknown) => isSameCode(code, '')
 
 /** Returns the profile with the initial values of the form. */
-export function profileToEdit(profile: SignupProfile): SignupProfile {
+export function profileWithInitialValues(profile: SignupProfile): SignupProfile {
   const certificateList = profile.certificateList ?? []
   return {
     ...profile,

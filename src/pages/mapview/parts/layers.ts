@@ -22,7 +22,7 @@ export interface LayerFilter {
   city: string
   county: string
 }
-export const emptyFilter = (): LayerFilter => ({
+export const createEmptyFilter = (): LayerFilter => ({
   name: '',
   type: '',
   alarm: '',
@@ -150,9 +150,9 @@ export const layers: Record<LayerType, Layer> = {
   },
 }
 
-export const sortColumn = (layer: Layer, filter: LayerFilter): string => layer.sort[filter.sort] ?? ''
+export const findSortColumn = (layer: Layer, filter: LayerFilter): string => layer.sort[filter.sort] ?? ''
 
-export function serverQuery(layer: Layer, filter: LayerFilter): Row {
+export function toServerQuery(layer: Layer, filter: LayerFilter): Row {
   const sent = { ...layer.serverFields, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
   const value = (field: string) => {
     const chosen = filter[field as Field]
@@ -162,4 +162,4 @@ export function serverQuery(layer: Layer, filter: LayerFilter): Row {
   return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))
 }
 
-export const recordPosition = (r: Row | undefined) => readNonZeroPosition(r?.LONGITUDE, r?.LATITUDE)
+export const positionOfRecord = (r: Row | undefined) => readNonZeroPosition(r?.LONGITUDE, r?.LATITUDE)

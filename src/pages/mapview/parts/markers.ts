@@ -2,7 +2,7 @@
 import type { TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import type { Row } from '@/platform/types'
-import { recordPosition } from './layers'
+import { positionOfRecord } from './layers'
 
 const ICONS = 'hybrid/html/img/map-icons/'
 
@@ -14,9 +14,9 @@ export interface MarkerSpec {
   corner: number
 }
 /** Returns a marker for each record that has a position. */
-export function markersOf(rows: readonly Row[], describe: (row: Row, index: number) => MarkerSpec): Marker[] {
+export function createMarkers(rows: readonly Row[], describe: (row: Row, index: number) => MarkerSpec): Marker[] {
   return rows.flatMap((row, index) => {
-    const at = recordPosition(row)
+    const at = positionOfRecord(row)
     if (!at) return []
     const { id, name, icon, corner } = describe(row, index)
     const title = String(name ?? '')
@@ -37,7 +37,7 @@ export function markersOf(rows: readonly Row[], describe: (row: Row, index: numb
  * Gives the chosen marker its highlighted icon. Each icon has two files: "..._2" is the normal icon, "..._1" the
  * highlighted icon. Markers that don't change stay the same objects.
  */
-export function withHighlight(markers: Marker[], id: string | undefined): Marker[] {
+export function highlightMarker(markers: Marker[], id: string | undefined): Marker[] {
   return markers.map((marker) => {
     const chosen = String(marker.id) === id
     const plain = marker.iconPath.replace('_1.', '_2.')
@@ -68,9 +68,9 @@ const end = (id: string, title: string, picture: string, at: TrackPoint): Marker
   ...at,
   callout: { content: title, borderRadius: 40 },
 })
-export const trackStartMarker = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)
-export const trackEndMarker = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
-export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
+export const createTrackStartMarker = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)
+export const createTrackEndMarker = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
+export const createTrackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
 
 /** Returns the valid positions of a stored track. The list is empty if the track can't be parsed. */
 export function parseTrackPoints(TRAJECTORY: unknown): TrackPoint[] {

@@ -2,7 +2,7 @@ import { mapview } from '@/common/script/mapview'
 import type { Row } from '@/platform/types'
 
 /** `moduleId` under which the media server stores the files of monitoring points. */
-export const POINT_MODULE_ID = '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E'
+export const POINT_FILES_MODULE_ID = '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E'
 
 /** Reads a monitoring point. Servers respond in one of two formats: the monitoring platform's or the hazard side's. */
 export async function readMonitoringPoint(token: string, code: string): Promise<Row | undefined> {

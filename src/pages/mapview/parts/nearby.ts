@@ -58,6 +58,6 @@ export const nearbyKinds: NearbyKind[] = [
 ]
 
 /** Search radii in metres, the largest first. */
-export const RADII = [100_000, 50_000, 10_000]
+export const SEARCH_RADII = [100_000, 50_000, 10_000]
 /** Metres in a degree. The server expects the radius in degrees. */
 export const METRES_PER_DEGREE = 111_000

@@ -2,8 +2,8 @@ import { expect, it, vi } from 'vitest'
 import type { LayerType } from '@/common/script/mapview'
 import type { Marker } from '@/hazard/map/nativeMapTypes'
 import { dragDirection } from './drag'
-import { layers, emptyFilter, serverQuery, sortColumn } from './layers'
-import { withHighlight, markersOf, outlinesFromWkt, parseTrackPoints } from './markers'
+import { layers, createEmptyFilter, toServerQuery, findSortColumn } from './layers'
+import { highlightMarker, createMarkers, outlinesFromWkt, parseTrackPoints } from './markers'
 
 vi.stubGlobal('localStorage', { getItem: () => null })
 
@@ -15,9 +15,12 @@ it.each<[LayerType, string, object]>([
   [4, 'MODIFYTIME', { MONITORPOINTNAME: '沟', ...area }],
 ])('layer %i of the map page sends the region and only its own fields of the filter', (kind, column, query) => {
   const chosen = { name: '沟', type: '滑坡', alarm: '4', disaster: 'A', danger: 'B', station: '14', sort: 'OCCURTIME' }
-  const filter = { ...emptyFilter(), ...chosen, province: '510000' }
-  expect(serverQuery(layers[kind], filter)).toEqual(query)
-  expect([sortColumn(layers[kind], filter), sortColumn(layers[kind], emptyFilter())]).toEqual([column, ''])
+  const filter = { ...createEmptyFilter(), ...chosen, province: '510000' }
+  expect(toServerQuery(layers[kind], filter)).toEqual(query)
+  expect([findSortColumn(layers[kind], filter), findSortColumn(layers[kind], createEmptyFilter())]).toEqual([
+    column,
+    '',
+  ])
 })
 
 it('the map has a marker for each record that has a position', () => {
@@ -27,16 +30,20 @@ it('the map has a marker for each record that has a position', () => {
     { LONGITUDE: '103.5', LATITUDE: '31', NAME: 'a' },
   ]
   const describeRow = (row: object, index: number) => ({ id: `${index}`, name: 'a', icon: 'x_2.png', corner: 40 })
-  expect(markersOf(rows, describeRow)).toMatchObject([{ id: '2', longitude: 103.5, latitude: 31, title: 'a' }])
+  expect(createMarkers(rows, describeRow)).toMatchObject([{ id: '2', longitude: 103.5, latitude: 31, title: 'a' }])
 })
 
 it('the map highlights only the chosen marker', () => {
   const icons = ['landslide16_2.png', 'slope16_1.png', 'fw_zh1.png']
   const markers = icons.map((iconPath, n) => ({ id: n ? `${n}` : '0', iconPath })) as Marker[]
-  const chosen = withHighlight(markers, '0')
+  const chosen = highlightMarker(markers, '0')
   expect(chosen.map((m) => m.iconPath)).toEqual(['landslide16_1.png', 'slope16_2.png', 'fw_zh1.png'])
   expect(chosen[2]).toBe(markers[2])
-  expect(withHighlight(chosen, '').map((m) => m.iconPath)).toEqual(['landslide16_2.png', 'slope16_2.png', 'fw_zh1.png'])
+  expect(highlightMarker(chosen, '').map((m) => m.iconPath)).toEqual([
+    'landslide16_2.png',
+    'slope16_2.png',
+    'fw_zh1.png',
+  ])
 })
 
 it('the map draws a closed line for each ring of an area', () => {

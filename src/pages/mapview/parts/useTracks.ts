@@ -14,7 +14,7 @@ import {
 import type { Line, Marker } from '@/hazard/map/nativeMapTypes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
-import { trackEndMarker, trackLine, parseTrackPoints, trackStartMarker } from './markers'
+import { createTrackEndMarker, createTrackLine, parseTrackPoints, createTrackStartMarker } from './markers'
 
 /**
  * Tracks at monitoring points: records a new track, and draws the newest track of a point. `onStart` gets the first
@@ -43,7 +43,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       current = track
       if (track.points.length > 1) return
       lines.value = []
-      markers.value = [trackStartMarker(at)]
+      markers.value = [createTrackStartMarker(at)]
       onStart(at)
     },
     onGap: (ms) => page.toast(`有${gapDurationText(ms)}没有收到定位，轨迹继续记录`),
@@ -100,7 +100,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       endAddress.value = track.endAddress
       const last = track.points.at(-1)
       if (!last) return page.toast('轨迹记录失败！')
-      markers.value = [...markers.value, trackEndMarker(last)]
+      markers.value = [...markers.value, createTrackEndMarker(last)]
       const saved = await send(track)
       page.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
       if (!saved && page.ref.alive) void offerToUpload()
@@ -112,8 +112,8 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       const reply = await mapview.getGj(token, { BUSINESSGUID: pointCode })
       if (request !== latestRequest) return
       const points = parseTrackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
-      lines.value = points.length ? [trackLine(points)] : []
-      markers.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
+      lines.value = points.length ? [createTrackLine(points)] : []
+      markers.value = points.length ? [createTrackStartMarker(points[0]!), createTrackEndMarker(points.at(-1)!)] : []
     },
     /** Removes the track from the map when other records are shown. The line of a running recording stays. */
     clear() {

@@ -21,13 +21,13 @@ import {
   regionText,
 } from '@/training/profile/personalFields'
 import {
-  serverOptions,
-  optionsFromFlatCodeList,
+  createServerOptions,
+  serverOptionsFromFlatCodeList,
   photoRow,
   createProfileFormTable,
 } from '@/training/profile/profileForm'
 
-const position = optionsFromFlatCodeList('technicalTitle')
+const position = serverOptionsFromFlatCodeList('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
 const credentials = () => session.trainingCredentials()
 const disabled = true
@@ -42,12 +42,12 @@ export const examinerForm = createProfileFormTable(
     pick('性别', 'gender', genderOptions, { disabled }),
     readOnlyText('出生日期', 'birthdate'),
     readOnlyText('年龄', 'age'),
-    pick('政治面貌', 'politicalRoleCode', optionsFromFlatCodeList('politicCountenance')),
+    pick('政治面貌', 'politicalRoleCode', serverOptionsFromFlatCodeList('politicCountenance')),
     pick('技术职称', 'position', position, { fills: (title) => (title ? {} : { positionName: '' }) }),
     pick(
       '发证对象',
       'certObjectId',
-      serverOptions(
+      createServerOptions(
         'certObject',
         () => mainHome.getFZDXList(credentials()),
         (found) => named(found?.records),
@@ -57,13 +57,13 @@ export const examinerForm = createProfileFormTable(
     pick(
       '作业/资格类别',
       'eligibleTypeId',
-      serverOptions('eligibleType', () => mainHome.getZYZGList(credentials(), ''), named),
+      createServerOptions('eligibleType', () => mainHome.getZYZGList(credentials(), ''), named),
       { disabled },
     ),
     pick(
       '操作/单位类型',
       'operTypeId',
-      serverOptions('operType', () => mainHome.getCZDWList(credentials(), ''), named),
+      createServerOptions('operType', () => mainHome.getCZDWList(credentials(), ''), named),
       { disabled },
     ),
     pick('在岗状态', 'status', toOptionsCodedFromZero('在岗 离职'), { disabled }),
@@ -96,7 +96,7 @@ export async function loadExaminer(): Promise<kpyInfo | NoRecordResult | undefin
   const reply = await user.kpyInfo(credentials(), String(storage.get('user_id')))
   return reply?.success ? { ...reply.data } : recordFromTrainingReply(reply)
 }
-export const examinerChecks = [
+export const examinerIdentityChecks = [
   async (r: kpyInfo) => {
     const reply = await user.identityAuthKpy(credentials(), { fullName: r.name?.trim(), idCard: r.identityNumber })
     if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NETWORK_ERROR_MESSAGE

@@ -85,7 +85,7 @@ const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
  * Returns the position fields for the typed degrees, if the point has no position yet. In a new point, typed degrees
  * also replace a position that was picked on the map or saved before. `{}`: the record keeps its position.
  */
-export function positionFromDegrees(record: Row, isNew = false): Row {
+export function positionUpdateFromDegrees(record: Row, isNew = false): Row {
   const { LONGITUDE, LATITUDE } = record
   const typedPosition = (of: Row) => [
     DFM_to_D(extractRecord(of, 'orzLongitude'), 180),
@@ -98,8 +98,8 @@ export function positionFromDegrees(record: Row, isNew = false): Row {
 }
 
 /** Returns the record with the position that the map has to show. `undefined`: the point has no position yet. */
-export function recordWithPosition(record: Row, isNew: boolean): Row | undefined {
-  const positionedRecord = { ...record, ...positionFromDegrees(record, isNew) }
+export function recordWithMapPosition(record: Row, isNew: boolean): Row | undefined {
+  const positionedRecord = { ...record, ...positionUpdateFromDegrees(record, isNew) }
   return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
@@ -189,7 +189,7 @@ export function createDeclarationStore(
       return differs ? { readOnlyBecause: found.readOnlyBecause } : found
     },
     async save(record, { opened, existingKey, noteSentValues }) {
-      const position = positionFromDegrees(record, !UNIFIEDCODE)
+      const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
       await noteSentValues(position)
       const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { recordWithPosition, positionFromDegrees } from './declarationStore'
+import { recordWithMapPosition, positionUpdateFromDegrees } from './declarationStore'
 import { D_to_DFM, DFM_to_D } from './degrees'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))
@@ -53,7 +53,7 @@ test.each([
     '103.500000',
   ],
 ])('typed degrees %s', (_, record, isNew, LONGITUDE) =>
-  expect(positionFromDegrees(record, isNew).LONGITUDE).toBe(LONGITUDE),
+  expect(positionUpdateFromDegrees(record, isNew).LONGITUDE).toBe(LONGITUDE),
 )
 
 test.each([
@@ -61,5 +61,5 @@ test.each([
   ['at the position that the user picked', PICKED, '103.512345'],
   ['at the position of its typed degrees', { ...MAP_CENTRE, ...corrected }, '103.500000'],
 ])('the map shows a new point %s', (_, record, LONGITUDE) =>
-  expect(recordWithPosition(record, true)?.LONGITUDE).toBe(LONGITUDE),
+  expect(recordWithMapPosition(record, true)?.LONGITUDE).toBe(LONGITUDE),
 )

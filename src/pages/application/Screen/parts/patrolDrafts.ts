@@ -40,7 +40,7 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
  * point are deleted. `newPointPrefix`: start of the draft keys of these points. `true`: the forms can open.
  * `undefined`: the page closed before the user answered.
  */
-export async function restoreUnsavedPoint(
+export async function offerToRestoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
@@ -58,7 +58,7 @@ export async function restoreUnsavedPoint(
   if (progress) await kept.set(patrolProgressKey(draftKey), progress)
   await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
   await kept.remove(patrolProgressKey(firstDraft.draftKey))
-  return restores || restoreUnsavedPoint(page, draftKey, newPointPrefix)
+  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix)
 }
 
 /**

@@ -38,7 +38,7 @@ const progressFromRecord = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partia
  * Tracks which parts of a patrol the server has stored. `draftKey`: draft key of the patrol. `listedRecord`: its record
  * in the task list. `addToDraft` adds input to the draft of the declaration form in a tab.
  */
-export function trackPatrolProgress(
+export function trackPartsOnServer(
   draftKey: string,
   listedRecord: Partial<PatrolRecord>,
   addToDraft: (tab: string, input: Row) => Promise<unknown>,

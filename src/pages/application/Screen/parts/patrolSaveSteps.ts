@@ -1,6 +1,6 @@
 /*
  * The two steps of a save of a patrol. `prepareSave` decides which forms the save includes, and switches them to the
- * records on the server. `sendForms` saves them. In between, the page checks that the forms are complete.
+ * records on the server. `savePreparedForms` saves them. In between, the page checks that the forms are complete.
  */
 import { nextTick } from 'vue'
 import { POINT_CHANGED } from '@/core/review'
@@ -14,7 +14,7 @@ import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 
 /** Whether a form besides the record has input or photos that are not saved. */
-export function hasInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
+export function hasUnsavedInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
   const recordForm = formIn(RECORD_TAB)
   return forms().some(
     (form) => form !== recordForm && (Object.keys(form.unsavedFields()).length > 0 || form.hasUnsavedPhotos()),
@@ -51,7 +51,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     toServer,
     hasMoreThanRecord:
       !!progressTracker.storedParts.DECLAREGUID ||
-      hasInputBesidesRecord(tabs) ||
+      hasUnsavedInputBesidesRecord(tabs) ||
       (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
     hasSurvey: !findSurveyForm()?.refusal.value,
   })
@@ -72,7 +72,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
 export type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
 
 /** Saves the forms that `prepareSave` has chosen, and submits the patrol if the user wants that. */
-export function sendForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
+export function savePreparedForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
   const { addsPoint, projectGUID, progressTracker } = patrol
   const { storedParts, updateProgress, wrapDeclarationForm } = progressTracker
   const { submitsNow, toServer, declarationTab, declarationForm, surveyForm } = save

@@ -31,7 +31,7 @@ import { text, type FormTable } from '@/record/form/table'
 import { bgScreen, hxScreen, type DeclarationTable } from './declarationForms'
 import { createDeclarationStore } from './declarationStore'
 import { savePatrol, type SavableForm } from './savePatrol'
-import { trackPatrolProgress } from './patrolProgress'
+import { trackPartsOnServer } from './patrolProgress'
 
 const TASK = 't'
 const CODE = 'p'
@@ -317,7 +317,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
     if (listedRecord && world.isDone) return undefined
-    const progress = trackPatrolProgress(
+    const progress = trackPartsOnServer(
       addsPoint ? 'new' : TASK,
       structuredClone(listedRecord ?? {}),
       async (form, typed) => storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),

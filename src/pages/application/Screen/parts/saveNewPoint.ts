@@ -14,7 +14,7 @@ import { comparablePositionOf } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, notSentOutcome, type FoundRecord, type SaveMethod } from '@/record/form/store'
-import { declarationToSave, positionFromDegrees } from './declarationStore'
+import { declarationToSave, positionUpdateFromDegrees } from './declarationStore'
 import type { PatrolToSave } from './savePatrol'
 
 /** Finds the task that the server created for a new point. `false`: there is none. `undefined`: no response. */
@@ -62,7 +62,7 @@ export const createDeclarationAndRecord =
       // Compare the positions, too: until a point is approved, the server may give its code to another new point.
       if (
         comparablePositionOf((found as FoundRecord).record) !==
-        comparablePositionOf({ ...data, ...positionFromDegrees(data, true) })
+        comparablePositionOf({ ...data, ...positionUpdateFromDegrees(data, true) })
       )
         return false
       const isFromColleague = await isRecordOfColleague(task, storedParts.record)
@@ -73,7 +73,7 @@ export const createDeclarationAndRecord =
     },
     async save(declaration, context) {
       if (context.existingKey) return declarationStore.save(declaration, context)
-      const position = positionFromDegrees(declaration, true)
+      const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
       let DECLAREGUID = ''
       const outcome = await recordForm.Savedata((recordStore) => ({

@@ -24,8 +24,13 @@ import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
 import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { findPageDrafts } from '@/record/form/storedDrafts'
-import { addToDeclarationDraft, restoreUnsavedPoint, moveNewPointDraftsToTask, summarizeDrafts } from './patrolDrafts'
-import { trackPatrolProgress } from './patrolProgress'
+import {
+  addToDeclarationDraft,
+  offerToRestoreUnsavedPoint,
+  moveNewPointDraftsToTask,
+  summarizeDrafts,
+} from './patrolDrafts'
+import { trackPartsOnServer } from './patrolProgress'
 
 export type OpenPatrol = ReturnType<typeof useOpenPatrol>
 export function useOpenPatrol() {
@@ -87,7 +92,7 @@ export function useOpenPatrol() {
   const draftKey = draftKeyOfPatrol(query.GUID, XCRECORDGUID, UNIFIEDCODE) || `${newPointPrefix} ${NewGuid()}`
   /** The record as the task list showed it when this page opened. */
   const listedRecord = { GUID: XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, ISYHDCHANGE: query.ISYHDCHANGE }
-  const progressTracker = trackPatrolProgress(draftKey, listedRecord, (tab, input) =>
+  const progressTracker = trackPartsOnServer(draftKey, listedRecord, (tab, input) =>
     addToDeclarationDraft(draftKey, tab, input),
   )
   const { storedParts } = progressTracker
@@ -102,7 +107,7 @@ export function useOpenPatrol() {
     if (type !== 'browse') {
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
-        if (!(await restoreUnsavedPoint(page, draftKey, newPointPrefix))) return
+        if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix))) return
         // The user has answered. From now on all drafts of this point are from this page, such as the survey of a kind
         // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page)

@@ -6,7 +6,8 @@
  *   `hazard/review/unsavedPatrolInput.ts`. Otherwise the user can submit the patrol while the phone still has unsaved
  *   input of this form.
  * - Let `savePlan.ts` decide when a save includes the form.
- * - In `patrolSaveSteps.ts`, add the name to the call of `hasDraft`, and the form to `requiredForms` and `sendForms`.
+ * - In `patrolSaveSteps.ts`, add the name to the call of `hasDraft`, and the form to `requiredForms` and
+ *   `savePreparedForms`.
  * - Add the form to `forms` in `savePatrol.ts`, which has the order of the parts.
  */
 import { computed, nextTick, reactive, ref, watchEffect, type Ref } from 'vue'

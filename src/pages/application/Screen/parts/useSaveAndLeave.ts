@@ -26,7 +26,7 @@ import { markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
-import { hasInputBesidesRecord, prepareSave, sendForms, type PreparedSave } from './patrolSaveSteps'
+import { hasUnsavedInputBesidesRecord, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs } from './usePatrolTabs'
 
@@ -89,11 +89,11 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
      * the input of the survey counts as saved, although only a draft has it.
      */
     const needsFinishAfterUpload =
-      save.declares && (!progressTracker.storedParts.DECLAREGUID || hasInputBesidesRecord(patrolTabs))
+      save.declares && (!progressTracker.storedParts.DECLAREGUID || hasUnsavedInputBesidesRecord(patrolTabs))
     // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
     if (!save.toServer) isRecordOnPhone ||= !save.recordForm!.isSaved()
     const hideLoading = page.loading(wantsSubmit ? '提交中...' : '保存中...')
-    savingForms = sendForms(patrol, save).finally(() => {
+    savingForms = savePreparedForms(patrol, save).finally(() => {
       savingForms = undefined
       hideLoading()
     })

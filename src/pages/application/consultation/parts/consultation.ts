@@ -16,7 +16,7 @@ import {
   type Outcome,
 } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
-import { changeGroup, importAccounts } from './messaging'
+import { signInAndChangeGroup, createMessagingAccounts } from './messaging'
 
 const lockedWhen = ({ record }: FormState) => hasConsultationEnded(record)
 
@@ -58,7 +58,7 @@ const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
   )
 
 /** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
-export function createNewConsultationStore(): FormStore {
+export function createStoreForNewConsultation(): FormStore {
   const position = device
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
@@ -91,7 +91,7 @@ export function createNewConsultationStore(): FormStore {
     },
     async reread({ record = {} }) {
       const hsId = created ? '' : await find({ data: record, at: '' })
-      if (hsId) created = createConsultationStore(hsId, record.CHATID)
+      if (hsId) created = createStoreForExistingConsultation(hsId, record.CHATID)
       return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
     },
     async save(record, saving) {
@@ -101,8 +101,8 @@ export function createNewConsultationStore(): FormStore {
       let failure: Outcome = notSentOutcome
       const members = idsOf(people)
       const group = await runStep('group', members, async (before?: { id: string; members: string[] }) => {
-        await importAccounts(people)
-        const result = await changeGroup(async (client) => {
+        await createMessagingAccounts(people)
+        const result = await signInAndChangeGroup(async (client) => {
           if (!before) {
             const owner = String(session.user().userId)
             return client.createGroup({ name: record.HSNAME.slice(0, 8), owner, members, key })
@@ -124,7 +124,7 @@ export function createNewConsultationStore(): FormStore {
   }
 }
 
-export function createConsultationStore(hsId: string, chatId: string): FormStore {
+export function createStoreForExistingConsultation(hsId: string, chatId: string): FormStore {
   return {
     draftKey: `consultation:${hsId}`,
     find,
@@ -140,8 +140,8 @@ export function createConsultationStore(hsId: string, chatId: string): FormStore
       const outcome = await send(record, hsId)
       if (!outcome.ok || hasConsultationEnded(record)) return outcome
       const people = record.invited as Person[]
-      await importAccounts(people)
-      const added = await changeGroup(async (client) => {
+      await createMessagingAccounts(people)
+      const added = await signInAndChangeGroup(async (client) => {
         // Read the members again: some may have been removed since the page was opened.
         const current = await client.members(chatId)
         return current.ok

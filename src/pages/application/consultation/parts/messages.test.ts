@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { ImMessage } from '@/common/script/Im'
 import {
-  webAddressOf,
+  webAddressOrEmpty,
   messageKindOf,
   findNewMessages,
   muteStateFromNotice,
-  timeToShow,
-  mergeNewest,
-  mergeOlder,
+  timeAboveMessage,
+  mergeNewestPage,
+  mergeOlderPage,
 } from './messages'
 
 const messageAt = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
@@ -31,10 +31,10 @@ test.each<[ImMessage['payload'], string | undefined]>([
 
 test('a message shows its time if the previous message is more than three minutes older', () => {
   const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000
-  expect(timeToShow(messageAt(morning))).toBe('2021-3-5 09:07')
-  expect(timeToShow(messageAt(morning), messageAt(morning - 180))).toBeUndefined()
-  expect(timeToShow(messageAt(morning), messageAt(morning - 181))).toBe('2021-3-5 09:07')
-  expect(timeToShow(messageAt(0))).toBe('')
+  expect(timeAboveMessage(messageAt(morning))).toBe('2021-3-5 09:07')
+  expect(timeAboveMessage(messageAt(morning), messageAt(morning - 180))).toBeUndefined()
+  expect(timeAboveMessage(messageAt(morning), messageAt(morning - 181))).toBe('2021-3-5 09:07')
+  expect(timeAboveMessage(messageAt(0))).toBe('')
 })
 
 test.each([
@@ -48,15 +48,15 @@ test.each([
 )
 
 test('the file of a message can be opened only if it has a web address', () => {
-  expect(webAddressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
+  expect(webAddressOrEmpty('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
   for (const address of ['javascript:alert("http")', 'data:text/html,http', 'file:///http', undefined])
-    expect(webAddressOf(address)).toBe('')
+    expect(webAddressOrEmpty(address)).toBe('')
 })
 
 test('the newest page of messages is merged into the messages that are already loaded', () => {
   const times = (list: ImMessage[]) => list.map(({ time }) => time)
   const joined = (known: number[], page: number[]) => {
-    const { list, gap } = mergeNewest(
+    const { list, gap } = mergeNewestPage(
       known.map((time) => messageAt(time)),
       page.map((time) => messageAt(time)),
     )
@@ -79,7 +79,7 @@ test.each([
   ['in order of time if none of them is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
   ['after all known messages', [1], [2], [1, 2]],
 ])('missing messages of an older page are inserted %s', (_, known, page, all) => {
-  const list = mergeOlder(
+  const list = mergeOlderPage(
     known.map((time) => messageAt(time)),
     page.map((time) => messageAt(time)),
   )

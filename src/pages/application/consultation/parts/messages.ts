@@ -12,7 +12,7 @@ export function messageKindOf({ payload }: ImMessage): MessageKind | undefined {
 }
 
 /** Returns the address of a picture or file in a message. '': it is not a web address, and must not be opened. */
-export function webAddressOf(given: unknown): string {
+export function webAddressOrEmpty(given: unknown): string {
   const address = util.GetminiOUrl(String(given ?? ''))
   return /^https?:\/\//i.test(address) ? address : ''
 }
@@ -23,7 +23,7 @@ const SAME_MOMENT = 180
  * The time to show above a message. `undefined`: show no time, because the previous message is at most 3 minutes older,
  * whether it is drawn or not.
  */
-export function timeToShow({ time }: ImMessage, before?: ImMessage): string | undefined {
+export function timeAboveMessage({ time }: ImMessage, before?: ImMessage): string | undefined {
   if (before && !(time - before.time > SAME_MOMENT)) return undefined
   if (!time) return ''
   const at = new Date(time * 1000)
@@ -43,7 +43,7 @@ export function muteStateFromNotice({ payload }: ImMessage, me: string): boolean
  * Merges the newest page into the known messages. `gap`: whether there may be unknown messages between the known ones
  * and this page. The list then restarts with this page, and older messages are loaded again.
  */
-export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
+export function mergeNewestPage(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
   const inPage = new Set(page.map(({ ID }) => ID))
   const overlap = known.findIndex(({ ID }) => inPage.has(ID))
   const last = page.at(-1)?.time ?? 0
@@ -53,7 +53,7 @@ export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMe
 }
 
 /** Merges an older page into the known messages, in order of time. */
-export function mergeOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
+export function mergeOlderPage(known: ImMessage[], page: ImMessage[]): ImMessage[] {
   const inPage = new Set(page.map(({ ID }) => ID))
   const last = page.at(-1)?.time ?? 0
   const at = known.findIndex(({ ID, time }) => inPage.has(ID) || time > last)

@@ -7,14 +7,14 @@ export const NOT_A_MEMBER_MESSAGE = '您不是该群组成员，无法参与会�
 export const noResponseResult = { ok: false, message: NETWORK_ERROR_MESSAGE, lost: true } as const
 
 /** Runs one call of the messaging service. Signs in to the service first if necessary. */
-export async function callMessaging<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
+export async function callMessagingService<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
   const client = await imClient()
   return client ? ask(client) : noResponseResult
 }
 
 /** Runs a call that changes a group. Before it, signs in to the messaging service again and sends the user's name. */
-export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
-  callMessaging(async (client) => {
+export const signInAndChangeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
+  callMessagingService(async (client) => {
     const { userId, userName = '' } = session.user()
     const signature = await client.genTestUserSig(String(userId))
     if (!signature) return noResponseResult
@@ -35,11 +35,13 @@ const imported = new Set<string>()
  * Creates accounts of the messaging service for these persons, unless the app has already done so. Only persons with an
  * account can be invited.
  */
-export async function importAccounts(people: Person[]): Promise<void> {
+export async function createMessagingAccounts(people: Person[]): Promise<void> {
   const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
   await Promise.all(
     missing.map(async ({ F_UserId, F_RealName }) => {
-      const result = await callMessaging((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
+      const result = await callMessagingService((client) =>
+        client.importAccount({ userID: F_UserId, nick: F_RealName }),
+      )
       if (result.ok) imported.add(F_UserId)
       else console.warn('Messaging: no account for', F_UserId, result.message)
     }),

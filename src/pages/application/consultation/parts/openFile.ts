@@ -2,7 +2,7 @@ import type { ImMessage } from '@/common/script/Im'
 import { safeDisplayName } from '@/components/m-video/fileKinds'
 import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
-import { webAddressOf } from './messages'
+import { webAddressOrEmpty } from './messages'
 
 /** Returns the file name that the sender gave, without folders. */
 export const fileNameOf = ({ payload }: ImMessage): string =>
@@ -12,12 +12,12 @@ export const fileNameOf = ({ payload }: ImMessage): string =>
  * Opens the file of a message. Each file is downloaded only once. The phone stores it under the id of the message,
  * because two files may have the same name.
  */
-export async function openFile(page: Page, message: ImMessage): Promise<void> {
+export async function openFileOfMessage(page: Page, message: ImMessage): Promise<void> {
   const name = fileNameOf(message)
   const ext = /\.(\w{1,8})$/.exec(name)?.[1] ?? ''
   const path = `_doc/chat/m-${encodeURIComponent(message.ID)}${ext && `.${ext}`}`
   if (!(await files.read(path))) {
-    const address = webAddressOf(message.payload.fileUrl)
+    const address = webAddressOrEmpty(message.payload.fileUrl)
     let release = page.loading('正在加载')
     const fetched =
       address &&

@@ -7,8 +7,8 @@ import { pickImages } from '@/components/m-video/pickFiles'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, findNewMessages, muteStateFromNotice, mergeNewest, mergeOlder } from './messages'
-import { callMessaging, NOT_A_MEMBER_MESSAGE } from './messaging'
+import { messageKindOf, findNewMessages, muteStateFromNotice, mergeNewestPage, mergeOlderPage } from './messages'
+import { callMessagingService, NOT_A_MEMBER_MESSAGE } from './messaging'
 import { unsentInputOf, type PendingPicture } from './unsentInput'
 
 /** `toEnd`: scrolls to the newest message. */
@@ -34,13 +34,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   async function load() {
     if (state.value === 'failed') state.value = 'loading'
-    const newest = await callMessaging((client) => client.messages(group))
+    const newest = await callMessagingService((client) => client.messages(group))
     if (!newest.ok) {
       if (state.value === 'loading') state.value = 'failed'
       return
     }
     const { list: messages, next, complete } = newest.data
-    const merged = mergeNewest(list.value, messages)
+    const merged = mergeNewestPage(list.value, messages)
     if (merged.gap) {
       nextPage = next
       earlier.value = complete ? 'end' : 'more'
@@ -62,9 +62,9 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (next === nextPage) return loadEarlier()
     // The list already has older messages than this page. But the user's own messages may be missing among them,
     // because the service pushes only those of other members. So read the next page and merge it into the list.
-    const older = await callMessaging((client) => client.messages(group, next))
+    const older = await callMessagingService((client) => client.messages(group, next))
     if (!older.ok) return
-    list.value = mergeOlder(list.value, older.data.list)
+    list.value = mergeOlderPage(list.value, older.data.list)
     return findArrived(older.data)
   }
 
@@ -72,7 +72,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (state.value !== 'ready' || earlier.value === 'loading' || earlier.value === 'end') return
     earlier.value = 'loading'
     const from = nextPage
-    const older = await callMessaging((client) => client.messages(group, from))
+    const older = await callMessagingService((client) => client.messages(group, from))
     // Ignore the response if the list has restarted meanwhile.
     if (from !== nextPage) return
     if (!older.ok) return void (earlier.value = 'failed')
@@ -84,8 +84,8 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   }
 
   async function leaveUnlessMember() {
-    const profile = await callMessaging((client) => client.groupProfile(group))
-    const members = profile.ok ? await callMessaging((client) => client.members(group)) : profile
+    const profile = await callMessagingService((client) => client.groupProfile(group))
+    const members = profile.ok ? await callMessagingService((client) => client.members(group)) : profile
     // Stay if there was no response: the user may be a member.
     if (members.ok || members.noResponse) return
     page.toast(profile.ok ? members.message : NOT_A_MEMBER_MESSAGE)
@@ -134,7 +134,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     sending.value = true
     const key = unsent.messageKeyFor(message, latestTime())
     void unsent.storeNow()
-    const sent = await callMessaging((client) => client.sendText(group, message, key)).finally(
+    const sent = await callMessagingService((client) => client.sendText(group, message, key)).finally(
       () => (sending.value = false),
     )
     if (!sent.ok) {
@@ -148,7 +148,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   async function sendPending(picture: PendingPicture) {
     picture.state = 'sending'
     const file = { ...picture, type: '', size: 0 }
-    const sent = await callMessaging((client) => client.sendPicture(group, file, picture.key))
+    const sent = await callMessagingService((client) => client.sendPicture(group, file, picture.key))
     if (!sent.ok) {
       picture.state = 'failed'
       return page.toast(`图片发送失败！${sent.message}`)

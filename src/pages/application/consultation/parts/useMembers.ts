@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue'
 import type { Person } from '@/common/hazard/consultationApi'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
-import { callMessaging, NOT_A_MEMBER_MESSAGE } from './messaging'
+import { callMessagingService, NOT_A_MEMBER_MESSAGE } from './messaging'
 
 /** The members of a group, the owner first. `group` may be '': there are no members yet. */
 export function useMembers(group: string) {
@@ -12,9 +12,9 @@ export function useMembers(group: string) {
 
   async function load() {
     if (!group) return
-    const profile = await callMessaging((client) => client.groupProfile(group))
+    const profile = await callMessagingService((client) => client.groupProfile(group))
     if (!profile.ok) return page.toast(profile.noResponse ? profile.message : NOT_A_MEMBER_MESSAGE)
-    const found = await callMessaging((client) => client.members(group))
+    const found = await callMessagingService((client) => client.members(group))
     if (!found.ok) return page.toast(found.message)
     const people = found.data.map(({ userID, nick }) => ({ F_UserId: userID, F_RealName: nick }))
     const first = ({ F_UserId }: Person) => Number(F_UserId !== profile.data.ownerID)
@@ -22,7 +22,7 @@ export function useMembers(group: string) {
     members.value = people.sort((a, b) => first(a) - first(b))
   }
   async function remove({ F_UserId }: Person): Promise<boolean> {
-    const removed = await callMessaging((client) => client.removeMembers(group, [F_UserId], '踢你！'))
+    const removed = await callMessagingService((client) => client.removeMembers(group, [F_UserId], '踢你！'))
     if (removed.ok) await load()
     else page.toast(removed.message)
     return removed.ok

@@ -14,7 +14,7 @@ import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, longText, customRow, pick, region, readOnlyText, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
-import { alarmSources } from './codes'
+import { alarmSourceOptions } from './codes'
 
 /** Returns the fields that a report copies from a hazard point. */
 export const fieldsFromPoint = (point: Row): Row => ({
@@ -68,7 +68,7 @@ export const reportForm: FormTable = {
         ),
         date('上报时间', 'RECEIVEDATE', { stamp: 'now', placeholder: '请选择' }),
         text('联系电话', 'contact', { keyboard: 'tel' }),
-        pick('报警信息来源', 'ALARMSOURCE', alarmSources.slice(0, 4)),
+        pick('报警信息来源', 'ALARMSOURCE', alarmSourceOptions.slice(0, 4)),
         text('报警人', 'ALARMPERSON'),
         text('报警人电话', 'PHONE', { keyboard: 'tel' }),
         date('接警时间', 'received', { stamp: 'now', placeholder: '请选择' }),
@@ -110,7 +110,7 @@ export function reportToSend({ contact: _, received: __, ...record }: Row, ALARM
 }
 
 /** `data`: the hazard point that the report is about, as JSON. */
-export const reportStore = (data?: string): FormStore => {
+export const createStoreForNewDisasterReport = (data?: string): FormStore => {
   const point = parseRecord(data)
   const { userName = '', phone = '' } = session.user()
   return {

@@ -78,7 +78,7 @@ const FIELDS = [
   ...['PERSONJB', 'RBJS', 'DUTYRECORDS', 'RESULTS', 'DUTYLEADER', 'DUTYLEADERDATE'],
 ]
 
-export const logStore: FormStore = {
+export const storeForNewLog: FormStore = {
   draftKey: 'dutylog:new',
   appendOnly: 'many',
   open: async () => ({

@@ -33,7 +33,7 @@ export const warningForm: FormTable = {
   saveMessages: { busy: '', failed: '新增失败!', failedAt: 'top', event: 'forecAddSuccess' },
 }
 
-export const warningStore: FormStore = {
+export const storeForNewWarning: FormStore = {
   draftKey: 'forecast:new',
   appendOnly: 'many',
   open: async () => ({

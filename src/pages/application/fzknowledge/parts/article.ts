@@ -27,7 +27,7 @@ const FILES = {
   moduleId: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
   typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
 }
-export const articleStore: FormStore = {
+export const storeForNewArticle: FormStore = {
   draftKey: 'knowledge:new',
   appendOnly: 'many',
   photoTarget: FILES,

@@ -53,7 +53,7 @@ const createBoardStore = (
   save: async (record) => outcomeOf(await send(record as never)),
   find,
 })
-export const questionStore = createBoardStore(
+export const storeForNewQuestion = createBoardStore(
   'question:new',
   () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...currentAuthor() }),
   feedbackApi.saveboard,
@@ -65,7 +65,7 @@ export const questionStore = createBoardStore(
       ),
     ),
 )
-export const answerStore = (PEOBLEMGUID: string) =>
+export const createStoreForNewAnswer = (PEOBLEMGUID: string) =>
   createBoardStore(
     `answer:${PEOBLEMGUID}`,
     () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...currentAuthor() }),

@@ -2,7 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { refusedOutcome } from '@/record/form/store'
-import { codeField, loadCrackFields, positionField, widthField, registerCracksBeforeSending } from './cracks'
+import {
+  fieldOfCrackCode,
+  loadCrackFields,
+  fieldOfCrackPosition,
+  fieldOfCrackWidth,
+  registerCracksBeforeSending,
+} from './cracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
@@ -48,8 +54,12 @@ async function patrol(code: string) {
   const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => false })
   await form.load('id')
   const added = { id: 'new' }
-  Object.assign(form.record, { [codeField(added)]: code, [positionField(added)]: PLACE, [widthField(added)]: '3.3' })
-  form.record[widthField({ id: 'old' })] = '0'
+  Object.assign(form.record, {
+    [fieldOfCrackCode(added)]: code,
+    [fieldOfCrackPosition(added)]: PLACE,
+    [fieldOfCrackWidth(added)]: '3.3',
+  })
+  form.record[fieldOfCrackWidth({ id: 'old' })] = '0'
   form.record.cracks = [...form.record.cracks, added]
   return form
 }
@@ -63,9 +73,9 @@ test('if the request for a new crack got no response and the user then changes t
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
-  form.record[codeField({ id: 'new' })] = 'LF09'
+  form.record[fieldOfCrackCode({ id: 'new' })] = 'LF09'
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF9”') })
-  expect(form.record[codeField({ id: 'new' })]).toBe('LF9')
+  expect(form.record[fieldOfCrackCode({ id: 'new' })]).toBe('LF9')
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['old: 0', 'crack 1: 3.3']])
 })
@@ -115,7 +125,7 @@ test('after the server has refused a new crack, the retry sends the crack again 
 test('if a colleague has deleted a crack, the save of the patrol stops with a message, and the next save leaves out the crack', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
-  Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })
+  Object.assign(form.record, { [fieldOfCrackWidth({ id: 'old' })]: '1', [fieldOfCrackWidth({ id: 'second' })]: '2' })
   server.cracks.shift()
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF01”') })
   expect(await form.save()).toMatchObject({ ok: true })
@@ -130,7 +140,7 @@ test.each([
   [['', ' '], []],
 ])('of the crack widths %j, a patrol sends only those that the user has filled in', async (typed, readings) => {
   const form = await patrol('LF5')
-  for (const [n, id] of ['old', 'new'].entries()) form.record[widthField({ id })] = typed[n]
+  for (const [n, id] of ['old', 'new'].entries()) form.record[fieldOfCrackWidth({ id })] = typed[n]
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
 })

@@ -15,7 +15,7 @@ import {
 import type { SendPatrol } from './patrol'
 import { slopeSigns } from './signs'
 
-export const crackPositions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
+export const crackPositionOptions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
 /** Initial code of a new crack. */
 export const NEW_CRACK_CODE = 'LF'
 
@@ -34,12 +34,12 @@ export interface CrackRow {
   /** Key of the crack on the server. `undefined`: the user has added the crack in this form. */
   MONITORGUID?: string
 }
-export const codeField = ({ id }: CrackRow) => `code.${id}`
-export const positionField = ({ id }: CrackRow) => `place.${id}`
-export const widthField = ({ id }: CrackRow) => `width.${id}`
+export const fieldOfCrackCode = ({ id }: CrackRow) => `code.${id}`
+export const fieldOfCrackPosition = ({ id }: CrackRow) => `place.${id}`
+export const fieldOfCrackWidth = ({ id }: CrackRow) => `width.${id}`
 const KEY_PREFIX = 'key.'
 /** Returns the key of the crack on the server. `undefined`: the server does not have the crack yet. */
-export const serverKeyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
+export const serverKeyOfCrack = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
   MONITORGUID ?? record[KEY_PREFIX + id]
 
 /** Reads all cracks of the point. `undefined`: the cracks could not be read. */
@@ -70,7 +70,7 @@ async function findArrived(
 ): Promise<string[] | undefined> {
   const cracks: CrackRow[] = record.cracks ?? []
   const arrived: string[] = []
-  for (const crack of cracks.filter((one) => !serverKeyOf(one, record)))
+  for (const crack of cracks.filter((one) => !serverKeyOfCrack(one, record)))
     for (const one of found) {
       const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
       if (isKnown || !unconfirmed(stepOf(crack)).some((sent) => isSame(one, sent))) continue
@@ -103,7 +103,7 @@ export async function loadCrackFields(
   ]
   const otherCracks = found.filter(({ GUID }) => !registeredKeys.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
-    const key = serverKeyOf(crack, record)
+    const key = serverKeyOfCrack(crack, record)
     return !crack.MONITORGUID && (!key || found.some(({ GUID }) => GUID === key))
   })
   return {
@@ -111,8 +111,8 @@ export async function loadCrackFields(
     cracksOf: UNIFIEDCODE,
     ...Object.fromEntries(
       otherCracks.flatMap((one) => [
-        [codeField({ id: one.GUID }), one.MONITORPOINTCODE],
-        [positionField({ id: one.GUID }), one.MONITORTYPE],
+        [fieldOfCrackCode({ id: one.GUID }), one.MONITORPOINTCODE],
+        [fieldOfCrackPosition({ id: one.GUID }), one.MONITORTYPE],
       ]),
     ),
   }
@@ -125,7 +125,9 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
   const deleted = ((record.cracks ?? []) as CrackRow[]).filter(
     ({ id }) => !cracks.some((one: CrackRow) => one.id === id),
   )
-  return deleted.length ? `裂缝${deleted.map((one) => `“${record[codeField(one)]}”`).join('')}已被他人删除。` : ''
+  return deleted.length
+    ? `裂缝${deleted.map((one) => `“${record[fieldOfCrackCode(one)]}”`).join('')}已被他人删除。`
+    : ''
 }
 
 /**
@@ -143,19 +145,19 @@ async function registerCracks(
   const cracks: CrackRow[] = record.cracks ?? []
   const colleaguesCracks = new Set<string>()
   for (const crack of cracks) {
-    if (serverKeyOf(crack, record)) continue
+    if (serverKeyOfCrack(crack, record)) continue
     let failure: Outcome = notSentOutcome
     const newCrack = {
-      MONITORPOINTCODE: record[codeField(crack)],
-      MONITORTYPE: record[positionField(crack)],
+      MONITORPOINTCODE: record[fieldOfCrackCode(crack)],
+      MONITORTYPE: record[fieldOfCrackPosition(crack)],
       UNIFIEDCODE,
     }
     /** Copies the key, code and position of the crack on the server into the form. Returns the key. */
     function setStored({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
       const fields = {
         [KEY_PREFIX + crack.id]: GUID,
-        [codeField(crack)]: MONITORPOINTCODE,
-        [positionField(crack)]: MONITORTYPE,
+        [fieldOfCrackCode(crack)]: MONITORPOINTCODE,
+        [fieldOfCrackPosition(crack)]: MONITORTYPE,
       }
       Object.assign(record, fields)
       setFields(fields)
@@ -164,7 +166,7 @@ async function registerCracks(
     const find: FindSent<typeof newCrack> = async ({ data: sent }) => {
       const onServer = await readCracks(UNIFIEDCODE)
       if (!onServer) return undefined
-      const registeredKeys = cracks.map((one) => serverKeyOf(one, record))
+      const registeredKeys = cracks.map((one) => serverKeyOfCrack(one, record))
       for (const one of onServer) {
         if (!isSame(one, sent) || registeredKeys.includes(one.GUID) || colleaguesCracks.has(one.GUID)) continue
         // If the crack on the server has a width, a colleague has registered it: this form sends no widths before it
@@ -195,8 +197,8 @@ async function registerCracks(
       find,
     )
     if (!key) return failure
-    if (!serverKeyOf(crack, record)) setStored({ ...newCrack, GUID: key })
-    const [code, position] = [record[codeField(crack)], record[positionField(crack)]]
+    if (!serverKeyOfCrack(crack, record)) setStored({ ...newCrack, GUID: key })
+    const [code, position] = [record[fieldOfCrackCode(crack)], record[fieldOfCrackPosition(crack)]]
     if (code !== newCrack.MONITORPOINTCODE || position !== newCrack.MONITORTYPE)
       return stoppedOutcome(`这条裂缝已登记为“${code}”（${position}），编号和位置不能再改。请核对后再提交。`)
   }
@@ -210,14 +212,14 @@ async function registerCracks(
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out cracks without a width, for example because they are under snow: a stored width can't be corrected. 0 is
   // a width.
-  const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthField(crack)] ?? '').trim())
+  const measured = (cracks as CrackRow[]).filter((crack) => String(record[fieldOfCrackWidth(crack)] ?? '').trim())
   // Send each crack once: a crack of a restored draft may by now also be in the server's list.
-  const crackByKey = new Map(measured.map((crack) => [serverKeyOf(crack, record), crack]))
+  const crackByKey = new Map(measured.map((crack) => [serverKeyOfCrack(crack, record), crack]))
   const values = [...crackByKey].map(([GUID, crack]) => ({
     GUID,
-    MONITORPOINTTYPE: record[positionField(crack)],
-    MONITORPOINTCODE: record[codeField(crack)],
-    MONITORVALUE: record[widthField(crack)],
+    MONITORPOINTTYPE: record[fieldOfCrackPosition(crack)],
+    MONITORPOINTCODE: record[fieldOfCrackCode(crack)],
+    MONITORVALUE: record[fieldOfCrackWidth(crack)],
   }))
   return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
 }

@@ -18,7 +18,7 @@ import { date, pick, star, type Check, type SaveMessages, type Section } from '@
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
 const fromPoint = (point: Row | Query): Row => Object.fromEntries(POINT.map((field) => [field, point[field] ?? '']))
 
-export const basicSection = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
+export const createBasicSection = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
   title: '基本信息',
   rows: [
     pointPickerRow('隐患点名称', 'DISASTERNAME', fromPoint, { ...star, placeholder: '请选择' }),
@@ -64,7 +64,7 @@ export const createPatrolSender =
     return outcomeOf(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
   }
 
-export function createNewPatrolStore(
+export function createStoreForNewPatrol(
   query: Query,
   readInitialFields: (point: Row) => Row | Promise<Row>,
   send: SendPatrol,

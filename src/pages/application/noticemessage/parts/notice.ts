@@ -32,7 +32,7 @@ const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 /** Returns the typed text as one HTML paragraph, with special characters escaped. */
 const toHtmlParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
-export const noticeStore: FormStore = {
+export const storeForNewNotice: FormStore = {
   draftKey: 'notice:new',
   appendOnly: 'many',
   open: async () => ({

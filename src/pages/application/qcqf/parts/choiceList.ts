@@ -33,7 +33,7 @@ export function useChoiceList({ ask, filter, search, card, event }: ChoiceList) 
   })
 }
 
-export const personCard = (name: unknown, phone: unknown, row: Row): Card => ({
+export const createPersonCard = (name: unknown, phone: unknown, row: Row): Card => ({
   icon: '/static/img/avatar.svg',
   title: name,
   lines: [

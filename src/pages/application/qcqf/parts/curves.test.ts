@@ -4,7 +4,7 @@ import { init, use } from 'echarts/core'
 import { SVGRenderer } from 'echarts/renderers'
 import { expect, test } from 'vitest'
 import { chartOptions } from '@/hazard/curves/curve'
-import { crackCurves, crackNames, deviceCurve } from './curves'
+import { createCrackCurves, createUniqueCrackNames, createCurveOfNewestReadings } from './curves'
 
 const width = (MONITORGUID: string, MONITORTIME: string, MONITORVALUE: unknown) => ({
   MONITORGUID,
@@ -21,14 +21,14 @@ test('the curve of a crack has a gap at the times at which the crack was not mea
       spot: [width('b', '2024-03-08', '6.5'), width('b', '2024-03-08', 9), width('b', '2024-03-05', '')],
     },
   ]
-  const { categories, series, limits } = crackCurves(cracks)
+  const { categories, series, limits } = createCrackCurves(cracks)
   expect(categories).toEqual(['2024-03-01', '2024-03-05', '2024-03-08'])
   expect(series.map(({ name, data }) => [name, data])).toEqual([
     ['LF01', [0, null, 12]],
     ['LF02', [null, null, 6.5]],
   ])
   expect(limits).toEqual([0, 15])
-  expect(crackCurves([])).toMatchObject({ categories: [], series: [] })
+  expect(createCrackCurves([])).toMatchObject({ categories: [], series: [] })
 })
 
 const cracks = (...places: [code: string, position?: string][]) =>
@@ -39,13 +39,13 @@ const cracks = (...places: [code: string, position?: string][]) =>
 
 test('if two cracks have the same code, their names also contain their position or a number', () => {
   const found = cracks(['LF', '后缘'], ['LF01', '后缘'], ['LF', '前缘'], ['LF', '后缘'], ['LF'])
-  expect(crackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
+  expect(createUniqueCrackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
 })
 
 test('each curve in a chart has its own colour, even if all curves have the same name', () => {
   use([LineChart, GridComponent, LegendComponent, TooltipComponent, DataZoomComponent, SVGRenderer])
   const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
-  const curve = crackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))
+  const curve = createCrackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))
   const series = curve.series.map((line) => ({ ...line, name: 'LF' }))
   chart.setOption({ ...chartOptions({ ...curve, series }), animation: false })
   const drawn = chart.renderToSVGString().matchAll(/stroke="([^"]+)"[^>]* stroke-linejoin="bevel"/g)
@@ -59,7 +59,7 @@ test('the curve of a device shows its last eight readings, the newest first', ()
     monitordata: String(n),
     monitortime: n === 9 ? '' : `2024-05-0${n + 1} 08:00:00`,
   }))
-  const { categories, series } = deviceCurve(rows)
+  const { categories, series } = createCurveOfNewestReadings(rows)
   expect(categories).toEqual(['', '05/09', '05/08', '05/07', '05/06', '05/05', '05/04', '05/03'])
   expect(series[0]!.data).toEqual([9, 8, 7, 6, 5, 4, 3, 2])
 })

@@ -17,7 +17,7 @@ const colourOf = (n: number) => COLOURS[n] ?? `hsl(${Math.round(n * 137.5) % 360
  * Returns a unique name for each crack: its code, with the position or a number added where the names would be the
  * same.
  */
-export function crackNames(cracks: MeasuredCrack[]): string[] {
+export function createUniqueCrackNames(cracks: MeasuredCrack[]): string[] {
   const distinguish = (names: string[], more: (crack: MeasuredCrack, before: number) => unknown) =>
     names.map((name, n) => {
       const before = names.slice(0, n).filter((other) => other === name).length
@@ -35,10 +35,10 @@ export function crackNames(cracks: MeasuredCrack[]): string[] {
  * Returns a curve for each crack, over all times at which any crack was measured. The curve of a crack has a gap at the
  * times at which this crack was not measured.
  */
-export function crackCurves(cracks: MeasuredCrack[]): Curve {
+export function createCrackCurves(cracks: MeasuredCrack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
   const indexOf = new Map(categories.map((time, at) => [time, at]))
-  const names = crackNames(cracks)
+  const names = createUniqueCrackNames(cracks)
   const series = cracks.map(({ GUID, spot }, n) => {
     const data: (number | null)[] = categories.map(() => null)
     // If a crack has two widths for the same time, use the first of them in the list.
@@ -52,7 +52,7 @@ export function crackCurves(cracks: MeasuredCrack[]): Curve {
 }
 
 /** Returns the curve of the last eight readings of a device, the newest first. */
-export function deviceCurve(rows: Row[]): Curve {
+export function createCurveOfNewestReadings(rows: Row[]): Curve {
   const latest = [...rows].reverse().slice(0, 8)
   const series = [
     { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstNonEmptyAsNumber(monitordata)) },

@@ -18,7 +18,7 @@ import {
   type FormTable,
   type OpensRow,
 } from '@/record/form/table'
-import { DANGER_MODULE_ID, createNewReportStore, photoSection, saveMessages } from './report'
+import { DANGER_PHOTOS_MODULE_ID, createStoreForNewReport, createPhotoSection, saveMessages } from './report'
 
 /**
  * For each form field in which the user chooses persons: which field of a person is copied into which field of the
@@ -74,7 +74,7 @@ export const dangerForm: FormTable = {
       ],
     },
     { title: '险情摘要', rows: [multiline('', 'ALARMDETAIL')] },
-    photoSection('上传图片'),
+    createPhotoSection('上传图片'),
   ],
   checks: [
     { field: 'DANGECASETITLE', message: '请输入名称！' },
@@ -113,9 +113,9 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
 }
 
 export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
-  createNewReportStore({
+  createStoreForNewReport({
     draftKey: `danger:${UNIFIEDCODE}`,
-    moduleId: DANGER_MODULE_ID,
+    moduleId: DANGER_PHOTOS_MODULE_ID,
     blank: () => ({
       ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
       DISASTERCODE: UNIFIEDCODE,

@@ -208,7 +208,7 @@ export type PointDocuments = { [name in 'basic' | 'plan' | 'work']: Row | null }
  * Reads a point and its documents. `undefined`: one of the requests got no response; `responses` then contains the
  * other responses for the next attempt.
  */
-export async function readDocuments(
+export async function readPointWithDocuments(
   code: string,
   responses: Reply[] = [],
 ): Promise<PointDocuments | { refused: string } | undefined> {
@@ -229,11 +229,11 @@ const toFormRecord = ({ basic, plan, work }: PointDocuments): Row => {
 }
 
 /** Returns whether the user fills in the field. All other fields are set when the user chooses a point. */
-export const isUserField = (field: string): boolean =>
+export const isFilledInByUser = (field: string): boolean =>
   /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in pointFields)
 const pointFields = combineRecords({ work: workFieldsOf({}) })
 const userFieldsOf = (record: Row): Row =>
-  Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
+  Object.fromEntries(Object.entries(record).filter(([field, value]) => isFilledInByUser(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: code of the point. '': the documents are new, and the user chooses their point in the form. */
 export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
@@ -245,7 +245,7 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
     draftKey: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
       if (!UNIFIEDCODE) return { record: combineRecords({ plan: blankPlan(), work: blankWork() }), isNew: true }
-      const found = await readDocuments(UNIFIEDCODE, responses)
+      const found = await readPointWithDocuments(UNIFIEDCODE, responses)
       if (!found || 'refused' in found) return found
       lastKnown = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
       return {
@@ -255,7 +255,7 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
       }
     },
     async reread() {
-      const found = await readDocuments(lastKnown.code)
+      const found = await readPointWithDocuments(lastKnown.code)
       if (!found || 'refused' in found) return found
       const isGone = (lastKnown.plan && !found.plan) || (lastKnown.work && !found.work)
       return { record: toFormRecord(found), isNew: isGone }
@@ -263,7 +263,7 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
     async save(record, { opened, existingKey }) {
       const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
       if (opened.isNew && !existingKey) {
-        const found = await readDocuments(plan.UNIFIEDCODE)
+        const found = await readPointWithDocuments(plan.UNIFIEDCODE)
         if (!found) return notSentOutcome
         if ('refused' in found) return refusedOutcome(found.refused)
         if (found.plan || found.work) return outdatedOutcome(WRITTEN_MEANWHILE)
@@ -277,7 +277,7 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
       return outcome
     },
     async find({ data }) {
-      const found = await readDocuments(data['plan.UNIFIEDCODE'])
+      const found = await readPointWithDocuments(data['plan.UNIFIEDCODE'])
       if (!found || 'refused' in found) return undefined
       if (!found.plan && !found.work) return false
       const [record, sent] = [toFormRecord(found), userFieldsOf(data)]

@@ -17,7 +17,7 @@ import {
   type FormRow,
   type FormTable,
 } from '@/record/form/table'
-import { readDocuments, type PointDocuments } from './documents'
+import { readPointWithDocuments, type PointDocuments } from './documents'
 
 const editable = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
@@ -123,7 +123,7 @@ const blank = () =>
   )
 
 /** Returns the card from the page's query, and the fields that it copies from the documents in that query. */
-export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; copied: Row } {
+export function cardAndCopiedFieldsFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; copied: Row } {
   const given = parseRecord(data) ?? {}
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
   const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesFromBirthDates(given) }
@@ -142,7 +142,7 @@ const inputOf = (card: Row): Row =>
 const toFormRecord = (saved: Row): Row => ({ ...saved, ...agesFromBirthDates(saved) })
 
 export function createHouseholdStore(query: Query): FormStore {
-  const { card, copied: prefilled } = cardFromQuery(query)
+  const { card, copied: prefilled } = cardAndCopiedFieldsFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || prefilled.UNIFIEDCODE
   /** The server version of the card. A save needs this version for the birth dates and for `UPDATETIME`. */
@@ -174,7 +174,7 @@ export function createHouseholdStore(query: Query): FormStore {
       return all && { record: current && toFormRecord(current), isNew: !current }
     },
     async save({ [CARDS_BEFORE]: _, ...record }, { opened, existingKey }) {
-      const documents = unsaved ? await readDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
+      const documents = unsaved ? await readPointWithDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
       if (!documents) return notSentOutcome
       if ('refused' in documents) return refusedOutcome(documents.refused)
       const copied = copiedFrom(documents, unsaved)

@@ -20,7 +20,7 @@ export const usePointFromPropsOrQuery = ({ DISASTERCODE, DISASTERNAME }: PointPr
   }
 }
 
-export function useRecordsOfPoint(
+export function useRecordListOfPoint(
   props: PointProps,
   ask: typeof qcqfApi.getdzzhsc,
   listOptions: Pick<ListTable<Row, Row>, 'card' | 'tap'>,

@@ -17,7 +17,7 @@ export const saveMessages: SaveMessages = {
   failedAlways: true,
   leaveAfter: 500,
 }
-export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
+export const createPhotoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
 
 /** Returns the fields that name the reporter, who is the signed-in user. */
 export const reporterFields = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
@@ -27,8 +27,8 @@ const withSaveTime = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
 /** Module ids of the photos: one for reports about watched points, and one for reports of a danger. */
-export const WATCHED_MODULE_ID = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
-export const DANGER_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
+export const WATCHED_PHOTOS_MODULE_ID = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
+export const DANGER_PHOTOS_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 
 interface ReportOptions {
@@ -42,7 +42,7 @@ interface ReportOptions {
   readLateFields?: () => Promise<Row | undefined>
 }
 /** Store for a new report. The phone generates the key of the report. */
-export function createNewReportStore({
+export function createStoreForNewReport({
   draftKey,
   moduleId,
   blank,

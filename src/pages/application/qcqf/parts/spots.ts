@@ -62,10 +62,10 @@ export const spotKinds: readonly SpotKind[] = [
     clarity: { label: '泉水清浊度', field: 'SPRINGVOICING' },
   },
 ]
-export const spotKindByName = (name: unknown) => spotKinds.find((kind) => kind.name === name)
+export const findSpotKindByName = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
 /** Replaces the first letters of the code by the name of what is measured. An unknown code becomes ''. */
-export function withKindName(spot: Row): Row {
+export function replaceCodePrefixByKindName(spot: Row): Row {
   const code = String(spot.MONITORPOINTCODE ?? '')
   const kind = spotKinds.find(({ prefix }) => code.startsWith(prefix))
   return kind
@@ -76,7 +76,7 @@ export function withKindName(spot: Row): Row {
 /** Reads the monitoring spots of a point. `undefined`: the spots could not be read. */
 export async function readSpots(UNIFIEDCODE: string): Promise<Row[] | undefined> {
   const reply = await qcqfApi.getqcqfCollection(hazardToken(), UNIFIEDCODE)
-  return reply?.Success ? (reply.Result ?? []).map(withKindName) : undefined
+  return reply?.Success ? (reply.Result ?? []).map(replaceCodePrefixByKindName) : undefined
 }
 
 /** Signs of movement that the user looks for on a macro patrol (宏观巡查), which is a walk over the whole hazard point. */

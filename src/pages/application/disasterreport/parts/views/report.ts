@@ -1,5 +1,5 @@
 import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
-import { alarmSources } from '../codes'
+import { alarmSourceOptions } from '../codes'
 
 /** Hides the position if it is 0, 0: the report then has no position. */
 const ifPositioned: Settings = {
@@ -28,7 +28,7 @@ export const reportView: ViewTable = {
         plain('发生时间', 'OCCURTIME'),
         plain('上报时间', 'RECEIVEDATE'),
         plain('联系电话', 'PHONE'),
-        named('信息来源', 'ALARMSOURCE', alarmSources, { unknown: 'itself' }),
+        named('信息来源', 'ALARMSOURCE', alarmSourceOptions, { unknown: 'itself' }),
         plain('报警人', 'ALARMPERSON'),
         plain('报警电话', 'PHONE'),
         plain('威胁人口(人)', 'THREATENPERSON'),

@@ -1,5 +1,5 @@
 import { toOptionsWithLetterCodes } from '@/core/options'
-import { list, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
+import { recordTable, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 import { flowSigns } from '../signs'
 import { weatherLetterOptions } from '../weather'
 
@@ -50,7 +50,7 @@ export const slopePatrolView: ViewTable = {
         seen('树木枯萎', 'WITHEROFTREES'),
         seen('动物惊慌异常', 'ANIMALSABNORMAL'),
         plain('备注', 'REMARKS'),
-        list('widths', [plain('裂缝编号', 'MONITORPOINTCODE'), plain('裂缝宽度(mm)', 'MONITORVALUE')], {
+        recordTable('widths', [plain('裂缝编号', 'MONITORPOINTCODE'), plain('裂缝宽度(mm)', 'MONITORVALUE')], {
           isClickable: true,
         }),
       ],
@@ -61,6 +61,9 @@ export const slopePatrolView: ViewTable = {
 
 export const crackWidthsView: ViewTable = {
   sections: [
-    { title: '监测数据', rows: [list('widths', [plain('宽度(mm)', 'MONITORVALUE'), plain('时间', 'MONITORTIME')])] },
+    {
+      title: '监测数据',
+      rows: [recordTable('widths', [plain('宽度(mm)', 'MONITORVALUE'), plain('时间', 'MONITORTIME')])],
+    },
   ],
 }

@@ -12,7 +12,7 @@ const EMPTY_CODES = ['', '', '']
  * filtered yet. As soon as the user turns a column, the list is filtered by the region that the picker shows. `failed`
  * is called when a level could not be loaded.
  */
-export function useDistricts(xzqhcode: string, failed: () => void) {
+export function useRegionFilter(xzqhcode: string, failed: () => void) {
   const source: DivisionSource = {
     async children(of, signal) {
       const reply = await mapview.getDistrict(of || '0')

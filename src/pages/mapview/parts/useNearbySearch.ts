@@ -4,9 +4,9 @@ import { createPagedList } from '@/components/list/pagedList'
 import type { Circle, MapCentre } from '@/hazard/map/nativeMapTypes'
 import { windowInfo } from '@/platform/pages'
 import type { Page, Row } from '@/platform/types'
-import { recordPosition } from './layers'
-import { markersOf } from './markers'
-import { METRES_PER_DEGREE, nearbyKinds, RADII } from './nearby'
+import { positionOfRecord } from './layers'
+import { createMarkers } from './markers'
+import { METRES_PER_DEGREE, nearbyKinds, SEARCH_RADII } from './nearby'
 
 /**
  * Paging of the lists on the map page: a list ends only at an empty page, because the number of pages may still grow.
@@ -16,7 +16,7 @@ export const PAGE_SIZE = 30
 const HEADER = 45
 
 /** Search around a disaster report: the list, its markers, and the circle on the map. */
-export function useNearby(host: Page) {
+export function useNearbySearch(host: Page) {
   const report = shallowRef<Row>()
   const selected = ref(-1)
   /** The record whose marker the user tapped: the list scrolls to its card. */
@@ -26,7 +26,7 @@ export function useNearby(host: Page) {
       ...MAP_PAGING,
       async load({ page, filter: { kind, radius } }) {
         const { restartCount } = list
-        const [x, y] = recordPosition(report.value)!
+        const [x, y] = positionOfRecord(report.value)!
         const { kind: recordKind } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES_PER_DEGREE, x, y, recordKind)
         if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
@@ -34,7 +34,7 @@ export function useNearby(host: Page) {
         return undefined
       },
     },
-    { kind: 0, radius: RADII.at(-1)! },
+    { kind: 0, radius: SEARCH_RADII.at(-1)! },
   )
   const kind = computed(() => nearbyKinds[list.filter.kind]!)
 
@@ -49,7 +49,7 @@ export function useNearby(host: Page) {
     list,
     kind,
     markers: computed(() =>
-      markersOf(list.rows, (row, index) => ({
+      createMarkers(list.rows, (row, index) => ({
         id: `${index}a`,
         name: row[kind.value.name],
         icon: kind.value.marker,
@@ -57,7 +57,7 @@ export function useNearby(host: Page) {
       })),
     ),
     circles: computed((): Circle[] => {
-      const at = recordPosition(report.value)
+      const at = positionOfRecord(report.value)
       if (!at) return []
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
@@ -66,7 +66,7 @@ export function useNearby(host: Page) {
      * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
      */
     viewOfCircle(): MapCentre {
-      const [longitude, latitude] = recordPosition(report.value)!
+      const [longitude, latitude] = positionOfRecord(report.value)!
       const { width, height } = windowInfo
       const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)
       const lower = (height * 0.4 - HEADER) / 2

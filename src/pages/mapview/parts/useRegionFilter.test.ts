@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { useDistricts } from './useDistricts'
+import { useRegionFilter } from './useRegionFilter'
 
 const area = (F_AreaCode: string) => ({ F_AreaCode, F_AreaName: F_AreaCode })
 const below: Record<string, string[]> = { 0: ['51', '52'], 51: ['5101', '5102'], 52: ['5201', '5202'] }
@@ -8,7 +8,7 @@ vi.mock('@/common/script/mapview', () => ({
 }))
 
 test('if two columns of the region picker stop at the same time, the cities belong to the chosen province', async () => {
-  const districts = useDistricts('', () => undefined)
+  const districts = useRegionFilter('', () => undefined)
   await districts.start()
   districts.turn(0, '51')
   await vi.waitFor(() => expect(districts.columns.value[1]).toHaveLength(3))
