@@ -5,9 +5,9 @@
  * 1. When the app starts, `finishSignOut` first completes a sign-out that was interrupted.
  * 2. Then `startPages` calls one of these two functions:
  *    - `onAppRestored`, if the phone had closed the app and its pages are open again. The session continues.
- *    - `onFreshStart`, if there are no earlier pages. This unlocks the app if the token is valid, and locks it otherwise.
- * 3. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid, the
- *    session continues and the home page opens.
+ *    - `onFreshStart`, if there are no earlier pages. This unlocks the app if the token is valid, or locks it.
+ * 3. After a fresh start the app opens the sign-in page, which calls `signInWithToken`. If the token is still valid,
+ *    the session continues and the home page opens.
  * 4. Otherwise the user signs in: `signIn` online, `signInOffline` without a network.
  * 5. While pages are open, `switchTo` changes between online and offline.
  * 6. `signOut` closes the session.

@@ -66,9 +66,9 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
    * deletion is still pending. If a file is too large, the promise resolves only after the user has read the message
    * about it.
    *
-   * The files count as taken only in the microtask below. Until then `pendingFiles` still returns them, and a second call
-   * for another record chooses the same files: `getAddBusinessInfoAll` of `mediaDetail.vue` works like this. So don't
-   * await anything before `queueMicrotask`.
+   * The files count as taken only in the microtask below. Until then `pendingFiles` still returns them, and a second
+   * call for another record chooses the same files: `getAddBusinessInfoAll` of `mediaDetail.vue` works like this. So
+   * don't await anything before `queueMicrotask`.
    */
   async function assign(recordKeys: string[], options: AssignOptions = {}): Promise<boolean> {
     const { only = () => true, storageKey, canAsk = true } = options

@@ -3,8 +3,8 @@
  * patrol, and a declaration can only be saved online. Until then, the phone stores the user's input as a draft for the
  * declaration. The phone stores the photos under a separate key, which the draft contains.
  *
- * The form shows the local copy of the survey together with the draft. The local copy itself stays unchanged, unless the
- * phone has no room for the draft.
+ * The form shows the local copy of the survey together with the draft. The local copy itself stays unchanged, unless
+ * the phone has no room for the draft.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'

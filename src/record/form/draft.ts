@@ -4,7 +4,7 @@
  * - `restoreDrafts.ts`: what happens to the drafts of a record when the user opens the record again.
  * - `restoreQuestion.ts`: the question whether to restore drafts. All forms of a page share the answer.
  * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
- * - `draftInput.ts`: which input belongs into a draft, and how the open record takes it over. `applyDraft.ts` merges it.
+ * - `draftInput.ts`: the unsaved input of an open form, and how it is restored. `applyDraft.ts` merges it.
  * - `draftPhotos.ts`: the photos of an open form's draft.
  * - `otherDrafts.ts`: the drafts of another record, to which a form adds its input.
  * - `storedDrafts.ts`: finds, moves and deletes drafts, whether their forms are open or not.

@@ -1,14 +1,14 @@
 /*
- * How every save works: it keeps what colleagues have changed since the record was opened, and it does not store a record
- * twice after a lost response, unless the record is new and its store has no `find`. Stores only send the record. What
- * happens to a save without a response:
+ * How every save works: it keeps what colleagues have changed since the record was opened. After a lost response it
+ * does not store a record twice, unless the record is new and its store has no `find`. Stores only send the record.
+ * What happens to a save without a response:
  * - Before the record is sent, the phone stores the input as an attempt. The next save first asks the server whether
  *   that attempt has arrived (`find`): this file.
  * - The user reads that the outcome is unknown. They may leave, or continue offline: useFormPage.ts.
  * - The attempts are stored in the draft. The user can restore the draft when they open the record again: useDraft.ts.
  * - The attempts show which values on the server come from the user, and which from a colleague: applyDraft.ts and
  *   ../merge.ts.
- * - If the form continues offline, the later upload uses the attempts, too: `unconfirmed` in store.ts.
+ * - If the form continues offline, the later upload uses the attempts, too: `unconfirmedRecords` in store.ts.
  */
 import { timeText } from '@/core/dates'
 import { alreadySavedText } from '@/core/unconfirmed'

@@ -9,7 +9,7 @@ export interface SystemConfig {
   mediaUrl: string
   /** Address of the object store. */
   miniOUrl: string
-  /** Internal address of the object store. If the URL of a stored file contains it, the app replaces it by `miniOUrl`. */
+  /** Internal address of the object store. If the URL of a stored file contains it, the app uses `miniOUrl`. */
   miniourl: string
   /** Address for showing and downloading stored files; ends in "/". */
   mediaDown: string

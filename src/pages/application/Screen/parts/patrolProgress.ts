@@ -44,7 +44,7 @@ export function trackPartsOnServer(
   addToDraft: (tab: string, input: Row) => Promise<unknown>,
 ) {
   const storageKey = patrolProgressKey(draftKey)
-  /** What the server has. The record of a new point is already here before it is sent. */
+  /** The parts that the server has, and the record of a new point that is about to be sent. */
   const storedParts = reactive(progressFromRecord(listedRecord))
   /** Also stores what the server does not have yet, such as the record that is about to be sent. */
   function updateProgress(newParts: Partial<PatrolProgress>): void {
