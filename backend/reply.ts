@@ -28,10 +28,10 @@ export function createFileResponse({ type, data }: { type?: string; data: Buffer
 }
 
 // ---- responses of the training back-end
-export const trainingResult = (data: unknown, msg = '操作成功'): Answer => ({
+export const apiResult = (data: unknown, msg = '操作成功'): Answer => ({
   json: { code: 200, success: true, data, msg },
 })
-export const trainingRefusal = (msg: string, code = 400): Answer => ({
+export const apiRefusal = (msg: string, code = 400): Answer => ({
   json: { code, success: false, data: null, msg },
 })
 /** One page of a list, for the `data` of a training response. */
@@ -42,12 +42,12 @@ export function trainingPage<T>(rows: T[], current: string | number, size: strin
 }
 /** Refuses the call if it doesn't come from the app. A signed-in user is not required. */
 export function requireApp(c: Call): void {
-  if (c.header('authorization') !== settings.gdToken) throw new RefusedCallError(trainingRefusal('客户端凭证无效'))
+  if (c.header('authorization') !== settings.gdToken) throw new RefusedCallError(apiRefusal('客户端凭证无效'))
 }
 /** Returns the signed-in user of the training side. Refuses the call if no user is signed in. */
 export function requireTrainingUser(c: Call): Account {
   requireApp(c)
-  if (!c.account || c.hazard) throw new RefusedCallError(trainingRefusal('请求未授权', 401))
+  if (!c.account || c.hazard) throw new RefusedCallError(apiRefusal('请求未授权', 401))
   return c.account
 }
 

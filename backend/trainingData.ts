@@ -1,6 +1,6 @@
 /* Functions that find related records of the training side, such as the training to which a course belongs. */
 import { parseTime } from './clock'
-import { trainingResult, trainingPage } from './reply'
+import { apiResult, trainingPage } from './reply'
 import type { Rec, Store } from './store'
 import type { Account, Call } from './types'
 
@@ -26,7 +26,7 @@ export const createId = (kind: string) => `${kind}-${Date.now().toString(36)}${M
 
 /** Returns a response with the requested page of the list. */
 export const trainingPageResult = (c: Call, rows: unknown[], size = 10) =>
-  trainingResult(trainingPage(rows, c.query('current'), c.query('size') || size))
+  apiResult(trainingPage(rows, c.query('current'), c.query('size') || size))
 
 export const isCourseOver = (course: Rec) => parseTime(course.endTime) < Date.now()
 

@@ -2,7 +2,7 @@
 import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/training/assumedTraining'
 import type { OperTrain } from '../../src/common/training/trainingRecords'
 import { parseTime, timeFromNow } from '../clock'
-import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
 import { createId, isCourseOver, trainingPageResult, formatClassTime, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
@@ -79,18 +79,18 @@ const courses: Family = (server) => {
   server.on('GET', '/api/ydxy/train/operTrainDetail', (c) => {
     requireTrainingUser(c)
     const course = store.find('course', 'id', c.query('id'))
-    return course ? trainingResult(courseOf(course)) : trainingRefusal('课程不存在')
+    return course ? apiResult(courseOf(course)) : apiRefusal('课程不存在')
   })
   server.on('POST', '/api/ydxy/train/reserveOperTrain', (c) => {
     const account = requireTrainingUser(c)
     const course = store.find('course', 'id', c.body.operTrainId)
-    if (!course) return trainingRefusal('课程不存在')
-    if (bookingsOf(account).some((b) => b.courseId === course.id)) return trainingRefusal('您已预约该课程')
-    if (parseTime(course.startTime) < Date.now()) return trainingRefusal('课程已开始，不能预约')
-    if (!courseOf(course).surplusNum) return trainingRefusal('课程名额已满')
+    if (!course) return apiRefusal('课程不存在')
+    if (bookingsOf(account).some((b) => b.courseId === course.id)) return apiRefusal('您已预约该课程')
+    if (parseTime(course.startTime) < Date.now()) return apiRefusal('课程已开始，不能预约')
+    if (!courseOf(course).surplusNum) return apiRefusal('课程名额已满')
     const booking = { userId: account.userId, courseId: course.id, clockInTime: '', clockInAddress: '' }
     rows('booking').push({ operReserveId: createId('reserve'), ...booking })
-    return trainingResult(null, '预约成功')
+    return apiResult(null, '预约成功')
   })
 
   // ---- clock-ins, theory classes, and completed hours
@@ -106,8 +106,8 @@ const courses: Family = (server) => {
     clockInAddress: done?.clockInAddress ?? '',
   })
   const tooEarlyOrTwice = (of: Rec, done?: Rec) => {
-    if (done?.clockInTime) return trainingRefusal('您已签到，请勿重复签到')
-    return parseTime(of.startTime) > Date.now() ? trainingRefusal('课程未开始，不能签到') : undefined
+    if (done?.clockInTime) return apiRefusal('您已签到，请勿重复签到')
+    return parseTime(of.startTime) > Date.now() ? apiRefusal('课程未开始，不能签到') : undefined
   }
 
   // Some pages request a booking by its own id, others by the id of its course.
@@ -116,16 +116,16 @@ const courses: Family = (server) => {
   server.on('GET', '/api/ydxy/train/operTrainClockInData', (c) => {
     const booking = bookingBy(requireTrainingUser(c), c.query('id'))
     const course = booking && store.find('course', 'id', booking.courseId)
-    return course ? trainingResult(record(booking.operReserveId, course, booking)) : trainingRefusal('您未预约该课程')
+    return course ? apiResult(record(booking.operReserveId, course, booking)) : apiRefusal('您未预约该课程')
   })
   server.on('POST', '/api/ydxy/train/clockInOperTrain', (c) => {
     const booking = bookingBy(requireTrainingUser(c), c.query('operReserveId'))
     const course = booking && store.find('course', 'id', booking.courseId)
-    if (!course) return trainingRefusal('您未预约该课程')
+    if (!course) return apiRefusal('您未预约该课程')
     const refused = tooEarlyOrTwice(course, booking)
     if (refused) return refused
     Object.assign(booking, { clockInTime: timeFromNow(), clockInAddress: c.query('clockInAddress') })
-    return trainingResult(null, '签到成功')
+    return apiResult(null, '签到成功')
   })
 
   const theoryDone = (account: Account, id: string) =>
@@ -157,17 +157,17 @@ const courses: Family = (server) => {
   server.on('GET', theoryDetail, (c) => {
     const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    return t ? trainingResult(theoryOf(account, t)) : trainingRefusal('课程不存在')
+    return t ? apiResult(theoryOf(account, t)) : apiRefusal('课程不存在')
   })
   server.on('GET', '/api/ydxy/train/getTheoryTrainClockInData', (c) => {
     const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    return t ? trainingResult(record(t.id, t, theoryDone(account, t.id))) : trainingRefusal('课程不存在')
+    return t ? apiResult(record(t.id, t, theoryDone(account, t.id))) : apiRefusal('课程不存在')
   })
   server.on('POST', '/api/ydxy/train/clockInTheoryTrain', (c) => {
     const account = requireTrainingUser(c)
     const t = myTheory(account, c.query('id'))
-    if (!t) return trainingRefusal('课程不存在')
+    if (!t) return apiRefusal('课程不存在')
     const refused = tooEarlyOrTwice(t, theoryDone(account, t.id))
     if (refused) return refused
     const done = {
@@ -177,7 +177,7 @@ const courses: Family = (server) => {
       clockInAddress: c.query('clockInAddress'),
     }
     rows('theoryClockIn').push(done)
-    return trainingResult(null, '签到成功')
+    return apiResult(null, '签到成功')
   })
   server.on('GET', '/api/ydxy/train/getCumulativeHours', (c) => {
     const account = requireTrainingUser(c)
@@ -189,7 +189,7 @@ const courses: Family = (server) => {
         .filter((r) => r.userId === account.userId)
         .map((r) => store.find('theoryClass', 'id', r.id)?.hours),
     ]
-    return trainingResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
+    return apiResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
   })
 }
 

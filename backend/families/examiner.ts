@@ -1,7 +1,7 @@
 /* An examiner's tasks, clock-ins and marking sheets. */
 import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/training/assumedTraining'
 import { timeFromNow } from '../clock'
-import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireTrainingUser } from '../reply'
 import { markingItemsOfSubject, seedExaminees } from '../seed/examinees'
 import { trainingPageResult } from '../trainingData'
 import type { Account, Call, Family } from '../types'
@@ -21,7 +21,7 @@ const examiner: Family = (server) => {
   const tasks = (account: Account) => store.rows('arrangeexaminer').filter((r) => r.userId === account.userId)
   const task = (c: Call, id: unknown) =>
     tasks(requireTrainingUser(c)).find((r) => r.id === id) as ArrangeExaminer | undefined
-  const unknownTask = () => trainingRefusal('考评安排不存在')
+  const unknownTask = () => apiRefusal('考评安排不存在')
 
   server.on('GET', path.arrangements, (c) => {
     const status = c.query('status')
@@ -33,7 +33,7 @@ const examiner: Family = (server) => {
   })
   server.on('GET', '/ksjg/arrangeexaminer/detail', (c) => {
     const found = task(c, c.query('id'))
-    return found ? trainingResult(found) : unknownTask()
+    return found ? apiResult(found) : unknownTask()
   })
   server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
     const found = task(c, c.body.id)
@@ -43,15 +43,15 @@ const examiner: Family = (server) => {
     const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
     if (String(found.status) === '0' && ['1', '2'].includes(String(status))) {
       found.status = Number(status)
-      return trainingResult(null, found.status === 1 ? '已接受考评任务' : '已拒绝考评任务')
+      return apiResult(null, found.status === 1 ? '已接受考评任务' : '已拒绝考评任务')
     }
-    if (String(found.status) !== '1') return trainingRefusal('该任务已处理')
+    if (String(found.status) !== '1') return apiRefusal('该任务已处理')
     if (startLongitude && !found.startClockInTime)
       Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeFromNow() })
     else if (endLongitude && found.startClockInTime && !found.endClockInTime)
       Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeFromNow() })
-    else return trainingRefusal('您已签到，请勿重复签到')
-    return trainingResult(null, '签到成功')
+    else return apiRefusal('您已签到，请勿重复签到')
+    return apiResult(null, '签到成功')
   })
 
   // ---- examinees and their marking sheets
@@ -70,7 +70,7 @@ const examiner: Family = (server) => {
   }
   server.on('GET', path.markingSheet, (c) => {
     const found = examinee(c, c.query('id'))
-    if (!found) return trainingRefusal('考生不存在')
+    if (!found) return apiRefusal('考生不存在')
     const { id, name, admissionNum, subjectName } = found
     const sheet: MarkingSheet = {
       id,
@@ -86,18 +86,18 @@ const examiner: Family = (server) => {
       savedTime: '',
       ...store.find('markingSheet', 'id', id),
     }
-    return trainingResult(sheet)
+    return apiResult(sheet)
   })
   server.on('POST', path.saveMarkingSheet, (c) => {
     const account = requireTrainingUser(c)
     const found = examinee(c, c.body.id)
-    if (!found) return trainingRefusal('考生不存在')
-    if (found.score !== '') return trainingRefusal('该考生本科目已考评，不能重复提交')
+    if (!found) return apiRefusal('考生不存在')
+    if (found.score !== '') return apiRefusal('该考生本科目已考评，不能重复提交')
     const { id, missed, seconds, examinerSignature, examineeSignature } = c.body
     const checked = store.rows('faceCheck').some((f) => f.by === account.userId && f.idCard === found.idCard)
-    if (!checked) return trainingRefusal('请先对考生进行人脸识别')
+    if (!checked) return apiRefusal('请先对考生进行人脸识别')
     if (![examinerSignature, examineeSignature].every((s) => /^data:image\//.test(s ?? '')))
-      return trainingRefusal('请先完成签字')
+      return apiRefusal('请先完成签字')
     const lost = markingItemsOfSubject(found.subjectName).filter((item) => missed?.includes(item.id))
     const score = lost.some((i) => i.veto)
       ? 0
@@ -106,7 +106,7 @@ const examiner: Family = (server) => {
     store
       .rows('markingSheet')
       .push({ id, missed, seconds, score, examinerSignature, examineeSignature, savedTime: timeFromNow() })
-    return trainingResult(null, '提交成功')
+    return apiResult(null, '提交成功')
   })
 }
 

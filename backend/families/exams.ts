@@ -3,7 +3,7 @@
 import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
 import { timeOnDay } from '../clock'
 import { createPdf } from '../pdf'
-import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
 import { createId, trainingPageResult, createTrainingLookups } from '../trainingData'
 import type { Account, Call, Family } from '../types'
@@ -71,14 +71,14 @@ const exams: Family = (server) => {
   server.on('GET', '/api/ydxy/home/examineSignupDetail', (c) => {
     const account = requireTrainingUser(c)
     const offer = store.find('examOffer', 'id', c.query('id'))
-    return offer ? trainingResult(offerOf(offer, account)) : trainingRefusal('考试不存在')
+    return offer ? apiResult(offerOf(offer, account)) : apiRefusal('考试不存在')
   })
   server.on('POST', '/api/ydxy/home/submitSignupSignup', (c) => {
     const account = requireTrainingUser(c)
     const offer = store.find('examOffer', 'id', c.body.id ?? '')
-    if (!offer) return trainingRefusal('考试不存在')
-    if (offer.closed) return trainingRefusal('该考试报名已截止')
-    if (rowsOfUser('examine', account).some((e) => e.offerId === offer.id)) return trainingRefusal('您已报名该考试')
+    if (!offer) return apiRefusal('考试不存在')
+    if (offer.closed) return apiRefusal('该考试报名已截止')
+    if (rowsOfUser('examine', account).some((e) => e.offerId === offer.id)) return apiRefusal('您已报名该考试')
     const start = 30
     const practical = offer.examSubject !== 0
     rows('examine').unshift({
@@ -109,7 +109,7 @@ const exams: Family = (server) => {
       theoryMakeupScore: '',
       llExamArrangeid: '',
     })
-    return trainingResult(null, '报名成功')
+    return apiResult(null, '报名成功')
   })
 
   // ---- examinations of the trainee
@@ -130,16 +130,16 @@ const exams: Family = (server) => {
   })
   server.on('GET', '/api/ksjg/examine/updataEntrustPay', (c) => {
     const examine = rowsOfUser('examine', requireTrainingUser(c)).find((e) => e.examineId === c.query('examineId'))
-    if (!examine || String(examine.auditstatus) !== '4') return trainingRefusal('该考试不在缴费阶段')
+    if (!examine || String(examine.auditstatus) !== '4') return apiRefusal('该考试不在缴费阶段')
     examine.entrustPay = Number(c.query('entrustPay') === '1')
-    return trainingResult(true)
+    return apiResult(true)
   })
   server.on('GET', '/ksjg/examarrangestudent/downloadCardEntityByUserId', (c) => {
     const account = requireTrainingUser(c)
     const examine = rowsOfUser('examine', account).find(
       (e) => e.llExamArrangeid && e.llExamArrangeid === c.query('examArrangeid') && e.studentId === c.query('userid'),
     )
-    if (!examine) return trainingRefusal('准考证尚未生成')
+    if (!examine) return apiRefusal('准考证尚未生成')
     const lines = [
       '准 考 证',
       `姓名：${account.name}`,
@@ -153,7 +153,7 @@ const exams: Family = (server) => {
       '请携带身份证原件，提前三十分钟到场。',
     ]
     const file = { field: 'file', name: 'card.pdf', type: 'application/pdf', data: createPdf(lines) }
-    return trainingResult(`mediaminio/${server.keepFile(file, 'card')}`)
+    return apiResult(`mediaminio/${server.keepFile(file, 'card')}`)
   })
 
   // ---- certificates and results
@@ -163,13 +163,13 @@ const exams: Family = (server) => {
   server.on('POST', '/fzjg_certificate_manage/certificatemanage/CertificateImage', (c) => {
     const account = requireTrainingUser(c)
     const certificate = rowsOfUser('certificate', account).find((r) => r.id === c.query('certificateManageId'))
-    if (!certificate) return trainingRefusal('证书不存在')
+    if (!certificate) return apiRefusal('证书不存在')
     const data = Buffer.from(certificatePicture(account.name, certificate))
     certificate.picture ??= server.keepFile(
       { field: 'file', name: 'card.svg', type: 'image/svg+xml', data },
       'certificate',
     )
-    return trainingResult(certificate.picture)
+    return apiResult(certificate.picture)
   })
   server.on('GET', '/api/tbl/transcript/getPageList', (c: Call) => {
     const account = requireTrainingUser(c)

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
 import {
-  trainingResult,
+  apiResult,
   hazardRefusal,
   hazardResult,
   requireHazardUser,
@@ -227,7 +227,7 @@ const media: Family = (server) => {
     const [file] = c.uploads
     if (!file?.data.length) return { json: { code: 400, success: false, data: null, msg: '文件为空' } }
     const path = server.keepFile(file)
-    return trainingResult({ link: path, name: path, originalName: file.name, url: path, path })
+    return apiResult({ link: path, name: path, originalName: file.name, url: path, path })
   })
 }
 

@@ -1,7 +1,7 @@
 /* Messages of the training side to its users. */
 import type { AssumedPaths, Message } from '../../src/common/training/assumedTraining'
 import { timeOnDay } from '../clock'
-import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireTrainingUser } from '../reply'
 import { trainingPageResult } from '../trainingData'
 import type { Account, Family } from '../types'
 
@@ -56,9 +56,9 @@ const messages: Family = (server) => {
   )
   server.on('GET', detail, (c) => {
     const found = messagesOfUser(requireTrainingUser(c)).find((m) => m.id === c.query('id'))
-    if (!found) return trainingRefusal('消息不存在')
+    if (!found) return apiRefusal('消息不存在')
     found.isRead = 1
-    return trainingResult(found)
+    return apiResult(found)
   })
 }
 

@@ -1,6 +1,6 @@
 /* Examination fees. Each fee has at most one open order. To pay an order, the user opens the URL in its QR code. */
 import { toBuffer } from 'qrcode'
-import { trainingRefusal, trainingResult, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
 import { createId } from '../trainingData'
 import type { Call, Family } from '../types'
@@ -25,12 +25,12 @@ const payment: Family = (server) => {
 
   server.on('POST', '/api/payment/examineCostQr', async (c) => {
     const found = requestedFee(c)
-    if (!found) return trainingRefusal('考试不存在')
+    if (!found) return apiRefusal('考试不存在')
     const { fee, examine } = found
-    if (String(examine[fee.paid]) === '1') return trainingRefusal('该费用已缴纳')
-    if (Number(c.query('payFee')) !== Number(examine[fee.charge])) return trainingRefusal('缴费金额不正确')
+    if (String(examine[fee.paid]) === '1') return apiRefusal('该费用已缴纳')
+    if (Number(c.query('payFee')) !== Number(examine[fee.charge])) return apiRefusal('缴费金额不正确')
     const open = ordersOf(examine, c)
-    if (open.length && c.query('SkipDDZF') !== '1') return trainingRefusal('订单已生成，等待用户支付')
+    if (open.length && c.query('SkipDDZF') !== '1') return apiRefusal('订单已生成，等待用户支付')
     for (const order of open) store.drop('payOrder', 'id', order.id)
     const id = createId('order')
     store.rows('payOrder').push({
@@ -41,13 +41,13 @@ const payment: Family = (server) => {
       title: examine.examplanName,
     })
     const png = await toBuffer(`${c.origin}/stand-in/pay/${id}`, { width: 480, margin: 2 })
-    return trainingResult(png.toString('base64'))
+    return apiResult(png.toString('base64'))
   })
 
   server.on('POST', '/api/payment/examineCostQuery', (c) => {
     const found = requestedFee(c)
-    if (!found) return trainingRefusal('考试不存在')
-    return trainingResult({ OrgResCode: String(found.examine[found.fee.paid]) === '1' ? 'QB' : 'WZF' })
+    if (!found) return apiRefusal('考试不存在')
+    return apiResult({ OrgResCode: String(found.examine[found.fee.paid]) === '1' ? 'QB' : 'WZF' })
   })
 
   /** Simulates the payment service: a call of this URL marks the order as paid. */

@@ -1,5 +1,5 @@
 /* Finds the postal address of a position. */
-import { trainingRefusal, trainingResult } from '../reply'
+import { apiRefusal, apiResult } from '../reply'
 import { findNearestCounty } from '../seed/places'
 import type { Family } from '../types'
 import { findDivision } from './regions'
@@ -10,11 +10,11 @@ const places: Family = (server) => {
   server.on('GET', '/api/address', (c) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)
-    if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return trainingRefusal('坐标不正确')
+    if (!(Math.abs(longitude) <= 180 && Math.abs(latitude) <= 90)) return apiRefusal('坐标不正确')
     const county = findDivision(findNearestCounty(longitude, latitude).code)!
     const city = findDivision(county.parent)!
     const name = (code: string) => findDivision(code)?.name ?? ''
-    return trainingResult([
+    return apiResult([
       ['country', '中国'],
       ['province', name(city.parent)],
       ['city', city.name],

@@ -1,14 +1,7 @@
 /* Profiles of trainees and examiners, and the address book of the hazard side. */
 import type { AddressBookEntry } from '../../src/common/training/assumedTraining'
 import { TERMS_OF_SERVICE } from '../seed/terms'
-import {
-  trainingRefusal,
-  trainingResult,
-  hazardPage,
-  hazardResult,
-  requireHazardUser,
-  requireTrainingUser,
-} from '../reply'
+import { apiRefusal, apiResult, hazardPage, hazardResult, requireHazardUser, requireTrainingUser } from '../reply'
 import type { Rec } from '../store'
 import type { Account, Call, Family } from '../types'
 
@@ -84,19 +77,19 @@ const profiles: Family = (server) => {
     }
     server.on('GET', `${path}/detail`, (c) => {
       const account = ownAccount(c, c.query('id'))
-      return account ? trainingResult(profileOf(account)) : trainingRefusal('没有权限')
+      return account ? apiResult(profileOf(account)) : apiRefusal('没有权限')
     })
     server.on('POST', `${path}/update`, (c) => {
       const account = ownAccount(c, c.body.userId)
-      if (!account) return trainingRefusal('没有权限')
+      if (!account) return apiRefusal('没有权限')
       const changed = named(c.body)
       const taken = (key: 'phone' | 'idCard') =>
         server.accounts.some((a) => a !== account && a.role === account.role && a[key] === changed[key])
-      if (taken('phone')) return trainingRefusal('此手机号已被其他账户使用')
-      if (taken('idCard')) return trainingRefusal('此身份证号已被其他账户使用')
+      if (taken('phone')) return apiRefusal('此手机号已被其他账户使用')
+      if (taken('idCard')) return apiRefusal('此身份证号已被其他账户使用')
       Object.assign(account, changed)
       store.put(table, 'userId', { ...c.body, userId: account.userId })
-      return trainingResult(true)
+      return apiResult(true)
     })
   }
   family('/tbl_temuserinfo/temuserinfo', 'temuserinfo', createTraineeProfile, (r) => ({

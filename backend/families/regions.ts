@@ -1,6 +1,6 @@
 /* Administrative divisions (province, city, county, town), in the formats of both back-ends. */
 import { createRequire } from 'node:module'
-import { trainingResult, hazardResult, requireHazardUser } from '../reply'
+import { apiResult, hazardResult, requireHazardUser } from '../reply'
 import type { Family } from '../types'
 
 export interface Division {
@@ -67,7 +67,7 @@ const hazardArea = ({ code, name, parent }: Division) => ({
 
 const regions: Family = (server) => {
   server.on('GET', '/blade-system/region/lazy-tree', (c) =>
-    trainingResult(
+    apiResult(
       findDivisionsBelow(fullCode(c.query('parentCode'))).map((area) => ({
         id: trainingCode(area.code),
         key: trainingCode(area.code),

@@ -1,7 +1,7 @@
 /* Signing in and out, and the data about the user that the app requests after the sign-in. */
 import { randomUUID } from 'node:crypto'
 import { decrypt, matchesHash } from '../passwords'
-import { trainingRefusal, trainingResult, hazardRefusal, hazardResult, requireApp, requireHazardUser } from '../reply'
+import { apiRefusal, apiResult, hazardRefusal, hazardResult, requireApp, requireHazardUser } from '../reply'
 import { settings } from '../settings'
 import type { Account, Answer, Family } from '../types'
 
@@ -69,32 +69,31 @@ const signIn: Family = (server) => {
   server.on('GET', '/blade-auth/oauth/logout', (c) => {
     requireApp(c)
     server.sessions.close(c.header('blade-auth') || c.header('token'))
-    return trainingResult(null)
+    return apiResult(null)
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/SMSCodeAccount', (c) => {
     requireApp(c)
     const account = byName(c.query('account'))
-    if (!account || !matchesHash(decrypt(c.query('password')), account.password))
-      return trainingRefusal('用户名或密码错误')
-    return trainingResult(true, '验证码已发送')
+    if (!account || !matchesHash(decrypt(c.query('password')), account.password)) return apiRefusal('用户名或密码错误')
+    return apiResult(true, '验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/verifyPhone', (c) => {
     requireApp(c)
-    if (!server.accounts.some((a) => a.phone === c.query('phone'))) return trainingRefusal('此手机号未注册')
-    return trainingResult('验证码已发送')
+    if (!server.accounts.some((a) => a.phone === c.query('phone'))) return apiRefusal('此手机号未注册')
+    return apiResult('验证码已发送')
   })
 
   server.on('GET', '/tbl_temuserinfo/temuserinfo/loginPhone', (c) => {
     requireApp(c)
     const account = server.accounts.find((a) => a.phone === c.query('phone') && roleFits(a, c.query('roleId')))
-    if (!account || c.query('inCode') !== acceptedSmsCode) return trainingRefusal('手机号或验证码不正确')
+    if (!account || c.query('inCode') !== acceptedSmsCode) return apiRefusal('手机号或验证码不正确')
     if (account.faceDemand) return { json: { success: false, faceLogin: true, msg: '请先进行人脸识别' } }
     return { json: { success: true, ...server.sessions.open(account) } }
   })
 
-  server.on('GET', '/api/home/getParamValue', (c) => trainingResult(parameter(c.query('paramkey'))))
+  server.on('GET', '/api/home/getParamValue', (c) => apiResult(parameter(c.query('paramkey'))))
 
   // ---- hazard side
   server.on('GET', '/api/SSOAuth/MD5Helper/:token', (c) => {

@@ -8,7 +8,7 @@ import type {
   TrainSignup,
 } from '../../src/common/training/trainingRecords'
 import { timeFromNow } from '../clock'
-import { trainingRefusal, trainingResult, requireApp, requireTrainingUser } from '../reply'
+import { apiRefusal, apiResult, requireApp, requireTrainingUser } from '../reply'
 import { seedExams } from '../seed/exams'
 import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
@@ -42,16 +42,14 @@ const training: Family = (server) => {
   server.on('GET', '/blade-desk/notice/detail', (c) => {
     requireApp(c)
     const notice = store.find('notice', 'id', c.query('id'))
-    return notice ? trainingResult(notice) : trainingRefusal('公告不存在')
+    return notice ? apiResult(notice) : apiRefusal('公告不存在')
   })
 
   // ---- work types
   const level = (category: number) => (c: Call) => {
     requireApp(c)
     const parentId = c.query('parentId')
-    return trainingResult(
-      rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)),
-    )
+    return apiResult(rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)))
   }
   server.on('GET', '/api/worktype/getPageList', (c) => {
     requireApp(c)
@@ -63,7 +61,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/worktype/getCZDWList', level(3))
   server.on('GET', '/api/worktype/getChildList', (c) => {
     requireApp(c)
-    return trainingResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
+    return apiResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
   })
 
   // ---- training organisations
@@ -95,7 +93,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/ydxy/home/trainOrganDetail', (c) => {
     const account = requireTrainingUser(c)
     const organ = store.find('organ', 'trainOrganId', c.query('trainOrganId'))
-    if (!organ) return trainingRefusal('培训机构不存在')
+    if (!organ) return apiRefusal('培训机构不存在')
     const signups = signupsOf(account)
     const trainList = rows('trainClass')
       .filter((t) => t.trainOrganId === organ.trainOrganId)
@@ -113,7 +111,7 @@ const training: Family = (server) => {
         }
       })
     const info: TrainOrganInfo = { name: organ.name, address: organ.address, phone: organ.phone, trainList }
-    return trainingResult(info)
+    return apiResult(info)
   })
 
   // ---- sign-ups for trainings
@@ -152,12 +150,12 @@ const training: Family = (server) => {
       renewalTypeYear: '',
       ...store.find('signupProfile', 'userId', account.userId)?.profile,
     }
-    return trainingResult(profile)
+    return apiResult(profile)
   })
   server.on('GET', '/api/gz/trainSignup/getSignupConfirmInfo', (c) => {
     requireTrainingUser(c)
     const t = store.find('trainClass', 'trainTypeId', c.query('trainTypeId'))
-    if (!t) return trainingRefusal('培训班不存在')
+    if (!t) return apiRefusal('培训班不存在')
     const organ = organOf(t)
     const info: SignupConfirmation = {
       name: t.trainTypeName,
@@ -176,18 +174,18 @@ const training: Family = (server) => {
       certList: t.certList,
       bjInvitationCode: t.bjInvitationCode,
     }
-    return trainingResult(info)
+    return apiResult(info)
   })
   server.on('POST', '/api/ydxy/home/submitTrainSignup', (c) => {
     const account = requireTrainingUser(c)
     const { trainTypeId, bjInvitationCode, ...profile } = c.body
     delete profile.certList
     const trainClass = store.find('trainClass', 'trainTypeId', trainTypeId)
-    if (!trainClass) return trainingRefusal('培训班不存在')
+    if (!trainClass) return apiRefusal('培训班不存在')
     const byCode = store.find('parameter', 'key', 'BJYQM')?.value !== 'false'
-    if (byCode && bjInvitationCode !== trainClass.bjInvitationCode) return trainingRefusal('班级邀请码不正确')
+    if (byCode && bjInvitationCode !== trainClass.bjInvitationCode) return apiRefusal('班级邀请码不正确')
     if (signupsOf(account).some((s) => s.trainTypeId === trainTypeId && String(s.status) !== '1'))
-      return trainingRefusal('您已报名该培训班，请勿重复报名')
+      return apiRefusal('您已报名该培训班，请勿重复报名')
     rows('trainSignup').push({
       trainSignupId: createId('signup'),
       userId: account.userId,
@@ -197,15 +195,15 @@ const training: Family = (server) => {
       pf: '',
     })
     store.put('signupProfile', 'userId', { userId: account.userId, profile })
-    return trainingResult(null, '报名成功')
+    return apiResult(null, '报名成功')
   })
   server.on('POST', '/api/pxjg/student/returnTrainSignup', (c) => {
     const account = requireTrainingUser(c)
     const signup = signupsOf(account).find((s) => s.trainSignupId === c.query('trainSignupId'))
-    if (!signup) return trainingRefusal('报名记录不存在')
-    if (String(signup.status) !== '0') return trainingRefusal('该报名已审核，不能撤回')
+    if (!signup) return apiRefusal('报名记录不存在')
+    if (String(signup.status) !== '0') return apiRefusal('该报名已审核，不能撤回')
     store.drop('trainSignup', 'trainSignupId', signup.trainSignupId)
-    return trainingResult(null, '撤回成功')
+    return apiResult(null, '撤回成功')
   })
   server.on('GET', '/api/ydxy/train/trainList', (c) => {
     const account = requireTrainingUser(c)
@@ -238,9 +236,9 @@ const training: Family = (server) => {
     const account = requireTrainingUser(c)
     const signup = signupsOf(account).findLast((s) => s.trainTypeId === c.body.trainTypeId)
     const score = Number(c.body.score)
-    if (!signup || !(score > 0 && score <= 5)) return trainingRefusal('评价失败')
+    if (!signup || !(score > 0 && score <= 5)) return apiRefusal('评价失败')
     Object.assign(signup, { pf: String(score), evaluation: String(c.body.evaluation ?? '') })
-    return trainingResult(null)
+    return apiResult(null)
   })
 }
 

@@ -1,7 +1,7 @@
 /* The version that the server offers. The app requests it to find out whether there is an update. To try an update, put
    another version into the store. */
 import { readFileSync } from 'node:fs'
-import { trainingResult } from '../reply'
+import { apiResult } from '../reply'
 import type { Family } from '../types'
 
 const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8')) as {
@@ -11,7 +11,7 @@ const { version } = JSON.parse(readFileSync(new URL('../../package.json', import
 const versions: Family = (server) => {
   server.seed((store) => store.put('version', 'id', { id: 1, VersionCode: version }))
   server.on('GET', '/api/ydxy/home/getAppBaseConfig', () =>
-    trainingResult({ url: '/', wgturl: '/', VersionCode: server.store.find('version', 'id', 1)?.VersionCode }),
+    apiResult({ url: '/', wgturl: '/', VersionCode: server.store.find('version', 'id', 1)?.VersionCode }),
   )
 }
 

@@ -33,7 +33,7 @@ export interface Endpoint<A extends unknown[], R> {
 }
 
 /** Response body of the training back-end. */
-export interface TrainingResult<T = unknown> {
+export interface ApiResult<T = unknown> {
   code: number
   success: boolean
   data: T

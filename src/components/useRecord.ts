@@ -1,6 +1,6 @@
 import { ref, shallowRef, type Ref } from 'vue'
 import { LOAD_FAILED_MESSAGE, refusalReasonOrDefault } from '@/common/script/request'
-import type { TrainingResult, HazardResult, ListResult } from '@/common/types'
+import type { ApiResult, HazardResult, ListResult } from '@/common/types'
 
 /** A response without a record: the server refused, or the record does not exist. */
 export class NoRecordResult {
@@ -10,7 +10,7 @@ export class NoRecordResult {
 type Found<T> = NonNullable<T> | NoRecordResult | undefined
 
 /** Reads the record from a training-side response. `undefined`: no response. */
-export function recordFromTrainingReply<T>(reply: TrainingResult<T> | undefined): Found<T> {
+export function recordFromTrainingReply<T>(reply: ApiResult<T> | undefined): Found<T> {
   return (
     reply &&
     ((reply.success && reply.data) || new NoRecordResult(reply.success ? '' : reply.msg || LOAD_FAILED_MESSAGE))

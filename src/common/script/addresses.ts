@@ -1,4 +1,4 @@
-import type { TrainingResult } from '@/common/types'
+import type { ApiResult } from '@/common/types'
 import type { PositionFix } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { responseBody, endpoint } from './request'
@@ -13,7 +13,7 @@ export const findAddress = endpoint<[at: { longitude: number; latitude: number }
   data: (at) => at,
   credentials: () => undefined,
   reply: (r) => {
-    const named = responseBody<TrainingResult<PositionFix['address']>>(r)
+    const named = responseBody<ApiResult<PositionFix['address']>>(r)
     return named?.success ? named.data : undefined
   },
 })

@@ -1,5 +1,5 @@
 /* Calls of the training back-end: public lists, practical classes, clock-ins and an examiner's tasks. */
-import type { TrainingResult, Credentials, TrainingPage } from '@/common/types'
+import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { ArrangeExaminer, ClockInRecord } from '@/common/training/assumedTraining'
 import { homeCalls } from '@/common/uncalled/trainingCalls'
@@ -16,7 +16,7 @@ import type {
 import { systemConfig } from '@/static/config/systemConfig'
 
 type CallerCredentials = Credentials | undefined
-type ApiReply<T> = TrainingResult<T> | undefined
+type ApiReply<T> = ApiResult<T> | undefined
 
 /** Builds a GET call that sends a record as its query. */
 const getByQuery = <T>(path: string) =>

@@ -1,4 +1,4 @@
-import type { TrainingResult, Credentials, HazardResult } from '@/common/types'
+import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { responseBody200, endpoint } from './request'
 
@@ -12,7 +12,7 @@ export interface TrainingRegion extends Row {
   title: string
   value: string
 }
-type TrainingReply = TrainingResult<TrainingRegion[]> | undefined
+type TrainingReply = ApiResult<TrainingRegion[]> | undefined
 type HazardReply = HazardResult<HazardArea[]> | undefined
 
 const trainingRegions = endpoint<[credentials: Credentials, query: { parentCode: string }], TrainingReply>({

@@ -1,4 +1,4 @@
-import type { TrainingResult, Credentials, TrainingPage } from '@/common/types'
+import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import { assumedPaths, type TheoryClass } from '@/common/training/assumedTraining'
 import { responseBody, endpoint } from './request'
 
@@ -6,7 +6,7 @@ import { responseBody, endpoint } from './request'
 export class theory {
   static getClassList = endpoint<
     [credentials: Credentials, query: { current: number; size: number; trainSignupId: string }],
-    TrainingResult<TrainingPage<TheoryClass>> | undefined
+    ApiResult<TrainingPage<TheoryClass>> | undefined
   >({
     method: 'GET',
     path: assumedPaths.theoryTrainList,
@@ -14,7 +14,7 @@ export class theory {
     credentials: (credentials) => credentials,
     reply: responseBody,
   })
-  static getClass = endpoint<[credentials: Credentials, id: string], TrainingResult<TheoryClass> | undefined>({
+  static getClass = endpoint<[credentials: Credentials, id: string], ApiResult<TheoryClass> | undefined>({
     method: 'GET',
     path: assumedPaths.theoryTrainDetail,
     data: (_credentials, id) => ({ id }),

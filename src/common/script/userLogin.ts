@@ -1,5 +1,5 @@
 /* Calls for signing in and out, on both back-ends, and for the data that a new session needs. */
-import type { TrainingResult, Credentials, HazardResult } from '@/common/types'
+import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import {
@@ -90,7 +90,7 @@ export class userLogin {
   })
 
   /** Reads a server setting. The query of the request contains the key twice. */
-  static getParamValue = endpoint<[paramkey: string], { success: true; data: TrainingResult<string> } | undefined>({
+  static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
     method: 'GET',
     path: '/api/home/getParamValue',
     query: (paramkey) => [['paramkey', paramkey]],
@@ -147,7 +147,7 @@ export class userLogin {
   })
 
   /** Requests an SMS code for `loginPhone`. The server sends the code to the phone number `phone`. */
-  static getCode = endpoint<[credentials: Credentials, query: { phone: string }], TrainingResult | undefined>({
+  static getCode = endpoint<[credentials: Credentials, query: { phone: string }], ApiResult | undefined>({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
     data: (_, query) => query,
@@ -158,7 +158,7 @@ export class userLogin {
   /** Requests an SMS code for `loginInner`. The server sends the code to the phone number of the account. */
   static SMSCodeAccount = endpoint<
     [credentials: Credentials, query: { account: string; password: string; roleId: string }],
-    TrainingResult | undefined
+    ApiResult | undefined
   >({
     method: 'GET',
     path: '/tbl_temuserinfo/temuserinfo/SMSCodeAccount',

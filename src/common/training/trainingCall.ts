@@ -3,7 +3,7 @@
  * response, whatever the HTTP status is.
  */
 import { responseBody, endpoint } from '@/common/script/request'
-import type { TrainingResult, Credentials } from '@/common/types'
+import type { ApiResult, Credentials } from '@/common/types'
 import type { Row } from '@/platform/types'
 
 interface RequestParts<D> {
@@ -14,7 +14,7 @@ interface RequestParts<D> {
 }
 
 export const trainingCall = <T, D = Row>(method: 'GET' | 'POST', path: string, { query, data }: RequestParts<D> = {}) =>
-  endpoint<[credentials: Credentials, rec: D], TrainingResult<T> | undefined>({
+  endpoint<[credentials: Credentials, rec: D], ApiResult<T> | undefined>({
     method,
     path,
     query: query && ((_credentials, rec) => query(rec)),

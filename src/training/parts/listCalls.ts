@@ -1,5 +1,5 @@
 import { mainHome } from '@/common/script/mainHome'
-import type { TrainingResult, ListResult, TrainingPage } from '@/common/types'
+import type { ApiResult, ListResult, TrainingPage } from '@/common/types'
 import { getOpenPages } from '@/platform/pages'
 import { outcomeOf, refusedOutcome, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
@@ -9,7 +9,7 @@ import { settingsReady, systemConfig } from '@/static/config/systemConfig'
  * no response.
  */
 export async function awaitListPage<T>(
-  call: Promise<TrainingResult<TrainingPage<T>> | undefined>,
+  call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<ListResult<T> | undefined> {
   const body = await call
   if (body?.success) return { rows: body.data?.records ?? [], total: body.data?.total ?? 0 }
@@ -42,5 +42,5 @@ export async function readNotices(page: number, size: number) {
 export const refreshListsOfOpenPages = () => getOpenPages().forEach((page) => page.api.refreshCaseList?.())
 
 /** Converts the training back-end's response to a save to the outcome that a form expects. */
-export const outcomeFromTrainingReply = (reply: TrainingResult | undefined): Outcome =>
+export const outcomeFromTrainingReply = (reply: ApiResult | undefined): Outcome =>
   reply && !reply.success ? refusedOutcome(reply.msg) : outcomeOf(reply)

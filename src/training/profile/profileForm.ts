@@ -5,7 +5,7 @@
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { DictionaryItem } from '@/common/training/profileApi'
-import type { TrainingResult } from '@/common/types'
+import type { ApiResult } from '@/common/types'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { NoRecordResult } from '@/components/useRecord'
@@ -20,7 +20,7 @@ import SmsCodeField from './SmsCodeField.vue'
  */
 export const createServerOptions = <T>(
   list: string,
-  call: () => Promise<TrainingResult<T> | undefined>,
+  call: () => Promise<ApiResult<T> | undefined>,
   options: (found: T) => Option[] | undefined,
 ): ServerList => ({
   list,

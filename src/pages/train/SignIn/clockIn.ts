@@ -5,14 +5,14 @@ import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
 import { addressOrCoordinates } from '@/common/script/addresses'
 import { session } from '@/common/script/session'
-import type { TrainingResult } from '@/common/types'
+import type { ApiResult } from '@/common/types'
 import { NoRecordResult, recordFromTrainingReply } from '@/components/useRecord'
 import type { PositionFix } from '@/platform/types'
 
 const MAX_METRES = 4000
 
 type Site = Pick<ClockInRecord, 'name' | 'address' | 'longitude' | 'latitude' | 'startTime' | 'endTime'>
-type Reply = Promise<TrainingResult | undefined>
+type Reply = Promise<ApiResult | undefined>
 
 /** What the clock-in page shows, and the request of the next clock-in. */
 export interface ClockIn {
