@@ -260,7 +260,10 @@ const retrying = createRetrier(async () => {
 })
 export const retryPendingSubmissions = retrying.runNow
 
-/** Lists the declarations that the server refused and that can be sent again. */
+/**
+ * Lists the declarations that the server refused and that can be sent again. Deletes the pending submissions of the
+ * others.
+ */
 export async function findRefusedDeclarations() {
   const refused: (PendingSubmission & SubmissionStatus)[] = []
   if (session.mode !== 'online') return refused

@@ -1,4 +1,4 @@
-/* Results of weather and monitoring warnings. */
+/* Reads the weather and monitoring warnings. */
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
 import { hazardGetCall } from './hazardCall'

@@ -2,7 +2,7 @@ import { trainingCall } from '@/common/training/trainingCall'
 import type { TrainingPage } from '@/common/types'
 import {
   type ArrangeExaminer,
-  assumedPaths,
+  deploymentPaths,
   type Examinee,
   type MarkingResult,
   type MarkingSheet,
@@ -26,18 +26,18 @@ export class examiner {
   /** `status` 0: tasks that the examiner has not accepted yet; 1: accepted tasks. */
   static getTaskList = trainingCall<TrainingPage<ArrangeExaminer>, PageQuery & { status: 0 | 1 }>(
     'GET',
-    assumedPaths.arrangements,
+    deploymentPaths.arrangements,
   )
   /** Sends the examiner's answer to a task: the whole task, with its new `status`. */
   static answerTask = trainingCall<unknown, ArrangeExaminer>('POST', '/ksjg/arrangeexaminer/update')
 
   static getExaminees = trainingCall<TrainingPage<Examinee>, PageQuery & { arrangeId: string; scored: 0 | 1 }>(
     'GET',
-    assumedPaths.examinees,
+    deploymentPaths.examinees,
   )
-  static getSheet = trainingCall<MarkingSheet, { id: string }>('GET', assumedPaths.markingSheet)
-  static saveSheet = trainingCall<unknown, MarkingResult>('POST', assumedPaths.saveMarkingSheet)
+  static getSheet = trainingCall<MarkingSheet, { id: string }>('GET', deploymentPaths.markingSheet)
+  static saveSheet = trainingCall<unknown, MarkingResult>('POST', deploymentPaths.saveMarkingSheet)
 
-  static getMessages = trainingCall<TrainingPage<Message>, PageQuery>('GET', assumedPaths.messages)
-  static getMessage = trainingCall<Message, { id: string }>('GET', assumedPaths.message)
+  static getMessages = trainingCall<TrainingPage<Message>, PageQuery>('GET', deploymentPaths.messages)
+  static getMessage = trainingCall<Message, { id: string }>('GET', deploymentPaths.message)
 }

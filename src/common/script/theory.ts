@@ -1,5 +1,5 @@
 import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
-import { assumedPaths, type TheoryClass } from '@/common/training/assumedTraining'
+import { deploymentPaths, type TheoryClass } from '@/common/training/assumedTraining'
 import { responseBody, endpoint } from './request'
 
 /** Theory classes of a trainee's trainings. */
@@ -9,14 +9,14 @@ export class theory {
     ApiResult<TrainingPage<TheoryClass>> | undefined
   >({
     method: 'GET',
-    path: assumedPaths.theoryTrainList,
+    path: deploymentPaths.theoryTrainList,
     data: (_credentials, query) => query,
     credentials: (credentials) => credentials,
     reply: responseBody,
   })
   static getClass = endpoint<[credentials: Credentials, id: string], ApiResult<TheoryClass> | undefined>({
     method: 'GET',
-    path: assumedPaths.theoryTrainDetail,
+    path: deploymentPaths.theoryTrainDetail,
     data: (_credentials, id) => ({ id }),
     credentials: (credentials) => credentials,
     reply: responseBody,

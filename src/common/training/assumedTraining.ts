@@ -5,7 +5,7 @@
  */
 import type { Code } from './trainingRecords'
 
-export const assumedPaths = {
+export const deploymentPaths = {
   /** GET current, size, trainSignupId ('' = all sign-ups) -> page of TheoryClass */
   theoryTrainList: '/api/ydxy/train/theoryTrainList',
   /** GET id -> TheoryClass */
@@ -31,7 +31,7 @@ export const TERMS_PARAMETER = 'register.serviceTerms'
  * Type of `assumedPaths`. The stand-in back-end can import only types, so it repeats the paths. With this type, the
  * compiler finds paths that differ.
  */
-export type AssumedPaths = typeof assumedPaths
+export type AssumedPaths = typeof deploymentPaths
 
 /** Query parameter `category` of the notice list. */
 export type NoticeCategory = 1 /* trainees */ | 2 /* examiners */

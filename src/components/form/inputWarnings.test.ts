@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { warnUnlessDate, warnUnlessDegrees, warnUnlessNumber } from './inputWarnings'
+import { warnUnlessDate, createDegreesWarning, createNumberWarning } from './inputWarnings'
 
 test.each([
   ['2024-3-5', false],
@@ -16,7 +16,7 @@ test.each([
   ['30-40', true],
   ['12,5', true],
 ])('a number field with the text %j shows a warning: %s', (text, doubted) =>
-  expect(!!warnUnlessNumber('')(text)).toBe(doubted),
+  expect(!!createNumberWarning('')(text)).toBe(doubted),
 )
 
 test.each([
@@ -31,5 +31,5 @@ test.each([
   ['0', 180, true],
 ] as const)(
   'a coordinate field with the text %j and a limit of %d degrees shows a warning: %s',
-  (text, most, doubted) => expect(!!warnUnlessDegrees(most)(text)).toBe(doubted),
+  (text, most, doubted) => expect(!!createDegreesWarning(most)(text)).toBe(doubted),
 )

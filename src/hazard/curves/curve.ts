@@ -1,6 +1,6 @@
 /* Converts sensor readings to curves. A missing value becomes a gap in the curve. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { warnUnlessNumber } from '@/components/form/inputWarnings'
+import { createNumberWarning } from '@/components/form/inputWarnings'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
@@ -58,7 +58,7 @@ export function firstNonEmptyAsNumber(...values: unknown[]): number | null {
 }
 
 /** Warning for a typed reading that is not a number. */
-export const readingNotNumberWarning = warnUnlessNumber('曲线上不会显示')
+export const readingNotNumberWarning = createNumberWarning('曲线上不会显示')
 
 /** Returns limits of the value axis that include all values. If all values are equal, the axis extends beyond them. */
 export function axisLimitsOf(series: Series[]): Curve['limits'] {

@@ -96,8 +96,8 @@ export function createUpload() {
   async function uploadAfter(previousUpload: Promise<void> | undefined): Promise<void> {
     await previousUpload
     try {
-      // `findUploadItems` needs what `prepareRows` does: it creates tables, and moves files to the new keys of their
-      // rows.
+      // `findUploadItems` needs what `prepareRows` does: it creates tables, moves files to the new keys of their rows,
+      // and marks unchanged rows as uploaded.
       await prepareRows()
       progress.state = await uploadAll(await findUploadItems())
     } catch (error) {

@@ -1,6 +1,6 @@
 /* Extends the form table for surveys. Adds rows that only surveys have, and settings that differ between the hazard
    kinds. */
-import { warnUnlessDegrees } from '@/components/form/inputWarnings'
+import { createDegreesWarning } from '@/components/form/inputWarnings'
 import { customRow, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -30,8 +30,11 @@ export const unifiedCodeRow = customRow(UnifiedCodeRow, '统一编号', 'UNIFIED
   placeholder: '点击获取统一编号',
 })
 export const townRow = customRow(TownRow, '乡镇', 'TOWNNAME', { star: true, when: (form) => form.online })
-export const longitudeRow = customRow(PositionRow, '经度', 'LONGITUDE', { ...star, warnAbout: warnUnlessDegrees(180) })
-export const latitudeRow = customRow(PositionRow, '纬度', 'LATITUDE', { ...star, warnAbout: warnUnlessDegrees(90) })
+export const longitudeRow = customRow(PositionRow, '经度', 'LONGITUDE', {
+  ...star,
+  warnAbout: createDegreesWarning(180),
+})
+export const latitudeRow = customRow(PositionRow, '纬度', 'LATITUDE', { ...star, warnAbout: createDegreesWarning(90) })
 export const newPointReasonRow = customRow(ReasonRow, '新增原因', 'ZHDADDREASON')
 export const otherNewPointReasonRow = customRow(OtherReasonRow, '其他新增原因', 'ZHDADDREASON', {
   when: (form) => !!form.flags.otherReason,

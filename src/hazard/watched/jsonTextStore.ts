@@ -19,7 +19,7 @@ export async function readRecordSentAsJsonText<T>(
 }
 
 /** A store for a record that the server sends as JSON text. */
-export const createJsonTextStore = (call: ReadCall, key: string): RecordStore => ({
+export const createViewStoreFromJsonText = (call: ReadCall, key: string): RecordStore => ({
   async open() {
     const { found, refused } = await readRecordSentAsJsonText<Record<string, unknown>>(call, key)
     return refused ? { refused } : { record: found, key }

@@ -1,8 +1,8 @@
 /*
  * The first save of a new hazard point. The server creates the declaration and the record of the patrol in one call,
- * together with a task. So `savePatrol.ts` changes how the two forms save: `createDeclarationAndRecord` is for the
- * declaration form, `updateCreatedRecord` for the record form. The first saves the record form within its own save, so
- * that both forms count as saved afterwards.
+ * together with a task. So `savePatrol.ts` changes how the two forms save: `wrapStoreOfNewDeclaration` is for the
+ * declaration form, `wrapStoreOfCreatedRecord` for the record form. The first saves the record form within its own
+ * save, so that both forms count as saved afterwards.
  */
 import { isAccepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
@@ -46,7 +46,7 @@ async function isRecordOfColleague({ XCRECORDGUID }: Row, sentRecord: Row = {}):
  * For the declaration form of a new point: creates the declaration and the record in one call. If an earlier save has
  * already created them, each form updates its own part.
  */
-export const createDeclarationAndRecord =
+export const wrapStoreOfNewDeclaration =
   ({ recordForm, newPointProject, storedParts, updateProgress }: PatrolToSave) =>
   (declarationStore: SaveMethod): SaveMethod => ({
     // `false`: the server has no declaration for this point. `undefined`: no response.
@@ -105,7 +105,7 @@ export const createDeclarationAndRecord =
   })
 
 /** For the record form of a new point: saves the record under the server's key, with the key of its declaration. */
-export const updateCreatedRecord =
+export const wrapStoreOfCreatedRecord =
   ({ storedParts }: PatrolToSave) =>
   (recordStore: SaveMethod): SaveMethod => ({
     ...recordStore,

@@ -7,7 +7,7 @@
 import { submitPatrol } from '@/common/hazard/submitPatrol'
 import type { Row } from '@/platform/types'
 import type { Outcome, SaveMethod } from '@/record/form/store'
-import { createDeclarationAndRecord, updateCreatedRecord } from './saveNewPoint'
+import { wrapStoreOfNewDeclaration, wrapStoreOfCreatedRecord } from './saveNewPoint'
 
 /** Keys of the parts of a patrol that the server has, from this save or an earlier one. '': the part is not saved. */
 export interface StoredParts {
@@ -57,8 +57,8 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
   const blocker = firstUnsaved && firstUnsaved !== recordForm && (await recordForm.findSaveBlocker?.())
   if (blocker) return blocker
   function wrapperForNewPoint(form: SavableForm) {
-    if (form === declarationForm && !storedParts.DECLAREGUID) return createDeclarationAndRecord(patrol)
-    return form === recordForm ? updateCreatedRecord(patrol) : undefined
+    if (form === declarationForm && !storedParts.DECLAREGUID) return wrapStoreOfNewDeclaration(patrol)
+    return form === recordForm ? wrapStoreOfCreatedRecord(patrol) : undefined
   }
   for (const form of forms) {
     // The first save of a new point sends the record together with the declaration. The record is then already saved.

@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { warnUnlessNumber } from '@/components/form/inputWarnings'
+import { createNumberWarning } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { toOptionsWithLetterCodes } from '@/core/options'
@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', warnAbout: warnUnlessNumber('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', warnAbout: createNumberWarning('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',

@@ -1,5 +1,5 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { readRecordSentAsJsonText, createJsonTextStore } from '@/hazard/watched/jsonTextStore'
+import { readRecordSentAsJsonText, createViewStoreFromJsonText } from '@/hazard/watched/jsonTextStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
@@ -12,7 +12,7 @@ async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
 /** A patrol of a watched slope (群测群防巡查), with the crack widths that were measured on it. */
 export const createSlopePatrolStore = (GUID: string): RecordStore => ({
   async open(show) {
-    const patrol = await createJsonTextStore(monitorRecordApi.getDetail, GUID).open()
+    const patrol = await createViewStoreFromJsonText(monitorRecordApi.getDetail, GUID).open()
     if (!patrol?.record) return patrol
     const { record } = patrol
     show?.(patrol)

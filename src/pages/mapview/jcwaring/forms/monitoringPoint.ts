@@ -1,4 +1,4 @@
-import { warnUnlessDegrees } from '@/components/form/inputWarnings'
+import { createDegreesWarning } from '@/components/form/inputWarnings'
 import { date, longText, multiline, readOnlyText, text, type FormTable } from '@/record/form/table'
 
 const editable = { placeholder: '请输入' }
@@ -19,8 +19,8 @@ export const monitoringPointForm: FormTable = {
         readOnlyText('联系人', 'CONTACTPEOPLENAME'),
         text('合作单位', 'CONTACTDEPTNAME', editable),
         longText('位置', 'LOCATION', editable),
-        text('经度', 'LONGITUDE', { ...editable, warnAbout: warnUnlessDegrees(180) }),
-        text('纬度', 'LATITUDE', { ...editable, warnAbout: warnUnlessDegrees(90) }),
+        text('经度', 'LONGITUDE', { ...editable, warnAbout: createDegreesWarning(180) }),
+        text('纬度', 'LATITUDE', { ...editable, warnAbout: createDegreesWarning(90) }),
         multiline('地质特性', 'GEOFEATURE', editable),
         date('上报时间', 'SETDATE', { placeholder: '请选择' }),
       ],
