@@ -122,7 +122,10 @@ async function fetchHazardUser(account: string): Promise<UserInfo | undefined> {
 }
 
 // ---- data that is fetched in the background after a sign-in
-/** The run of `fetchHazardData` that is in progress. */
+/**
+ * The run of `fetchHazardData` that is in progress. `storingRecord` ends when the user's hazard data is stored, or did
+ * not arrive. `storingHazardData` also includes the name of the region and the dictionaries.
+ */
 let pendingFetch: { token: string; storingRecord: Promise<unknown>; storingHazardData: Promise<boolean> } | undefined
 
 function reportStorageFull(error: unknown): false {
@@ -228,6 +231,7 @@ function storeReply(reply: Row, byCode: boolean): void {
     storage.set('byCode', byCode)
     storeUser({ ...reply })
   } catch (error) {
+    // The phone's storage is full. Without the token, the next start does not continue this half-stored session.
     storage.remove('access_token')
     throw error
   }

@@ -1,5 +1,10 @@
-/* Assigns the files of `attachments.ts` to the saved records. Files that are not uploaded yet are uploaded first. Until
-   the server has confirmed everything, the phone stores a list of the files: see `pendingLists.ts`. */
+/*
+ * Assigns the files of `attachments.ts` to the saved records. Files that are not uploaded yet are uploaded first. Until
+ * the server has confirmed everything, the phone stores a list of the files: see `pendingLists.ts`.
+ *
+ * An added file is first pending, then taken by a save (`takenBySave`), then assigned by the server (`assigned`). If a
+ * save fails and the upload could not continue after a restart, its files are pending again.
+ */
 import { constructionentry } from '@/common/script/constructionentry'
 import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
 import { createUserNotifier } from '@/common/script/sessionExpired'
@@ -24,7 +29,7 @@ const LATER_QUESTION = { text: '内容已保存到服务器。附件保留在手
 interface AttachmentList {
   /** Returns the files that were added and not deleted since, in upload order. */
   getAdded(): Attachment[]
-  /** `bussinessGuid` of each file that the user has deleted from the record. */
+  /** `bussinessGuid` of each file that the user has deleted from the record. Each `assign` repeats all deletions. */
   deletedGuids: string[]
   /** Waits for the running uploads, then tries the failed ones of these files once more. */
   finishUploads(getFiles: () => Attachment[]): Promise<void>
@@ -112,6 +117,8 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     await Promise.all(openMessages)
     activeListWriters.delete(storeList)
     activeListKeys.delete(storageKey)
+    // After a failure, `resumeUploads.ts` continues with the stored list. Its files stay taken, so the next save leaves
+    // them out.
     if (done || canContinueLater()) return done
     await storePendingAttachments(storageKey, [])
     // Release the files, so that the next save tries them again.

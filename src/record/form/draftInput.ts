@@ -1,6 +1,6 @@
 /*
  * The input of a form that is not saved yet: what the draft stores of it, and how it is restored into the opened
- * record.
+ * record. `DraftInput` in `applyDraft.ts` explains `fields`, `before`, `first` and `copied`.
  */
 import type { Row } from '@/platform/types'
 import { pickFieldsWithGroups, type FieldGroups } from '../merge'
@@ -59,6 +59,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   function unsavedInput(): DraftInput | undefined {
     const { unchangedRecord: base } = formRecord
     const fields = Object.keys(unsavedFields())
+    // A deleted record can open as a new one (`isGone`). Its draft is still stored like that of an existing record.
     const isNew = !!opened.value.isNew && !isGone.value
     if (!fields.length && !hasProgress(progress)) return undefined
     return {
@@ -119,8 +120,8 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     restoredBefore = before
     // Count restored fields as input even if the local copy has the same values, because that copy may be outdated.
     if (isFromLocalCopy()) for (const field in restored) delete formRecord.unchangedRecord[field]
-    // Remove the fields that were not restored from the unconfirmed saves, too. They need no save any more, because the
-    // record already has the value that the user wants.
+    // If a field was not restored, the record already has the value that the user wants. Remove the field from the
+    // unconfirmed saves, too: otherwise `unsavedFields` could count it as input again.
     if (!opened.value.isNew)
       for (const { typed } of progress.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
     formRecord.updateBlockCounts()

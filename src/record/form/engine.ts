@@ -130,6 +130,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     state.value = 'ready'
     if (found.isNew) {
       formRecord.presetFields(first, true)
+      // The other store has just set the current time. Go back to the time at which the user started the record.
       formRecord.presetFields(presetTime.timesIn(first))
     }
     Object.assign(record, fields)
@@ -162,6 +163,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     const key = NewGuid()
     // Fields of the record can contain the record key, too.
     for (const field in record) if (keyIfNew && record[field] === keyIfNew) formRecord.presetFields({ [field]: key })
+    // Change this object, don't replace it: a running save still uses it as `found`.
     if (opened.value.key === keyIfNew) opened.value.key = key
     triggerRef(opened)
     keyIfNew = key
@@ -220,6 +222,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     const found = opened.value
     /** The record as the user has filled it in. What they type during the save is not part of it. */
     let sentInput = copyAsJson(record)
+    // `saving.ts` changes this object. The draft contains the same object (`achieved`), so `storeProgress` stores it.
     const progress = getProgress()
     const storeProgress = () => withTimeout(STORAGE_TIMEOUT_MS, write())
     const createContext = createContextFor(found, { progress, storeProgress }, () => sentInput)

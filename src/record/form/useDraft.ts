@@ -60,12 +60,13 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   // ---- the draft as it should be stored now
   /**
    * Whether input belongs into the draft: `false` until the drafts are restored, and after the input was saved or
-   * discarded.
+   * discarded. Before `writer.start` nothing is written. After it, a write while this is `false` deletes the stored
+   * draft, except for its deferred save.
    */
   let isStoring = false
   /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
   let deferredSave: DeferredSave | undefined
-  /** The latest input, and when it was typed. */
+  /** The latest input, and when it was typed. `isDeferredSave` compares this time. */
   let latest = { input: '', at: '' }
   const currentInput = () => JSON.stringify(form.unsavedInput()?.fields)
   /** Returns when the current input was typed: now, if it has changed since the last call. */
@@ -147,6 +148,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
         ...drafts,
         ...(await restorer.findDraftsThatCreatedRecord(await findDraftsOfNewRecords(formName), drafts)),
       ]
+    // A read-only record opens without its drafts. They stay on the phone.
     restoring = form.isLocked() ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
@@ -200,6 +202,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // ---- after a save, or when the user leaves
     /** Deletes the draft, but not its photos: its input was saved, or moved to another draft. */
     async finishDraft() {
+      // The caller doesn't wait for this function, and may call `resumeDraft` next. So don't await anything before
+      // `stopAndDeleteDraft`.
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())

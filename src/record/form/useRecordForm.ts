@@ -85,8 +85,9 @@ export function useRecordForm(
   function switchStore(online: boolean): Promise<void> {
     const thisSwitch = Promise.allSettled([lastSwitch, runningSave]).then(async () => {
       const isOpen = state.value === 'ready'
+      // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from
+      // the phone.
       if (typeof stores !== 'function') {
-        // Load the record again if it could not be read before: it may be available now.
         if (!isOpen) return online || store.startsWithCopy ? load() : undefined
         return void (online && (await refreshCopy()))
       }
@@ -152,6 +153,7 @@ export function useRecordForm(
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.unsavedFields())
 
+  /** Whether this form has ever saved a record. */
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
   const isSaved = () => wasSaved && !hasInput() && (onPhone() || !files.waiting())
@@ -166,7 +168,8 @@ export function useRecordForm(
     return answer === undefined ? undefined : answer === 0
   }
   async function saveAndSendFiles(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
-    // Wait only for a change of the store that began before this save: a later change waits for the save.
+    // Wait only for a change of the store that began before this save: a later change waits for the save, and the two
+    // would wait for each other forever.
     const earlierSwitch = lastSwitch
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
@@ -185,6 +188,8 @@ export function useRecordForm(
       fileNames: files.fileNames,
       onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
     })
+    // With `earlierKeys` the save has failed, but an earlier attempt has created the record. Handle the files and the
+    // draft as after a successful save.
     const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
     if (keys) {
       await files.sendPhotos(store.photoTarget, keys)

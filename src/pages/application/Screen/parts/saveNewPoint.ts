@@ -3,6 +3,9 @@
  * together with a task. So `savePatrol.ts` changes how the two forms save: `wrapStoreOfNewDeclaration` is for the
  * declaration form, `wrapStoreOfCreatedRecord` for the record form. The first saves the record form within its own
  * save, so that both forms count as saved afterwards.
+ *
+ * After a lost response, the next save first looks for the declaration (`find`). If the server has it, each form
+ * updates its own part. If not, the one call is sent again.
  */
 import { isAccepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
@@ -72,6 +75,8 @@ export const wrapStoreOfNewDeclaration =
       return found
     },
     async save(declaration, context) {
+      // An earlier save has created the declaration: update it. `savePatrol` then saves the record form with
+      // `wrapStoreOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
       const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
@@ -110,6 +115,7 @@ export const wrapStoreOfCreatedRecord =
   (recordStore: SaveMethod): SaveMethod => ({
     ...recordStore,
     async find({ data, at }) {
+      // The server may have given the record another key than the one that was sent.
       const found = await recordStore.find!({ data: { ...data, GUID: storedParts.XC_RECORDGUID || data.GUID }, at })
       const { key, record } = (found || {}) as FoundRecord
       // The user has not changed the key of the declaration. With the sent key, it does not count as a change.

@@ -71,6 +71,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   // ---- save
   async function saveForms(wantsSubmit: boolean): Promise<void> {
     await formSwitch
+    // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
     if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForRestore()))
@@ -139,6 +140,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       // The user has just gone offline, and the forms are switching to the phone.
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
+      // Plan the save again: offline it includes other forms.
       return saveForms(wantsSubmit)
     }
     showMessage(failureText(outcome, { failed: '' }))
@@ -174,6 +176,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   function leave(text: string): void {
     page.bus.emit('disasterAddSuccess', true)
     page.toast(text, { at: 'bottom', ...(text === '保存成功！' && BRIEF_TOAST) })
+    // For a new point, also close the page on which the user chose its kind.
     page.back(addsPoint ? 2 : 1)
   }
 
