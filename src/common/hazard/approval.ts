@@ -34,8 +34,8 @@ export async function whyDeclarationReadOnly(
   return UNDER_APPROVAL_STATUSES.includes(String(declaration.AUDITSTATUS)) ? UNDER_APPROVAL_MESSAGE : APPROVED_MESSAGE
 }
 /**
- * Like `whyReadOnly`, but takes the key of the patrol's declaration. A patrol without a declaration can always be
- * changed.
+ * Like `whyDeclarationReadOnly`, but takes the key of the patrol's declaration. A patrol without a declaration can
+ * always be changed.
  */
 export async function whyPatrolReadOnly(token: string, declarationKey: unknown): Promise<string | undefined> {
   if (!declarationKey) return ''

@@ -27,7 +27,7 @@ export function keepInputForReload(key: string, input: unknown): void {
     // Storage is full. The input is lost when the window reloads.
   }
 }
-/** Moves the input that `keepForReload` has stored back to `kept`. */
+/** Moves the input that `keepInputForReload` has stored back to `kept`. */
 export function restoreInputAfterReload(): void {
   for (const name of Object.keys(sessionStorage).filter((name) => name.startsWith(WINDOW_PREFIX))) {
     void kept.set(name.slice(WINDOW_PREFIX.length), JSON.parse(sessionStorage.getItem(name)!))

@@ -28,7 +28,7 @@ export const deploymentPaths = {
 export const TERMS_PARAMETER = 'register.serviceTerms'
 
 /**
- * Type of `assumedPaths`. The stand-in back-end can import only types, so it repeats the paths. With this type, the
+ * Type of `deploymentPaths`. The stand-in back-end can import only types, so it repeats the paths. With this type, the
  * compiler finds paths that differ.
  */
 export type AssumedPaths = typeof deploymentPaths

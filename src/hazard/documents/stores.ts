@@ -43,8 +43,8 @@ export const createWorkCardStore = (page: Page, code: string): RecordStore =>
   })
 
 /**
- * `relocationStore` reads a relocation, `engineeringWorksStore` engineering works. Both use the key `guid` of the
- * query. If the query has no `guid`, they use the code of the point.
+ * `createRelocationStore` reads a relocation, `createEngineeringWorksStore` engineering works. Both use the key `guid`
+ * of the query. If the query has no `guid`, they use the code of the point.
  */
 export const createRelocationStore = ({ guid, ...query }: Query): RecordStore =>
   guid

@@ -459,7 +459,7 @@ it('if the code of a point has changed, the upload of its range changes the exis
   expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
-it('`findPendingSurvey` finds a survey that exists only on the phone or that a colleague has changed there', async () => {
+it('`findSurveyToWarnAbout` finds a survey that exists only on the phone or that a colleague has changed there', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   const table = 'tbl_landslip_history'
   expect(await findPendingSurvey(point)).toBeUndefined()
@@ -468,7 +468,8 @@ it('`findPendingSurvey` finds a survey that exists only on the phone or that a c
   Object.assign(currentUser, { id: '77', name: '周伟' })
   expect(await findPendingSurvey(point)).toEqual({ author: '何敏' })
 
-  // When the survey is on the server, `findPendingSurvey` finds it only if a colleague has changed it on this phone.
+  // When the survey is on the server, `findSurveyToWarnAbout` finds it only if a colleague has changed it on this
+  // phone.
   await database.batch([markDownloadedStatement(table, 'u'), { sql: 'delete from local_extra' }])
   expect(await findPendingSurvey(point)).toBeUndefined()
   await localRecords.save(table, { ...point, TEAM: '1' }, point)

@@ -44,7 +44,10 @@ export const createSurveyTab = (item: ReviewQuery): Tab => ({
   recreatedOnOpen: true,
 })
 export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
-/** Returns the tab that shows the risk survey. This tab replaces `surveyTab` for items that come from a risk survey. */
+/**
+ * Returns the tab that shows the risk survey. This tab replaces `createSurveyTab` for items that come from a risk
+ * survey.
+ */
 export const createRiskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewLoaderOf(kindByNameOrSlope(item.type)) ?? (() => import('./NoRiskSurvey.vue')),

@@ -48,7 +48,7 @@ export interface MapLayer {
   selects: ListFilter[]
   /** Filters in the drawer. */
   filters: ListFilter[]
-  /** Requests one page of the list. Weather warnings have none, because `weatherWarningLoader` loads them. */
+  /** Requests one page of the list. Weather warnings have none, because `createWeatherWarningLoader` loads them. */
   list?: (filterValues: FilterValues, page: number) => RequestSpec
   /**
    * Only for a layer that shows the number of records in each region while the map is zoomed out. `storageKey` is the

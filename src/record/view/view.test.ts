@@ -153,7 +153,7 @@ test('`fieldsOf` returns all fields that a view reads', () => {
   expect(items.flatMap(fieldsOfItem)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
 })
 
-test('if one of several records does not load, `combineRecordsOf` still shows the others', async () => {
+test('if one of several records does not load, `combineStores` still shows the others', async () => {
   const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: createStoreForJsonRecord('{"B":2}') }

@@ -40,7 +40,7 @@ export interface SavePlan {
 export function planSave(facts: SaveFacts): SavePlan {
   const { result, isNewPoint, toServer, hasMoreThanRecord, hasSurvey, wantsSubmit } = facts
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve. Before the
-  // save, `completesTask` can't tell this: the record may still refer to the declaration of its previous result.
+  // save, `patrolCompletesTask` can't tell this: the record may still refer to the declaration of its previous result.
   const endsTask = result === POINT_UNCHANGED && !isNewPoint
   const declares = !endsTask && (isNewPoint || resultNeedsDeclaration(result) || hasMoreThanRecord)
   const writesOff = result === POINT_WRITTEN_OFF
