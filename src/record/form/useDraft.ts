@@ -204,6 +204,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     async finishDraft() {
       // The caller doesn't wait for this function, and may call `resumeDraft` next. So don't await anything before
       // `stopAndDeleteDraft`.
+      //
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())

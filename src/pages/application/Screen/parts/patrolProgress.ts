@@ -46,7 +46,7 @@ export function trackPartsOnServer(
   const storageKey = patrolProgressKey(draftKey)
   /** The parts that the server has, and the record of a new point that is about to be sent. */
   const storedParts = reactive(progressFromRecord(listedRecord))
-  /** Also stores what the server does not have yet, such as the record that is about to be sent. */
+  /** The new parts can include what the server does not have yet, such as the record that is about to be sent. */
   function updateProgress(newParts: Partial<PatrolProgress>): void {
     Object.assign(storedParts, newParts)
     void kept.set(storageKey, storedParts)

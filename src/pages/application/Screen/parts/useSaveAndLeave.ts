@@ -205,7 +205,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     async discardInput() {
       await Promise.all(forms().map((form) => form.discardInput()))
       await Promise.all((await findPageDrafts(draftKey)).map(discardStoredDraft))
-      // Also delete the progress of the new point: no draft needs it any more.
+      // No draft needs the progress of the new point any more.
       if (addsPoint) await progressTracker.remove()
     },
     runningSave: () => runningSave,
