@@ -150,7 +150,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
       deleteData: deletedGuids.join(','),
       addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toAssignment(file), guid: '' })),
     })
-    return update.success && uploaded.length === uploadable().length
+    return update.success && uploadable().every((file) => uploaded.includes(file))
   }
 
   return { assign, showTooLarge, takenBySave, assigned }

@@ -16,6 +16,8 @@ const network = vi.hoisted(() => ({
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
 /** Delays the server's response with the file groups until the returned promise resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
+/** Called while the server assigns files to a record. */
+const onAssignment = vi.hoisted(() => vi.fn())
 /** Mock of the function that shows a message on any page. Its promise tells whether the user has read the message. */
 const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
@@ -54,8 +56,13 @@ vi.mock('@/common/script/constructionentry', () => {
     constructionentry: {
       getMediaNodelist: async () => (await groups(), { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
       GetMediaInfo: async () => ({ success: true, data: { bussinessGuid: 'b', isComplete: 1 } }),
-      getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => (network.bound.push(...bindings), done()),
+      async getAddBusinessInfoAll(_: unknown, bindings: string[]) {
+        network.bound.push(...bindings)
+        await onAssignment()
+        return done()
+      },
       getUpdataSaveMedia: done,
+      getremovemedia: done,
     },
   }
 })
@@ -78,9 +85,9 @@ async function save(name: string, ...recordKeys: string[]) {
   return media
 }
 beforeEach(async () => {
-  Object.assign(network, { isGood: false, asked: 0, sent: [], bound: [] })
+  Object.assign(network, { isGood: false, refuses: '', asked: 0, sent: [], bound: [] })
   phone.files = new Set()
-  for (const mock of [dialogText, toast, showAnywhere]) mock.mockReset()
+  for (const mock of [dialogText, toast, showAnywhere, onAssignment]) mock.mockReset()
   await kept.clear('')
 })
 
@@ -160,6 +167,18 @@ test.each(['before the upload resumes', 'while it is being uploaded'])(
     expect([network.bound, network.asked]).toEqual([[], 0])
   },
 )
+
+test('if the user deletes a photo during the save, a photo whose upload has failed still waits for its upload', async () => {
+  Object.assign(network, { isGood: true, refuses: '1' })
+  const media = useAttachments(() => {}, messages)
+  await media.load('')
+  media.add('n', ['1', '2'].map(photo))
+  onAssignment.mockImplementationOnce(() => media.remove(media.groups.value[0]!.files[1]!))
+  expect(await media.assign(['a'])).toBe(false)
+  network.refuses = ''
+  await resumeUploads(messages)
+  expect(network.bound).toEqual(['a 2', 'a 1'])
+})
 
 test('if the phone has lost a file, the app says so once and uploads the other files', async () => {
   const file = (name: string, at: object = { kept: `_doc/waiting/${name}` }) => ({ node: 'n', name, ext: 'jpg', ...at })
