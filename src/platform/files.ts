@@ -130,10 +130,21 @@ async function store(folder: string[], name: string, data: Blob): Promise<void> 
   }
 }
 
+/**
+ * Returns a file; `undefined` if it is missing or unreadable. Since Android 14, the photo picker can give unreadable
+ * files. An iPhone in the background can lose all files under `tmp/`: an upload of such a file would send an empty one.
+ */
 async function read(path: string): Promise<File | undefined> {
   const location = parsePath(path)
   if (!location) return undefined
-  if (location.folder[0] === 'tmp') return temporaryFiles.get(path)
+  if (location.folder[0] === 'tmp') {
+    const file = temporaryFiles.get(path)
+    const firstByte = file?.slice(0, 1).arrayBuffer()
+    return firstByte?.then(
+      () => file,
+      () => undefined,
+    )
+  }
   try {
     const file = await (await (await openFolder(location.folder)).getFileHandle(location.name)).getFile()
     const type = file.type || mimeTypeOfExtension(extensionOf(path))

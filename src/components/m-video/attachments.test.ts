@@ -12,8 +12,11 @@ const network = vi.hoisted(() => ({
   sent: [] as string[],
   bound: [] as string[],
 }))
-/** The phone's copies of files. `undefined`: the phone can't read any files at the moment. */
-const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
+/**
+ * `files`: the phone's copies of files; `undefined`: the phone can't read any files at the moment. `hasLostChosenFiles`:
+ * whether the phone has only these copies, and no longer the files that the user has chosen.
+ */
+const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined, hasLostChosenFiles: false }))
 /** Delays the server's response with the file groups until the returned promise resolves. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
 /** Called while the server assigns files to a record. */
@@ -43,7 +46,7 @@ vi.mock('./mediaServer', () => ({
   findMediaGroup: (_: string, [group]: Row[]) => group,
   mediaGroupsQuery: () => ({}),
   async uploadFile({ path, name }: Row) {
-    const exists = path.startsWith('tmp/') || phone.files?.has(path)
+    const exists = path.startsWith('tmp/') ? !phone.hasLostChosenFiles : phone.files?.has(path)
     if (!network.isGood || !exists || name === network.refuses) return {}
     network.sent.push(name)
     return name.startsWith('video') ? { tooLarge: true } : { key: name }
@@ -86,7 +89,7 @@ async function save(name: string, ...recordKeys: string[]) {
 }
 beforeEach(async () => {
   Object.assign(network, { isGood: false, refuses: '', asked: 0, sent: [], bound: [] })
-  phone.files = new Set()
+  Object.assign(phone, { files: new Set(), hasLostChosenFiles: false })
   for (const mock of [dialogText, toast, showAnywhere, onAssignment]) mock.mockReset()
   await kept.clear('')
 })
@@ -178,6 +181,18 @@ test('if the user deletes a photo during the save, a photo whose upload has fail
   network.refuses = ''
   await resumeUploads(messages)
   expect(network.bound).toEqual(['a 2', 'a 1'])
+})
+
+test('if an iPhone has lost a chosen photo, a retry uploads the copy of the photo', async () => {
+  const media = useAttachments(() => {}, messages)
+  await media.load('')
+  media.add('n', [photo('1')])
+  const file = media.groups.value[0]!.files[0]!
+  await vi.waitFor(() => expect(file).toMatchObject({ state: 'failed', kept: '_doc/waiting/1' }))
+  phone.hasLostChosenFiles = true
+  network.isGood = true
+  await media.retry(file)
+  expect(file).toMatchObject({ fileKey: '1', state: undefined })
 })
 
 test('if the phone has lost a file, the app says so once and uploads the other files', async () => {

@@ -148,7 +148,9 @@ export function useAttachments(
       return false
     }
     if (!file.fileKey) {
-      const sent = await uploadFile(file.local!, file.node, (percent) => (file.percent = percent))
+      // Prefer the copy: an iPhone in the background can lose the chosen file.
+      const source = { ...file.local!, path: file.kept || file.local!.path }
+      const sent = await uploadFile(source, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
         if (sent.tooLarge) showTooLarge(file)
