@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
@@ -212,6 +214,42 @@ test("if some of the selected files can't be added, a message appears, and the o
   await pick(page, group(page, '视频'), [], [{ ...video, buffer: Buffer.alloc(300_000, 1) }])
   await expectText(page, '文件超过服务器允许的大小：滑坡.mp4')
   await expect(group(page, '视频').getByText('文件太大')).toBeVisible()
+})
+
+test("if the browser can't read one of the selected photos, a message names it, and the other photo is added", async ({
+  page,
+}, info) => {
+  await page.goto(`${harness}#/m/form`)
+  const photos = group(page, '现场照片')
+  const paths = ['一.jpg', '二.jpg'].map((name) => info.outputPath(name))
+  for (const path of paths) writeFileSync(path, (await photo(page, basename(path))).buffer)
+  // A browser refuses to read a file that has changed since the browser first looked at it. So delay the event that
+  // tells the app about the selection.
+  const selection = page.evaluateHandle(
+    () =>
+      new Promise<{ announce(): void }>((done) =>
+        addEventListener(
+          'change',
+          (event) => {
+            event.stopImmediatePropagation()
+            const input = event.target as HTMLInputElement
+            // The browser looks at a file when a script asks for the size.
+            if ([...input.files!].every(({ size }) => size > 0))
+              done({ announce: () => input.dispatchEvent(new Event('change')) })
+          },
+          { capture: true, once: true },
+        ),
+      ),
+  )
+  const chooser = page.waitForEvent('filechooser')
+  await photos.getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('从相册选择', { exact: true }).click()
+  await (await chooser).setFiles(paths)
+  const selected = await selection
+  writeFileSync(paths[0]!, 'changed')
+  await selected.evaluate(({ announce }) => announce())
+  await expectText(page, '文件无法读取，请重新选择：一.jpg')
+  await expect(photos.locator('.name')).toHaveText(['二.jpg'])
 })
 
 test('if a video is too large for the server, the user gets a message even after leaving the form', async ({

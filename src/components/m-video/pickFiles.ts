@@ -8,18 +8,21 @@ const VIDEO_SECONDS = 60
 type Notifier = Pick<Messages, 'toast' | 'loading'>
 
 /**
- * Returns the chosen files without the empty ones. If there are any, shows a message about the first. A file is empty
- * if the memory card is full, or if a cloud album has not downloaded the picture yet.
+ * Returns the chosen files without the empty and the unreadable ones. If there are any, shows a message about the
+ * first. A file is empty if the memory card is full, or if a cloud album has not downloaded the picture yet.
  */
-function refuseEmpty(page: Notifier, chosen: LocalFile[]): LocalFile[] {
-  const empty = chosen.find((f) => f.size === 0)
-  if (empty) page.toast(`文件是空的，请重新选择：${empty.name}`)
-  return chosen.filter((f) => f.size > 0)
+async function refuseUnusable(page: Notifier, chosen: LocalFile[]): Promise<LocalFile[]> {
+  // Block the page: a save at this moment would miss the files.
+  const hideLoading = page.loading('加载中...', true)
+  const contents = await Promise.all(chosen.map(({ path }) => files.read(path))).finally(hideLoading)
+  const refused = chosen.findIndex((_, at) => !contents[at]?.size)
+  if (refused >= 0) page.toast(`文件${contents[refused] ? '是空的' : '无法读取'}，请重新选择：${chosen[refused]!.name}`)
+  return chosen.filter((_, at) => contents[at]?.size)
 }
 
 /** `compressed`: false for photos that stay on the phone at their full size. */
 export const pickImages = async (page: Notifier, max: number, compressed = true, from?: 'camera' | 'album') =>
-  refuseEmpty(page, await files.images({ max, compressed, from }))
+  refuseUnusable(page, await files.images({ max, compressed, from }))
 
 async function secondsOf(video: LocalFile): Promise<number> {
   const el = document.createElement('video')
@@ -32,7 +35,7 @@ async function secondsOf(video: LocalFile): Promise<number> {
 }
 
 export async function pickVideo(page: Notifier): Promise<LocalFile[]> {
-  const [video] = refuseEmpty(page, await files.video())
+  const [video] = await refuseUnusable(page, await files.video())
   if (!video) return []
   const hideLoading = page.loading('加载中...', true)
   const seconds = (await withTimeout(5000, secondsOf(video)).finally(hideLoading)) ?? 0
