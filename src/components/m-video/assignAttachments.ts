@@ -4,6 +4,17 @@
  *
  * An added file is first pending, then taken by a save (`takenBySave`), then assigned by the server (`assigned`). If a
  * save fails and the upload could not continue after a restart, its files are pending again.
+ *
+ * What a save does with a file that it has taken:
+ *
+ *   `state`     `fileKey`  the file                      the save
+ *   'sending'   any        is being uploaded             waits, then does as in one of the next lines
+ *   'failed'    no         is not uploaded               uploads it once more, and asks the user if that fails again
+ *   'failed'    yes        is uploaded, but its server   reads this record once more, and assigns the file even if
+ *                          record could not be read      that fails again
+ *   undefined   yes        is uploaded                   assigns it
+ *   'refused'   no         is too large for the server   leaves it out, and tells the user
+ *   any         any        was deleted by the user       leaves it out
  */
 import { constructionentry } from '@/common/script/constructionentry'
 import { retryAttachmentsQuestion, retryUntilSent } from '@/common/script/retryUntilSent'
