@@ -1,5 +1,5 @@
 /* Tests of the phone database and of the files on the phone. */
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import type { Database, Files, Row, SecretStore } from '../src/platform/types'
 import { expect, test } from './fixture'
 
@@ -236,6 +236,111 @@ test('in a browser where only a worker can write files, a file is stored complet
   expect(await page.evaluate(() => files.list('_doc'))).toEqual(['video.mp4'])
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
   expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
+})
+
+/**
+ * Makes the workers of the database count their calls to files, so that a test can close the files before any call.
+ * `openings`: for each of the next workers, how many calls it can make before the phone closes its files.
+ */
+const countFileCalls = (page: Page, openings: number[] = []) =>
+  page.route(/db\.worker/, async (route) => {
+    const response = await route.fetch()
+    const count = (scope: { callsUntilClosed?: number }, callsUntilClosed?: number) => {
+      const handles: FileSystemSyncAccessHandle[] = []
+      Object.assign(scope, { callsUntilClosed, handles })
+      const { createSyncAccessHandle } = FileSystemFileHandle.prototype
+      FileSystemFileHandle.prototype.createSyncAccessHandle = async function () {
+        const handle = await createSyncAccessHandle.call(this)
+        handles.push(handle)
+        return handle
+      }
+      const prototype = FileSystemSyncAccessHandle.prototype as unknown as Record<
+        string,
+        (...given: unknown[]) => unknown
+      >
+      for (const name of ['read', 'write', 'flush', 'truncate', 'getSize']) {
+        const call = prototype[name]!
+        prototype[name] = function (...given) {
+          if (scope.callsUntilClosed === 0) handles.forEach((handle) => handle.close())
+          if (scope.callsUntilClosed !== undefined) scope.callsUntilClosed--
+          return call.apply(this, given)
+        }
+      }
+    }
+    await route.fulfill({ response, body: `(${count})(self, ${openings.shift()});${await response.text()}` })
+  })
+
+for (const way of ['statement', 'batch'] as const)
+  test(`if an iPhone closes the database file at any moment of a ${way}, the changes are stored exactly once`, async ({
+    page,
+  }) => {
+    test.slow()
+    await countFileCalls(page)
+    await page.reload()
+    await run(page, note)
+    const worker = page.workers().at(-1)!
+    const change = (n: number) =>
+      page.evaluate(
+        ([way, n]) => {
+          const insert = { sql: 'insert into tbl_hc (HCYJ, HCR) values (?, 1)', values: [n] }
+          const update = { sql: 'update tbl_hc set HCR = HCR + 1 where HCYJ = ?', values: [n] }
+          return way === 'batch' ? database.batch([insert, insert, update]) : database.run(insert)
+        },
+        [way, n] as const,
+      )
+    let moments = 0
+    for (let callsLeft = -1; callsLeft < 0; moments++) {
+      await worker.evaluate((n) => Object.assign(self, { callsUntilClosed: n }), moments)
+      expect(await change(moments), `closed before call ${moments}`).toMatchObject({
+        ok: true,
+        changes: way === 'batch' ? 4 : 1,
+      })
+      callsLeft = await worker.evaluate(() => (self as unknown as { callsUntilClosed: number }).callsUntilClosed)
+    }
+    expect(moments).toBeGreaterThan(10)
+    await page.reload()
+    const stored = 'select HCR, count(*) as number from tbl_hc where HCR > 0 group by HCYJ'
+    const expected = way === 'batch' ? { HCR: '2', number: 2 } : { HCR: '1', number: 1 }
+    expect(await rows(page, stored)).toEqual(Array(moments).fill(expected))
+  })
+
+test('if an iPhone closes the database file while the app opens it, the app opens it again', async ({ page }) => {
+  const openings: number[] = []
+  await countFileCalls(page, openings)
+  // The first opening creates the files, and the other ones open them.
+  for (const calls of [0, 12, 30]) {
+    openings.push(calls)
+    await page.reload()
+    expect(await run(page, note), `closed before call ${calls}`).toMatchObject({ ok: true })
+  }
+  expect(openings).toEqual([])
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+  expect(await rows(page, notes)).toHaveLength(3)
+})
+
+test('if the phone refuses to open the database file, the app says so in Chinese, and later statements try again', async ({
+  page,
+}) => {
+  const refuse = (scope: { handles?: FileSystemSyncAccessHandle[] }) => {
+    scope.handles?.forEach((handle) => handle.close())
+    FileSystemFileHandle.prototype.createSyncAccessHandle = () =>
+      Promise.reject(new DOMException('The I/O read operation failed.', 'NotReadableError'))
+  }
+  const message = '本地数据库暂时无法打开，请稍后重试。'
+  await countFileCalls(page)
+  const refuseInWorker = async (route: Route) => {
+    const response = await route.fetch()
+    await route.fulfill({ response, body: `(${refuse})(self);${await response.text()}` })
+  }
+  await page.route(/db\.worker/, refuseInWorker, { times: 2 })
+  await page.reload()
+  await expect(page.getByText(message)).toBeVisible()
+  await expect(async () => expect(await run(page, note)).toMatchObject({ ok: true })).toPass()
+
+  await page.workers().at(-1)!.evaluate(`(${refuse})(self)`)
+  expect(await run(page, note)).toEqual({ ok: false, error: message })
+  expect(await run(page, note)).toMatchObject({ ok: true })
+  expect(await rows(page, notes)).toHaveLength(2)
 })
 
 test('if the browser is too old for the phone database, the message about this appears only once', async ({ page }) => {

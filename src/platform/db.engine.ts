@@ -10,12 +10,24 @@ import type {
 } from '@sqlite.org/sqlite-wasm'
 import type { SqlResult, Row, Statement } from './types'
 
-/** A failure of the database file, not of a single statement: the phone is full, or the file is broken. */
-export type FileFailure = 'full' | 'broken'
-export type EngineResult = SqlResult & { failure?: FileFailure }
+/**
+ * A failure of the database file, not of a single statement: the phone is full, the file is broken, or the phone has
+ * closed it. An iPhone can close the file while the app is in the background.
+ */
+export type FileFailure = 'full' | 'broken' | 'closed'
+export type EngineResult = SqlResult & {
+  failure?: FileFailure
+  /** Set if the phone closed the file during a commit: the result if the file contains the changes nevertheless. */
+  resultIfCommitted?: SqlResult
+}
 
-export const STORAGE_FULL_TEXT = '手机存储空间不足，数据没有保存。请清理空间后重试。'
-export const FILE_BROKEN_TEXT = '本地数据库文件已损坏，正在修复，请稍后重试。'
+export const FAILURE_TEXTS: Record<FileFailure, string> = {
+  full: '手机存储空间不足，数据没有保存。请清理空间后重试。',
+  broken: '本地数据库文件已损坏，正在修复，请稍后重试。',
+  closed: '本地数据库暂时无法打开，请稍后重试。',
+}
+
+const CLOSED = { ok: false, error: FAILURE_TEXTS.closed, failure: 'closed' } as const
 
 /** How many prepared statements are kept for reuse. */
 const MAX_PREPARED = 60
@@ -30,15 +42,25 @@ export class SqliteEngine {
   private db: Connection
   /** Returns the real reason when SQLite only reports "disk I/O error". */
   private cause: () => unknown
+  private isFileClosed: () => boolean
+  private isLost = false
 
-  constructor(sqlite3: Sqlite3Static, db: Connection, cause: () => unknown = () => undefined) {
+  constructor(
+    sqlite3: Sqlite3Static,
+    db: Connection,
+    cause: () => unknown = () => undefined,
+    isFileClosed = () => false,
+  ) {
     this.sqlite3 = sqlite3
     this.db = db
     this.cause = cause
+    this.isFileClosed = isFileClosed
     this.bindText = sqlite3.wasm.exports.sqlite3_bind_text as typeof this.bindText
   }
 
   run(s: Statement): EngineResult {
+    // A batch knows when its commit begins. This decides whether changes may be repeated after the file was closed.
+    if (/^\s*(insert|replace|update|delete|with)\b/i.test(s.sql)) return this.batch([s])
     return this.attempt(() => {
       const rows = this.step(s)
       // Refuse a statement that leaves a transaction open. All callers share one connection, so their next statements
@@ -49,13 +71,16 @@ export class SqliteEngine {
   }
 
   batch(list: Statement[]): EngineResult {
-    return this.attempt(() => {
-      let rows: Row[] = []
+    let rows: Row[] = []
+    let isCommitting = false
+    const work = () => {
       this.db.exec('begin immediate')
       for (const s of list) rows = this.step(s)
+      isCommitting = true
       this.db.exec('commit')
       return rows
-    })
+    }
+    return this.attempt(work, () => (isCommitting ? rows : undefined))
   }
 
   close(): void {
@@ -64,19 +89,29 @@ export class SqliteEngine {
     this.db.close()
   }
 
-  private attempt(work: () => Row[]): EngineResult {
+  /** `committingRows` returns the rows of a batch whose commit has begun. */
+  private attempt(work: () => Row[], committingRows: () => Row[] | undefined = () => undefined): EngineResult {
+    if (this.isLost) return CLOSED
     const changesBefore = this.db.changes(true)
+    const resultOf = (rows: Row[]): SqlResult => ({ ok: true, rows, changes: this.db.changes(true) - changesBefore })
     try {
-      const rows = work()
-      return { ok: true, rows, changes: this.db.changes(true) - changesBefore }
+      return resultOf(work())
     } catch (e) {
-      if (this.inTransaction()) this.db.exec('rollback')
+      let isFileError = concernsFile(this.sqlite3, e)
+      try {
+        if (this.inTransaction()) this.db.exec('rollback')
+      } catch {
+        // Report the first error, because it tells the reason.
+        isFileError = true
+      }
+      if (isFileError && this.isFileClosed()) {
+        // Run nothing more: the errors of the closed file have interrupted SQLite in the middle of its work.
+        this.isLost = true
+        const rows = committingRows()
+        return { ...CLOSED, resultIfCommitted: rows && resultOf(rows) }
+      }
       const failure = fileFailureOf(this.sqlite3, e, this.cause())
-      const error = failure
-        ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[failure]
-        : e instanceof Error
-          ? e.message
-          : String(e)
+      const error = failure ? FAILURE_TEXTS[failure] : e instanceof Error ? e.message : String(e)
       return { ok: false, error, ...(failure && { failure }) }
     }
   }
@@ -151,6 +186,14 @@ export class SqliteEngine {
   }
 }
 
+/** The result code of SQLite. 0: the browser or this module threw the error. */
+const resultCodeOf = (e: unknown) => Number((e as { resultCode?: number } | undefined)?.resultCode) & 0xff
+
+/** Whether an error may concern the file, and not only the statement. */
+function concernsFile({ capi }: Sqlite3Static, e: unknown): boolean {
+  return [0, capi.SQLITE_IOERR, capi.SQLITE_FULL, capi.SQLITE_CANTOPEN].includes(resultCodeOf(e))
+}
+
 export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): FileFailure | undefined {
   // Whether the text of an error means that the phone is full: the browser has refused to write, or has written less
   // than requested.
@@ -158,7 +201,7 @@ export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknow
     x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
   if (isOutOfSpace(e) || isOutOfSpace(cause)) return 'full'
   const { SQLITE_FULL, SQLITE_CORRUPT, SQLITE_NOTADB } = sqlite3.capi
-  const code = Number((e as { resultCode?: number } | undefined)?.resultCode) & 0xff
+  const code = resultCodeOf(e)
   if (code === SQLITE_FULL) return 'full'
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB ? 'broken' : undefined
 }

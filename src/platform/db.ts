@@ -75,10 +75,7 @@ function reportOpenFailure(s: DatabaseSetup, error: string, at = Infinity): fals
   return false
 }
 
-async function open(s: DatabaseSetup): Promise<boolean> {
-  state = 'opening'
-  if (!navigator.storage?.getDirectory) return reportOpenFailure(s, BROWSER_TOO_OLD)
-  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return reportOpenFailure(s, NO_FILE_ACCESS)
+function openInNewWorker(s: DatabaseSetup): Promise<OpenResult> {
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<WorkerResponse>) => {
     pendingReplies.get(data.id)?.(data.result)
@@ -86,10 +83,24 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   }
   worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
   const shipped = new URL(s.shippedUrl, document.baseURI).href
-  const answer = (await sendToWorker({
+  return sendToWorker({
     do: 'open',
     order: { name: s.name, complete: s.completenessQuery, shipped, deep: needsDeepCheck },
-  })) as OpenResult
+  }) as Promise<OpenResult>
+}
+
+async function open(s: DatabaseSetup): Promise<boolean> {
+  state = 'opening'
+  if (!navigator.storage?.getDirectory) return reportOpenFailure(s, BROWSER_TOO_OLD)
+  // Try everything twice, because an iPhone may close the app's files at this moment.
+  const getFolder = () => navigator.storage.getDirectory()
+  const folder = await getFolder().catch(() => getFolder().catch(() => undefined))
+  if (!folder) return reportOpenFailure(s, NO_FILE_ACCESS)
+  let answer = await openInNewWorker(s)
+  if (!answer.ok && answer.failure) {
+    stopWorker('')
+    answer = await openInNewWorker(s)
+  }
   // SQLite names the "OPFS API" in its error if the browser has no private file system, or only an early version of it.
   if (!answer.ok)
     return /OPFS API/.test(answer.error)
@@ -144,14 +155,19 @@ function handleFailure(answer: EngineResult | OpenResult): SqlResult {
   if (failure === 'full') setup?.report((ran as { error: string }).error)
   if (failure === 'broken' && !needsDeepCheck) {
     needsDeepCheck = true
-    state = 'opening'
-    const s = setup!
-    opened = sendToWorker({ do: 'close' }).then(() => {
-      stopWorker('')
-      return open(s)
-    })
+    reopen(setup!)
   }
+  // The worker has failed to open the file again. Unless the window closes the database, a new worker tries.
+  if (failure === 'closed' && state === 'open') reopen(setup!)
   return ran
+}
+
+function reopen(s: DatabaseSetup): void {
+  state = 'opening'
+  opened = sendToWorker({ do: 'close' }).then(() => {
+    stopWorker('')
+    return open(s)
+  })
 }
 
 const failedResult = (): SqlResult => ({ ok: false, error: failureText })

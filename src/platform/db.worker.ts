@@ -1,17 +1,16 @@
 /* The worker that has the database file open. It handles requests strictly in order. */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import type { Database as Connection, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import {
-  FILE_BROKEN_TEXT,
+  FAILURE_TEXTS,
   SqliteEngine,
-  STORAGE_FULL_TEXT,
   isIntact,
   openDatabaseCopyInMemory,
   rebuildDatabase,
   fileFailureOf,
 } from './db.engine'
-import type { EngineResult } from './db.engine'
-import type { Statement } from './types'
+import type { EngineResult, FileFailure } from './db.engine'
+import type { SqlResult, Statement } from './types'
 
 export interface OpenRequest {
   name: string
@@ -30,7 +29,13 @@ export type WorkerRequest =
    */
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
-export type OpenResult = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
+/** `failure`: set if a second attempt may succeed. */
+interface OpenFailure {
+  ok: false
+  error: string
+  failure?: FileFailure
+}
+export type OpenResult = { ok: true; rescued?: { file: string; rows: number } } | OpenFailure
 export type WorkerResponse = { id: number; result: EngineResult | OpenResult }
 
 /** The last error that the SQLite library logged. SQLite itself only reports "disk I/O error". */
@@ -46,6 +51,8 @@ Object.assign(globalThis, {
   },
 })
 
+/** Path of the database in the pool of files. */
+let path = ''
 let pool: SAHPoolUtil | undefined
 let engine: SqliteEngine | undefined
 
@@ -67,13 +74,18 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
         // contain this option.
         forceReinitIfPreviouslyFailed: true,
       }
-      return await sqlite3.installOpfsSAHPoolVfs(options)
+      const files = await sqlite3.installOpfsSAHPoolVfs(options)
+      // If the very first opening was interrupted, the pool may lack a file for the journal.
+      await files.reserveMinimumCapacity(options.initialCapacity)
+      return files
     } catch (e) {
       if ((e as Error).name !== 'NoModificationAllowedError' || tries >= 40) throw e
       await wait(50 + tries * 10)
     }
   }
 }
+
+const DOWNLOAD_FAILED_TEXT = '基础数据下载失败，请检查网络后重试。'
 
 /**
  * Loads the shipped database file. A valid copy stays in the cache, so that a broken database can be replaced offline.
@@ -101,7 +113,7 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenRe
     ?.match(shipped)
     .then(checkFile)
     .catch(() => undefined)
-  if (!cached) throw new Error('基础数据下载失败，请检查网络后重试。')
+  if (!cached) throw new Error(DOWNLOAD_FAILED_TEXT)
   return cached
 }
 
@@ -122,21 +134,49 @@ async function saveBrokenFile(name: string, bytes: Uint8Array): Promise<string> 
   return `_doc/${file}`
 }
 
+function connect(): Connection {
+  const db = new pool!.OpfsSAHPoolDb(path)
+  // With these settings, SQLite sorts in memory and always uses the same journal file. So it needs no further files from
+  // the pool.
+  db.exec(
+    'pragma temp_store = memory; pragma locking_mode = exclusive; pragma journal_mode = persist; pragma cache_size = -32000',
+  )
+  return db
+}
+
+/** Whether the phone has closed the file. A full phone causes the same errors, but can still read the file. */
+function isFileClosed(): boolean {
+  try {
+    pool!.exportFile(path)
+    return false
+  } catch (e) {
+    return e instanceof DOMException
+  }
+}
+
+function createEngine(sqlite3: Sqlite3Static, db: Connection): SqliteEngine {
+  const takeLastError = () => {
+    const last = lastError
+    lastError = undefined
+    return last
+  }
+  return new SqliteEngine(sqlite3, db, takeLastError, isFileClosed)
+}
+
+function openFailure(e: unknown, sqlite3?: Sqlite3Static): OpenFailure {
+  const error = e instanceof Error ? e.message : String(e)
+  // The main window recognises a browser that is too old by this name in the error of SQLite.
+  if (error === DOWNLOAD_FAILED_TEXT || error.includes('OPFS API')) return { ok: false, error }
+  const failure = (sqlite3 && fileFailureOf(sqlite3, e, lastError)) ?? 'closed'
+  return { ok: false, error: FAILURE_TEXTS[failure], failure }
+}
+
 async function open(order: OpenRequest): Promise<OpenResult> {
   let sqlite3: Sqlite3Static | undefined
   try {
     sqlite3 = await sqlite3InitModule()
     pool = await openPool(sqlite3)
-    const path = `/${order.name}`
-    const connect = () => {
-      const db = new pool!.OpfsSAHPoolDb(path)
-      // With these settings, SQLite sorts in memory and always uses the same journal file. So it needs no further files
-      // from the pool.
-      db.exec(
-        'pragma temp_store = memory; pragma locking_mode = exclusive; pragma journal_mode = persist; pragma cache_size = -32000',
-      )
-      return db
-    }
+    path = `/${order.name}`
     const openIfIntact = () => {
       let db
       try {
@@ -165,21 +205,36 @@ async function open(order: OpenRequest): Promise<OpenResult> {
       await pool.importDb(path, rescuedFile.bytes)
       db = connect()
     }
-    engine = new SqliteEngine(sqlite3, db, () => {
-      const last = lastError
-      lastError = undefined
-      return last
-    })
+    engine = createEngine(sqlite3, db)
     return { ok: true, ...(rescued && { rescued }) }
   } catch (e) {
-    const failure = sqlite3 && fileFailureOf(sqlite3, e, lastError)
-    const error = failure
-      ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[failure]
-      : e instanceof Error
-        ? e.message
-        : String(e)
-    return { ok: false, error }
+    return openFailure(e, sqlite3)
   }
+}
+
+/**
+ * Opens the file again after the phone has closed it, and repeats the statement that failed. Its changes are already in
+ * the file if SQLite had completed the commit.
+ */
+async function reopenAndRepeat(run: () => EngineResult, resultIfCommitted?: SqlResult): Promise<EngineResult> {
+  let sqlite3: Sqlite3Static | undefined
+  lastError = undefined
+  try {
+    // On an iPhone, new file handles need a new pool, because its old folder handles fail as well.
+    sqlite3 = await sqlite3InitModule()
+    pool = await openPool(sqlite3)
+    const isCommitted = resultIfCommitted && isJournalCleared()
+    engine = createEngine(sqlite3, connect())
+    return isCommitted ? resultIfCommitted : run()
+  } catch (e) {
+    return openFailure(e, sqlite3)
+  }
+}
+
+/** Whether the last commit is complete. Its last step is to fill the header of the journal with zeros. */
+function isJournalCleared(): boolean {
+  const header = pool!.exportFile(`${path}-journal`).subarray(0, 28)
+  return header.every((byte) => byte === 0)
 }
 
 async function handleRequest(q: WorkerRequest): Promise<EngineResult | OpenResult> {
@@ -191,9 +246,12 @@ async function handleRequest(q: WorkerRequest): Promise<EngineResult | OpenResul
     return { ok: true, rows: [], changes: 0 }
   }
   if (!engine) return { ok: false, error: '本地数据库没有打开。' }
-  return q.do === 'run'
-    ? engine.run(q.statement)
-    : engine.batch(q.list.map(([text, values]) => ({ sql: q.texts[text], values })))
+  const run = () =>
+    q.do === 'run'
+      ? engine!.run(q.statement)
+      : engine!.batch(q.list.map(([text, values]) => ({ sql: q.texts[text], values })))
+  const result = run()
+  return result.failure === 'closed' ? reopenAndRepeat(run, result.resultIfCommitted) : result
 }
 
 let lastRequest: Promise<unknown> = Promise.resolve()
