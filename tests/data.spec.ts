@@ -193,6 +193,16 @@ test('if the disk is full, the app shows an error message and no stored data are
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
+  // A file that an iPhone has closed fails with the same error. But here the file can still be read.
+  await page.workers()[0]!.evaluate(() => {
+    const { prototype } = FileSystemSyncAccessHandle
+    const { write } = prototype
+    prototype.write = () => {
+      prototype.write = write
+      throw new DOMException('Failed to write to file', 'InvalidStateError')
+    }
+  })
+  expect(await run(page, note)).toMatchObject({ ok: false, error: expect.stringContaining('存储空间不足') })
   // The browser reports this error if the whole disk is full, and not only the space that the app may use.
   const writeToFullDisk = page.evaluate(() => {
     const { prototype } = FileSystemFileHandle
