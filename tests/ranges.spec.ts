@@ -11,7 +11,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { settings } from '../backend/settings'
 import { expect, hears, test as base, type App } from './fixture'
-import { keptValues, localRows } from './forms'
+import { answer, keptValues, localRows } from './forms'
 import { createKillablePhone, type KillablePhone } from './killablePhone'
 
 const test = base.extend<{ phone: KillablePhone }>({
@@ -408,6 +408,97 @@ test('offline, the map shows the ranges that the user opened online before, and 
     return result.ok && result.rows
   })
   expect(rows).toEqual([{ BOUNDARY: '[]' }])
+})
+
+test('offline, a layer from the server keeps its ranges, even if the map then showed a pending range from the phone', async ({
+  page,
+  app,
+}) => {
+  const frame = await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const [code, recordKey] = await frame.evaluate(() => {
+    const { rowData, Code } = (window.frameElement as FrameWithBridge).bridge!.self.extras.preload
+    return [rowData.UNIFIEDCODE, Code]
+  })
+  await localRows(
+    page,
+    `insert into tbl_spatialinfo_history (GUID, SPATIALID, SUBCODE, SJLYID, BOUNDARY, SPATIALNAME, ISUPLOAD, DATASTATUS)
+      values ('drawn', 'drawn', ?, ?, '[]', '威胁范围', '1', '1')`,
+    [code, recordKey],
+  )
+  await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
+  await expect(page.getByText('这是手机上还没有上传的范围')).toBeVisible()
+  await expect(button(page, '保存')).toBeEnabled()
+  await page.route(/\/api\/|settings\.json/, (route) => route.abort())
+  await answer(page, 'noAnswer', undefined)
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await view(page).getByRole('checkbox', { name: '灾害体范围' }).click()
+  await expect.poll(() => drawn(frame)).toBe(1)
+})
+
+test.describe('offline, if several records have ranges for one hazard point', () => {
+  const CODE = '510181010001'
+  /** Opens the range map for a record of the point. */
+  async function openFor(page: Page, app: App, recordKey: string) {
+    const point = { UNIFIEDCODE: CODE, LATITUDE: '31', LONGITUDE: '103.6', type: '滑坡' }
+    await app.open('pages/application/dataCollection/setRange', { ...point, sjly: recordKey, origin: '3' })
+    return mapOf(page)
+  }
+  async function drawAndSave(page: Page, corners?: number[][]) {
+    await draw(page, corners)
+    await button(page, '保存').click()
+    await expect(page.getByText(/范围表..成功！/)).toBeVisible()
+  }
+  /** Returns how many shapes each record has on the phone. */
+  async function shapeCounts(page: Page) {
+    const rows = await localRows(page, 'select SJLYID, BOUNDARY from tbl_spatialinfo_history order by SJLYID')
+    return rows.map(({ SJLYID, BOUNDARY }) => [SJLYID, JSON.parse(BOUNDARY).length])
+  }
+  test.beforeEach(async ({ page, app }) => {
+    await app.signIn('field')
+    await app.open('pages/index')
+    await page.route(/\/api\/|settings\.json/, (route) => route.abort())
+    await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  })
+
+  test('a pending range stays with its record', async ({ page, app }) => {
+    await openFor(page, app, 'check')
+    await drawAndSave(page)
+    const frame = await openFor(page, app, 'survey')
+    expect(await drawn(frame)).toBe(0)
+    await drawAndSave(page, OTHER)
+    await expect
+      .poll(() => shapeCounts(page))
+      .toEqual([
+        ['check', 1],
+        ['survey', 1],
+      ])
+  })
+
+  test('a range that was downloaded for one record stays one range after a change for another record', async ({
+    page,
+    app,
+  }) => {
+    const first = await openFor(page, app, 'survey')
+    await first.evaluate(async (SUBCODE) => {
+      const { host } = (window.frameElement as FrameWithBridge).bridge!.self.options
+      const shape = {
+        GeoType: 'Polygon',
+        Coordinates: 'POLYGON((103.61 31.01,103.62 31.01,103.62 31.02,103.61 31.01))',
+      }
+      const keys = { GUID: 'theirs', SPATIALID: 'theirs', SUBCODE, SJLYID: 'check' }
+      const range = { ...keys, SPATIALNAME: '灾害体范围', BOUNDARY: JSON.stringify([shape]) }
+      await (host as RangeHostFunctions).saveOnPhone([range])
+    }, CODE)
+    const frame = await openFor(page, app, 'survey')
+    await expect.poll(() => drawn(frame)).toBe(1)
+    await drawAndSave(page)
+    await expect.poll(() => shapeCounts(page)).toEqual([['survey', 2]])
+    const other = await openFor(page, app, 'check')
+    await expect.poll(() => drawn(other)).toBe(2)
+  })
 })
 
 test('shapes that the user drew offline are added to the shapes on the server, and do not replace them', async ({

@@ -22,6 +22,8 @@ export interface RangeHostFunctions {
   isOffline(): boolean
   /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
+  /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */
+  findPendingOfOthers(): Promise<string[]>
   /**
    * Asks the user whether to continue offline. If this returns `true`, the map continues with the ranges on the phone.
    */

@@ -3,7 +3,7 @@ import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { notUploadedCondition } from './rowMetadata'
+import { BASE_VERSION_TYPE, notUploadedCondition } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 
 const RANGES = 'tbl_spatialinfo_history'
@@ -11,6 +11,7 @@ const RANGES = 'tbl_spatialinfo_history'
 const isPending = `${notUploadedCondition} and not ${unchangedCondition(RANGES)}`
 
 export interface DrawnRange {
+  SPATIALID: string
   SPATIALNAME: string
   /** Code, name and kind of the point. */
   SUBCODE: string
@@ -18,6 +19,8 @@ export interface DrawnRange {
   SUBTYPE: string
   SJLY: string
   SJLYID: string
+  /** Key of the record that has the range on the server. `SJLYID` differs after a change for another record. */
+  downloadedFor?: string
   /** Position of the point, if it is known. */
   place: { LONGITUDE?: string; LATITUDE?: string }
   /** The point is on the phone too. */
@@ -31,6 +34,8 @@ export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
   await database.batch(changeTrackingStatements(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
+        (select coalesce(nullif(json ->> 'SJLYID', ''), json ->> 'SUBCODE') from local_extra
+          where tbl = '${BASE_VERSION_TYPE}' and guid = t.GUID) as downloadedFor,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
       from ${RANGES} t where ? in ('', t.SUBCODE) and ${isPending} order by t.id desc`,
     values: [code],

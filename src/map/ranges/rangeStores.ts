@@ -137,9 +137,15 @@ const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => 
 
 /**
  * Reads and saves ranges in the phone database. `wasOnline`: the map was online and continues on the phone. The phone
- * then has copies of the server's records, possibly several for one layer.
+ * then has copies of the server's records, possibly several for one layer. `findPendingOfOthers`: see
+ * `RangeHostFunctions`.
  */
-export function createPhoneStore(handover: RangeHandover, database: Database, wasOnline = false): RangeStore {
+export function createPhoneStore(
+  handover: RangeHandover,
+  database: Database,
+  wasOnline = false,
+  findPendingOfOthers = async (): Promise<string[]> => [],
+): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRecord = (row: RangeRow): StoredRecord => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
@@ -150,8 +156,13 @@ export function createPhoneStore(handover: RangeHandover, database: Database, wa
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
     if (!found.ok) return undefined
     const rows = found.rows as RangeRow[]
-    // Damaged rows stay in the table.
-    if (!wasOnline) return rows.map(toStoredRecord).filter(isReadable).slice(0, 1)
+    if (!wasOnline) {
+      // Hide the pending ranges of other records from a user who draws: a save would move them to this record.
+      const hiddenKeys = handover.isEdit ? await findPendingOfOthers() : []
+      const shownRows = rows.filter(({ SPATIALID }) => !hiddenKeys.includes(SPATIALID))
+      // Damaged rows stay in the table.
+      return shownRows.map(toStoredRecord).filter(isReadable).slice(0, 1)
+    }
     // Leave out the ranges of other source records, as the server does. But if the map was opened offline, it may have
     // shown such ranges, and a restored draft then contains them.
     const isShown = ({ SPATIALID }: RangeRow) => records.some(({ stored }) => stored.key === SPATIALID)

@@ -12,7 +12,8 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
   const phoneStore = createPhoneStore(handover, bridge.db, true)
-  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db)
+  const findPendingOfOthers = async () => (await host()?.findPendingOfOthers()) ?? []
+  let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, false, findPendingOfOthers)
   const usesServer = () => store === serverStore
   /** Layers that were read from the server, except those whose records could not be copied to the phone. */
   const layersFromServer = new Set<RangeLayer>()
@@ -42,8 +43,12 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   /**
    * Call this before a load or save. Moves to the phone if the app has gone offline. Returns `false` if this fails.
    */
-  const prepareStore = async (layer: RangeLayer, records?: StoredRecord[]) =>
-    !usesServer() || !host()?.isOffline() || moveToPhone(layer, records)
+  async function prepareStore(layer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
+    if (!host()?.isOffline()) return true
+    if (usesServer()) return moveToPhone(layer, records)
+    // The current layer is from the phone, but layers that were shown before it may not be copied yet.
+    return !uncopiedRecords.size || moveToPhone(layer)
+  }
   /** Call this if the server did not respond. Returns `true` if the user continues offline, on the phone. */
   const offerToMoveToPhone = async (layer: RangeLayer, records?: StoredRecord[]) =>
     usesServer() && !!(await host()?.continueOffline()) && moveToPhone(layer, records)
