@@ -945,6 +945,33 @@ test('if the network fails while a new hazard point is saved, the user can resto
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', GUID)).toMatchObject({ VILLAGE: '二村' })
 })
 
+test('if the phone closes the app while a new hazard point is filled in, and the user restores it offline, its survey and its photos are complete', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const form = await fillNewPoint(page, app)
+  await villageOn(page).fill('一村')
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('后缘')
+
+  await page.route(CALLS, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await page.reload()
+  await tap(page, '恢复')
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+  await page.unroute(CALLS)
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await tap(page, '恢复在线')
+  await form.save.click()
+  await expectText(page, '新增成功！')
+  const survey = find(server, 'LANDSLIP_HISTORY', 'UNIFIEDCODE', '510181019001')
+  expect(survey).toMatchObject({ VILLAGE: '一村' })
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([survey.GUID])
+})
+
 test('the user can save patrols and on-site checks offline, and upload them later', async ({ page, app, server }) => {
   test.slow()
   await app.signIn('field')

@@ -19,6 +19,8 @@ export function createPhoneSurveyStore(formTable: SurveyFormTable, sourceAndTarg
   // Within a patrol, the draft of the local copy has another key than the draft for the patrol's declaration.
   const family = patrolDraftKey ? 'base' : recordFamilyOf(target.sjly)
   const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, sourceAndTarget)
+  // The patrol of a new point may have been started online. Then its draft has the key of `serverSurveyStore`.
+  if (patrolDraftKey && !source) earlierDraftKeys.push(...newSurveyDraftKeys('history', sourceAndTarget))
   return {
     onPhone: true,
     draftKey,
