@@ -1743,6 +1743,36 @@ test('if the user continues offline during a save that still succeeds, the whole
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])
 })
 
+test('if the user continues offline during the save of a patrol, and the phone closes the app, the patrol opens offline with the input', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { query } = await createDeclaredPatrol(server, 2)
+  await app.open(ROUTE, query)
+  const form = formOn(page, ROUTE)
+  await openSurvey(page)
+  await villageOn(page).fill('一村')
+  await tab(page, '巡排查记录').click()
+  await form.fill('XCINFO', '又宽了')
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('又宽了')
+  const endUpload = server.hold('UplodaFile')
+  server.hold('XC_RECORDApi/SaveEntity')
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '巡排查记录' }))
+  await form.save.click()
+  await expect.poll(() => server.calls('XC_RECORDApi/SaveEntity')).not.toEqual([])
+  await continueOfflineAfter(page, server, endUpload)
+  for (const table of ['tbl_xc_record', 'tbl_landslip_history'])
+    await expect.poll(() => localRows(page, `select GUID from ${table}`)).toHaveLength(1)
+  await page.route(CALLS, (route) => route.abort())
+  await page.reload()
+  await tap(page, '恢复')
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('又宽了')
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+})
+
 test('if the network fails after the declaration of a patrol was saved, the other parts of the patrol are not lost', async ({
   page,
   app,

@@ -526,6 +526,79 @@ test('if the user continues offline during a save that still succeeds, the recor
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
 })
 
+test('if the user continues offline during a save, and the phone closes the app, the record opens offline with the input', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  await expectDraft(page, '白果村')
+  const endUpload = server.hold('UplodaFile')
+  const endSave = server.hold('SaveBySH')
+  await form.addPhoto()
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, endUpload)
+  await expect.poll(() => localRows(page, 'select GUID from tbl_landslip_history')).toHaveLength(1)
+  await cutNetwork(page)
+  await page.reload()
+  // The old request still arrives.
+  endSave()
+  await expect.poll(() => record.VILLAGE).toBe('白果村')
+  await restore(page)
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await expect(village).toHaveValue('白果村')
+  await village.fill('银杏村')
+  await form.save.click()
+  await expect.poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history')).toEqual([{ VILLAGE: '银杏村' }])
+
+  // The first save is no change by a colleague, and the photo is uploaded once.
+  await page.unrouteAll()
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await tap(page, '上传')
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  expect(record.VILLAGE).toBe('银杏村')
+  expect(server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
+})
+
+test('if the user continues offline during a save that still succeeds, what they have typed since is saved on the phone and uploaded', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await form.fill('VILLAGE', '白果村')
+  const endUpload = server.hold('UplodaFile')
+  const endSave = server.hold('SaveBySH')
+  await form.addPhoto()
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, endUpload)
+  await form.section('基本信息').click()
+  await village.fill('银杏村')
+  endSave()
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
+  await expect(page.locator('.loading')).toHaveCount(0)
+  await expect(village).toHaveValue('银杏村')
+  await form.save.click()
+  await expect.poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history')).toEqual([{ VILLAGE: '银杏村' }])
+  expect(record.VILLAGE).toBe('白果村')
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await tap(page, '上传')
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  expect(record.VILLAGE).toBe('银杏村')
+  expect(server.store.rows('mediaBinding')).toHaveLength(1)
+})
+
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,
   app,

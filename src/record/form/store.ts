@@ -173,7 +173,7 @@ export interface FormStore extends SaveMethod {
   startsWithCopy?: boolean
   /**
    * Copies a record that was opened online to the phone, so that this store can continue with it offline. `false`: this
-   * store can't save the record.
+   * store can't save the record. Called a second time if the phone went offline during a save.
    */
   copyToPhone?(opened: OpenedForm): Promise<boolean>
   /** Where photos in fields of the record are sent after the save. The record itself is sent without these fields. */

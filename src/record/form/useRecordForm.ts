@@ -78,11 +78,21 @@ export function useRecordForm(
   // ---- the phone goes online or offline while the form is open
   let lastSwitch: Promise<unknown> = Promise.resolve()
   /**
+   * Copies an existing record to the phone, so that the user can open it offline. Call this if the phone goes offline
+   * during a save: the form changes its store only after the save, and the phone may close the app before that.
+   */
+  function copyToPhone(): void {
+    const isExisting = state.value === 'ready' && !opened.value.isNew
+    const copying = isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
+    lastSwitch = Promise.allSettled([lastSwitch, copying])
+  }
+  /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
    * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
    * the files, and the store that it began with.
    */
   function switchStore(online: boolean): Promise<void> {
+    if (!online && runningSave) copyToPhone()
     const thisSwitch = Promise.allSettled([lastSwitch, runningSave]).then(async () => {
       const isOpen = state.value === 'ready'
       // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from
@@ -248,6 +258,7 @@ export function useRecordForm(
     loaded: () => loading,
     startNextRecord: () => draft.startNextRecord(updateMessages),
     switchStore,
+    copyToPhone,
     refreshCopy,
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',

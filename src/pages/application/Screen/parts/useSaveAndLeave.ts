@@ -64,7 +64,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (patrol.isPendingUpload.value) return
     const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
-    // another part on the phone.
+    // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
+    if (savingForms && mode === 'offline') for (const form of forms()) form.copyToPhone()
     formSwitch = savingForms ? savingForms.then(switchForms) : switchForms()
   })
 
