@@ -1,4 +1,17 @@
-/* Reads and saves the record of a survey form on the server. */
+/*
+ * Reads and saves the record of a survey form on the server. `surveyRecords.ts` decides which record the form reads
+ * (`source`), and which one it saves (`target`):
+ *
+ * | survey                       | read                    | merged             | saved                               |
+ * | ---------------------------- | ----------------------- | ------------------ | ----------------------------------- |
+ * | existing                     | the record              | its server version | the same record                     |
+ * | existing, added to a project | the record              | nothing            | a new record in the project         |
+ * | new                          | nothing                 | nothing            | a new record                        |
+ * | of a saved declaration       | its record              | its server version | the same record                     |
+ * | of a new declaration         | the survey of the point | nothing            | the record that the declaration got |
+ *
+ * If the form stays open, its next save changes the record that the first save has created.
+ */
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { changedFieldValues } from '@/record/form/changedFields'

@@ -1,4 +1,18 @@
-/* Decides whether the range map reads and saves ranges on the server or on the phone. */
+/*
+ * Decides whether the range map reads and saves ranges on the server or on the phone. The map begins with the server if
+ * the app was online when it was opened, otherwise with the phone. Then the store changes:
+ *
+ * | when                                                              | to         | function             |
+ * | ----------------------------------------------------------------- | ---------- | -------------------- |
+ * | the user opens a layer that has a pending upload                  | the phone  | `load`               |
+ * | the user opens any other layer, and the app is online             | the server | `load`               |
+ * | the user opens or saves a layer, and the app is offline           | the phone  | `prepareStore`       |
+ * | the server does not respond, and the user continues offline       | the phone  | `offerToMoveToPhone` |
+ * | the user restores a draft that was drawn offline                  | the phone  | `switchForDraft`     |
+ * | the user saves a layer that had no records, and the app is online | the server | `returnToServer`     |
+ *
+ * A map that was opened offline returns to the server only with `returnToServer`.
+ */
 import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
 import type { RangeDraft } from './draftAutosave'

@@ -1,6 +1,17 @@
 /*
  * The input of a form that is not saved yet: what the draft stores of it, and how it is restored into the opened
  * record. `DraftInput` in `applyDraft.ts` explains `fields`, `before`, `first` and `copied`.
+ *
+ * The record may open in another way than when the user typed the draft:
+ *
+ * | draft of           | record opens as        | what `restore` does                                            |
+ * | ------------------ | ---------------------- | -------------------------------------------------------------- |
+ * | an existing record | existing               | merges the draft: `before` shows what colleagues have changed  |
+ * | an existing record | new                    | shows the input, but the record was deleted and can't be saved |
+ * | an existing record | new, from a local copy | shows the input, and keeps `before` for the merge online       |
+ * | a new record       | new                    | also restores what the form had set itself (`first`)           |
+ * | a new record       | existing: it was saved | merges the draft: `first` shows what colleagues have changed   |
+ * | a copy (`copied`)  | existing: it was saved | shows the input without a merge: `first` is not complete       |
  */
 import type { Row } from '@/platform/types'
 import { pickFieldsWithGroups, type FieldGroups } from '../merge'
