@@ -323,6 +323,22 @@ async function submit(page: Page) {
   await confirm(page)
 }
 
+test('while a marking sheet is being saved, its marks and signatures do not change', async ({ page, app, server }) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await signSheet(page)
+  const endSave = server.hold('saveMarkingSheet', { silent: true })
+  await submit(page)
+  await expect.poll(() => server.calls('saveMarkingSheet')).toHaveLength(1)
+  const mark = top(page).getByRole('checkbox').first()
+  await mark.tap({ force: true })
+  await expect(mark).not.toBeChecked()
+  await expect(top(page).getByAltText('已签字')).toHaveCount(2)
+  endSave()
+  await expect(page.getByText(/评分表已保留在手机上/)).toBeVisible()
+  await mark.tap()
+  await expect(mark).toBeChecked()
+})
+
 test('a signed marking sheet stays on the phone until the server has confirmed the save', async ({
   page,
   app,

@@ -10,6 +10,7 @@ import type { StandIn } from '../backend/server'
 import type { FrameWithBridge, Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
 import {
+  answer,
   continueOfflineAfter,
   formOn,
   giveCode,
@@ -1741,6 +1742,43 @@ test('if the user continues offline during a save that still succeeds, the whole
   const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)).toMatchObject({ VILLAGE: '一村' })
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+})
+
+test('while a patrol is being saved, none of its forms accepts input, unless the user continues offline', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  await tab(page, '隐患点变更').click()
+  const households = form.row('WXHS').locator('input')
+  const type = async (digit: string) => {
+    await households.tap({ force: true })
+    await page.keyboard.insertText(digit)
+  }
+  const endSave = server.hold('XC_RECORDApi/SaveEntity')
+  await form.save.click()
+  await expect.poll(() => server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
+  // The declaration was sent before the record.
+  await type('3')
+  await expect(households).toHaveValue('12')
+
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await type('4')
+  await expect(households).toHaveValue('124')
+  endSave()
+  await savedIsSaid(page)
+  // Leave the field: the app does not ask a user who is typing whether to go online.
+  await households.blur()
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: '恢复在线', exact: true }).click()
+  await form.save.click()
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  await expect.poll(() => String(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS)).toBe('124')
 })
 
 test('if the user continues offline during the save of a patrol, and the phone closes the app, the patrol opens offline with the input', async ({

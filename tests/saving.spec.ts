@@ -4,7 +4,7 @@
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { drag, expect, hears, inputMethod, test, way } from './fixture'
 import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows } from './forms'
 
 const APP = 'pages/application'
@@ -524,6 +524,7 @@ test('if the user continues offline during a save that still succeeds, the recor
   await continueOfflineAfter(page, server, endUpload)
   endSave()
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
 })
 
 test('if the user continues offline during a save, and the phone closes the app, the record opens offline with the input', async ({
@@ -653,6 +654,89 @@ test('if one of the two records on a page fails to load, a retry keeps the recor
   await drop(/GetUNIFIEDCODEEntity/)
   await page.getByRole('button', { name: /重试/ }).click()
   await expect(page.getByText('连续急促锣声')).toBeVisible({ timeout: 8000 })
+})
+
+test('while a survey is being sent, the user can read the form but not change it, and a refusal ends this', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open(LANDSLIP, ofList(surveyed(server)))
+  const form = formOn(page, LANDSLIP)
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await village.fill('白果村')
+  const endSave = server.hold('SaveBySH', { json: { Success: true, Result: { type: 0, message: '数据有误' } } })
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  const type = async (text: string) => {
+    await village.tap({ force: true })
+    await page.keyboard.insertText(text)
+  }
+  await type('七组')
+  await expect(village).toHaveValue('白果村')
+  const scroller = form.form.locator('.page-scroller')
+  await hears(page)
+  await drag(page, way({ x: 200, y: 500 }, 0, -300), 100)
+  expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(100)
+  await form.section('多媒体').click()
+  await expect(form.form.locator('.form-media')).toBeVisible()
+  await form.section('基本信息').click()
+
+  endSave()
+  await expectText(page, /数据有误/)
+  await type('七组')
+  await expect(village).toHaveValue('白果村七组')
+})
+
+for (const [outcome, failure, saved] of [
+  ['succeeds', undefined, '白果村'],
+  ['gets no response', { status: 503 }, undefined],
+] as const)
+  test(`if the user continues offline during a save and types on, this input is kept when the save ${outcome}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const record = surveyed(server)
+    await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+    await top(page).getByPlaceholder('请输入灾情名称').fill(record.DISASTERUNITNAME)
+    await tap(page, '搜索')
+    await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+    const form = formOn(page, LANDSLIP)
+    await form.fill('VILLAGE', '白果村')
+    const endSave = server.hold('SaveBySH', failure)
+    await form.save.click()
+    await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+    await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+    const village = form.row('VILLAGE').locator('input, textarea')
+    await village.tap()
+    await page.keyboard.insertText('七组')
+    await expect(village).toHaveValue('白果村七组')
+    endSave()
+    await expectText(page, failure ? /不确定是否成功/ : '保存成功！')
+    await expectDraft(page, '白果村七组')
+    if (saved) expect(record.VILLAGE).toBe(saved)
+
+    await form.save.click()
+    await expect
+      .poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history'))
+      .toEqual([{ VILLAGE: '白果村七组' }])
+  })
+
+test('a save first completes the text of the input method, even if the tapped button takes no focus', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('ALTTOP', '')
+  const { compose } = await inputMethod(page)
+  await compose('１２')
+  // On an iPhone, a tapped button takes no focus. An event from the page has the same effect.
+  await form.save.dispatchEvent('click')
+  await expect.poll(() => String(record.ALTTOP)).toBe('12')
 })
 
 test('if the user leaves a form during a successful save, the app does not ask about unsaved input', async ({

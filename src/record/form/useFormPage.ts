@@ -3,6 +3,7 @@ import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
 import { usePage } from '@/platform/pages'
 import type { Query } from '@/platform/types'
+import { closeKeyboard } from '@/platform/viewport'
 import {
   BRIEF_TOAST,
   failureText,
@@ -46,7 +47,13 @@ export function useFormPage(
   let finished = false
   // The list that opened this page calls `isSaved`, and reloads after a save on the server.
   page.expose({ isSaved: () => saved && !form.onPhone() })
-  page.bus.on('sessionMode', (mode) => void form.switchStore(mode === 'online'))
+  page.bus.on('sessionMode', (mode) => {
+    // If the user continues offline during a save, let them type on: the running request may need another minute. But
+    // some records can't be changed after the save.
+    if (mode === 'offline' && !finished && !form.appendOnly()) form.isInputBlocked.value = false
+    void form.switchStore(mode === 'online')
+  })
+  const inputText = () => JSON.stringify(form.unsavedFields())
 
   /** `isRetry`: the same save continues offline, so `confirmSave` does not run again. */
   async function save(isRetry = false): Promise<void> {
@@ -56,14 +63,25 @@ export function useFormPage(
     if (readOnlyBecause) return page.toast(readOnlyBecause)
     // While a save is running, `Savedata` sends nothing and only tells the user to wait.
     if (form.runningSave()) return void (await form.Savedata())
+    // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
+    closeKeyboard()
     if (!complete()) return
     if (!isRetry && confirmSave && !(await confirmSave())) return
     const notifyUser = createUserNotifier()
     const wasUnconfirmed = mayHaveArrived()
-    const outcome = await form.Savedata()
-    if (outcome.ok) await finishSave(outcome, wasUnconfirmed)
-    else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
-    else await handleFailure(outcome, notifyUser)
+    const input = inputText()
+    form.isInputBlocked.value = true
+    try {
+      const outcome = await form.Savedata()
+      // Whether the user has continued offline during the save, and typed on. The page must then stay open.
+      const hasTypedOn = !form.isInputBlocked.value && inputText() !== (outcome.ok ? '{}' : input)
+      if (outcome.ok) await finishSave(outcome, wasUnconfirmed, hasTypedOn)
+      else if (outcome.earlierKeys) await leaveWithMessage(outcome.message, notifyUser)
+      else await handleFailure(outcome, notifyUser, hasTypedOn)
+    } finally {
+      // After a failure, the user may already have tapped the save button again.
+      form.isInputBlocked.value = finished || !!form.runningSave()
+    }
   }
 
   /** Tells the page that opened this form, and all other pages, that the record is saved. */
@@ -73,9 +91,9 @@ export function useFormPage(
   }
 
   /** Tells the user that the record is saved, and leaves the page, runs `afterSave`, or keeps the form open. */
-  async function finishSave(outcome: Saved, wasUnconfirmed: boolean): Promise<void> {
+  async function finishSave(outcome: Saved, wasUnconfirmed: boolean, hasTypedOn: boolean): Promise<void> {
     // If there is no page to go back to, the form stays open, and the user needs a success message.
-    const stays = !afterSave && !page.pageBelow()
+    const stays = !afterSave && (!page.pageBelow() || hasTypedOn)
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
     const text = (saveMessages.done ?? (stays || wasUnconfirmed ? SAVED : '')) + (outcome.todo ?? '')
     if (text)
@@ -102,14 +120,15 @@ export function useFormPage(
   }
 
   /** Tells the user why the record was not saved, and offers what may help: the current record, or working offline. */
-  async function handleFailure(outcome: Failure, notifyUser: UserNotifier): Promise<void> {
+  async function handleFailure(outcome: Failure, notifyUser: UserNotifier, hasTypedOn: boolean): Promise<void> {
+    form.isInputBlocked.value = false
     if (outcome.noResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
     // Move the input first, even if the user has left: they find it later in the colleague's record.
     const colleaguesQuery = outcome.outdated && (await moveInputToColleaguesRecord?.())
     if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message, colleaguesQuery)
     if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
-    if (outcome.noResponse && (await continuesOffline())) return save(true)
+    if (outcome.noResponse && !hasTypedOn && (await continuesOffline())) return save(true)
     page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })
   }
   /** Whether the form can now be saved on the phone, because the user has agreed to work offline. */

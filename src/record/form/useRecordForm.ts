@@ -1,6 +1,6 @@
 /* The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
    parts, see engine.ts. */
-import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
+import { computed, inject, nextTick, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { isSessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
@@ -25,6 +25,17 @@ import { useDraft } from './useDraft'
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** For the component of a row: returns the form that contains the row. */
 export const useContainingForm = () => inject(FORM)!
+
+const INPUT_BLOCK: InjectionKey<Ref<boolean>> = Symbol('input block')
+/**
+ * For a page that saves several forms together: returns a ref that replaces `isInputBlocked` of all its forms, including
+ * those that load later.
+ */
+export function provideInputBlock(): Ref<boolean> {
+  const isInputBlocked = ref(false)
+  provide(INPUT_BLOCK, isInputBlocked)
+  return isInputBlocked
+}
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
 const ONLINE_ONLY_MESSAGE = '此记录只能在联网时保存，已填写的内容会保留'
@@ -138,6 +149,8 @@ export function useRecordForm(
   }
 
   // ---- saving
+  /** Whether the rows accept no input, because the running save would not include it. The page with the form sets this. */
+  const isInputBlocked = inject(INPUT_BLOCK, () => ref(false), true)
   let runningSave: Promise<Outcome> | undefined
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
@@ -210,7 +223,11 @@ export function useRecordForm(
       files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
       // the draft to be deleted: `finishDraft` stops storing input at once.
-      if (!returnsRecord) void draft.finishDraft()
+      if (!returnsRecord) {
+        void draft.finishDraft()
+        // If the user has continued offline during the save, they may be typing on.
+        if (!isInputBlocked.value) draft.resumeDraft()
+      }
     }
     return outcome
   }
@@ -252,6 +269,7 @@ export function useRecordForm(
     nameForMessages,
     saveMessages,
     needsNetwork,
+    isInputBlocked,
     onPhone,
     load,
     /** Resolves when the record is open and its drafts are restored. */

@@ -22,10 +22,12 @@ import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
 import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
+import { closeKeyboard } from '@/platform/viewport'
 import { markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
+import { provideInputBlock } from '@/record/form/useRecordForm'
 import { hasUnsavedInputBesidesRecord, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs } from './usePatrolTabs'
@@ -54,6 +56,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   let isRecordOnPhone = false
   /** Whether the last save got no response. */
   let hadNoResponse = false
+  /** Whether the forms accept no input, because the running save would not include it. */
+  const isInputBlocked = provideInputBlock()
+  /** Whether the running save submits the patrol, which can't be changed afterwards. */
+  let isSubmitting = false
 
   // ---- the user goes online or offline
   /** Resolves when all forms have switched between server and phone. */
@@ -62,6 +68,11 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   let savingForms: Promise<Outcome> | undefined
   page.bus.on('sessionMode', (mode) => {
     if (patrol.isPendingUpload.value) return
+    // Let the user type on during a save: the running request may need another minute.
+    if (savingForms && !isSubmitting) {
+      isInputBlocked.value = false
+      for (const form of forms()) form.resumeDraft()
+    }
     const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
@@ -77,11 +88,15 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForRestore()))
     if (needsNetwork.value) return showMessage(NEW_POINT_NEEDS_NETWORK)
+    // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
+    closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
     // If the phone was too full to store the input for the switch to the server, the survey form still shows the local
     // copy. Don't submit the patrol then: its approval would not see this input.
     if (wantsSubmit && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
     if (!(await patrolTabs.checkComplete(save.requiredForms))) return
+    isInputBlocked.value = true
+    isSubmitting = wantsSubmit
 
     const pointName = patrol.pointName()
     if (!save.toServer) await storeTask(pointName)
@@ -101,6 +116,11 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     })
     const outcome = await savingForms
     if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
+
+    // If the user has continued offline during the save, and typed on, the page stays open with this input.
+    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
+    if (!isInputBlocked.value && savedForms.some((form) => form && Object.keys(form.unsavedFields()).length))
+      return showMessage(successText(save, needsFinishAfterUpload))
 
     // Set this first: otherwise a back press would now ask the user about input that is saved.
     isFinished = true
@@ -189,7 +209,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     submit(async () => {
       if (isFinished) return
       runningSave = markSaving(draftKey, saveForms(wantsSubmit))
-      await runningSave.finally(() => (runningSave = undefined))
+      await runningSave.finally(() => {
+        runningSave = undefined
+        isInputBlocked.value = isFinished
+      })
     })
   /**
    * Whether the phone keeps the drafts when the user leaves the page. After a save without a response, it keeps the
