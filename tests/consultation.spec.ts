@@ -443,6 +443,23 @@ test('a member can read earlier messages and open files, but cannot send a messa
   await other.context().close()
 })
 
+test('if the messaging service does not respond, a member stays in the consultation and can try again', async ({
+  page,
+  app,
+  server,
+}) => {
+  server.fail('im/signature', { status: 503 })
+  await app.signIn('field')
+  await app.open('pages/application/consultation/consultationList')
+  await top(page).getByText('青龙嘴滑坡应急会商').click()
+  const messages = top(page).getByRole('log')
+  const retry = messages.getByRole('button', { name: /重试/ })
+  await expect(retry).toBeVisible()
+  server.fail('im/signature', {})
+  await retry.click()
+  await expect(messages.getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+})
+
 test('a consultation can be opened only by its members, and only online', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')

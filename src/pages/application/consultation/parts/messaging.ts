@@ -4,7 +4,7 @@ import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
 import type { Person } from '@/common/hazard/consultationApi'
 
 export const NOT_A_MEMBER_MESSAGE = '您不是该群组成员，无法参与会商！'
-export const noResponseResult = { ok: false, message: NETWORK_ERROR_MESSAGE, lost: true } as const
+export const noResponseResult = { ok: false, message: NETWORK_ERROR_MESSAGE, noResponse: true } satisfies Done
 
 /** Runs one call of the messaging service. Signs in to the service first if necessary. */
 export async function callMessagingService<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
