@@ -35,7 +35,11 @@ test('a local web page keeps its input while another page covers it, and closes 
 
   const takeCalls = () =>
     page.frames()[1]!.evaluate(() => (window as never as { received: unknown[] }).received.splice(0))
-  await takeCalls()
+  // A component in the frame gets the events of a page that has just opened. `ready` is the last of them.
+  await page
+    .frames()[1]!
+    .waitForFunction(() => String((window as never as { received: unknown[] }).received).includes('ready'))
+  expect(await takeCalls()).toEqual(expect.arrayContaining([['load'], ['show'], ['ready']]))
   await page.evaluate(() => {
     const view = webviews.byId('onCheckId')!
     view.run('refreshList', [1, 2])

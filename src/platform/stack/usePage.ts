@@ -27,10 +27,10 @@ export const PAGE_INJECTION_KEY: InjectionKey<PageEntry> = Symbol('page')
 let windowEntry: PageEntry | undefined
 function getWindowEntry() {
   windowEntry ??= Object.assign(createPageEntry('', {}), {
-    up: true,
+    isStarted: true,
     el: document.body,
     scroller: document.documentElement,
-  })
+  } satisfies Partial<PageEntry>)
   return windowEntry
 }
 
