@@ -572,6 +572,22 @@ it('a file that can never be uploaded does not stop the upload of other files an
   expect((await findPendingUploadsByRecord()).size).toBe(0)
 })
 
+it('an unexpected error in one survey does not stop the upload of other records, but its ranges wait for it', async () => {
+  const error = new TypeError('unexpected')
+  const reported = vi.fn()
+  vi.stubGlobal('reportError', reported)
+  vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockRejectedValue(error)
+  onTestFinished(() => void vi.restoreAllMocks())
+  await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' })
+  await database.run(insertStatement(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', BOUNDARY: '[1]', ISUPLOAD: '1' }))
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
+  const troubles = ['数据处理出错', '等它的调查表上传后才能上传']
+  expect(await upload()).toMatchObject({ state: 'done', sent: 1, troubles })
+  expect(reported).toHaveBeenCalledExactlyOnceWith(error)
+  expect(server).toMatchObject({ patrol: { XCINFO: '无变化' }, ranges: [] })
+  expect(await findPendingUploadsByRecord()).toEqual(new Map([['c', { reason: '数据处理出错' }]]))
+})
+
 it("if the phone can't read any files, a photo that seems to be missing stays pending", async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })

@@ -36,6 +36,13 @@ async function prepareRows(): Promise<void> {
  */
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
+/** Reports an unexpected error, and replaces it by an `UploadError` with a reason for the user. */
+function toUploadError(error: unknown): UploadError {
+  if (error instanceof UploadError) return error
+  reportError(error)
+  return new UploadError('数据处理出错')
+}
+
 /**
  * The upload that was started last. A stopped upload still finishes its current row, and the next upload waits for it.
  * If that row asks a question, the latest upload shows the question.
@@ -82,8 +89,7 @@ export function createUpload() {
         await uploadRow(item, dialog)
         progress.sent++
       } catch (error) {
-        if (!(error instanceof UploadError)) throw error
-        const { reason, isNoResponse } = error
+        const { reason, isNoResponse } = toUploadError(error)
         failedGroups.add(groupOf(item))
         progress.failures.push({ title, reason })
         if (!isNoResponse) await runStatementsOrThrow(saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason))
@@ -101,12 +107,8 @@ export function createUpload() {
       await prepareRows()
       progress.state = await uploadAll(await findUploadItems())
     } catch (error) {
-      // An unexpected error in one record must not hide the result of the upload.
-      if (!(error instanceof UploadError)) reportError(error)
-      progress.failures.push({
-        title: progress.title || '本地数据',
-        reason: error instanceof UploadError ? error.reason : '数据处理出错',
-      })
+      // An unexpected error must not hide the result of the upload.
+      progress.failures.push({ title: progress.title || '本地数据', reason: toUploadError(error).reason })
       progress.state = 'stopped'
     }
   }
