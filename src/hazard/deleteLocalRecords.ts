@@ -49,6 +49,7 @@ export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Pr
 /**
  * Finds a pending survey that needs a warning before the user deletes its point: the survey exists only on this phone,
  * or another user of this phone has changed it. `author`: name of that other user. `undefined`: no warning is needed.
+ * If the phone database can't be read, there may be such a survey, so the user is warned.
  */
 export async function findSurveyToWarnAbout({
   GUID,
@@ -64,7 +65,8 @@ export async function findSurveyToWarnAbout({
       from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notUploadedCondition}`,
     values: [table, AUTHOR_ROW_TYPE, toColumnText(UNIFIEDCODE || GUID)],
   })
-  const [survey] = selected.ok ? selected.rows : []
+  if (!selected.ok) return {}
+  const [survey] = selected.rows
   const { id, name } = JSON.parse(survey?.author ?? '{}')
   const isByOther = id && id !== session.userId()
   return survey && (isByOther || !survey.known) ? { author: isByOther ? name : undefined } : undefined
@@ -93,7 +95,8 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
  */
 export async function deleteLocalCopyUnlessPending(point: Row): Promise<void> {
   const { findPendingUploadsByRecord: findPending } = await import('./offline/pendingUploads')
-  if (!(await findPending()).has(point.UNIFIEDCODE)) await deleteLocalPoint(point)
+  const pending = await findPending()
+  if (pending && !pending.has(point.UNIFIEDCODE)) await deleteLocalPoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */

@@ -58,7 +58,8 @@ function stopWorker(reason: string): void {
   pendingReplies.clear()
 }
 
-const BROWSER_TOO_OLD =
+/** Error of every statement in a browser that can't have a local database. */
+export const BROWSER_TOO_OLD =
   '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
 const NO_FILE_ACCESS =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'

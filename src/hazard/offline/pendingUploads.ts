@@ -3,7 +3,7 @@ import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
-import { database } from '@/platform/db'
+import { BROWSER_TOO_OLD, database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
@@ -136,9 +136,9 @@ export interface PendingUpload {
 }
 /**
  * Returns the pending uploads, so that lists can mark them. The map key is the code of the point, or the key of the
- * task or check.
+ * task or check. `undefined`: the phone database can't be read.
  */
-export async function findPendingUploadsByRecord(): Promise<Map<string, PendingUpload>> {
+export async function findPendingUploadsByRecord(): Promise<Map<string, PendingUpload> | undefined> {
   await ensureMediaTable()
   await database.batch(trackingStatements())
   const colleagueOf = await createColleagueLookup()
@@ -149,7 +149,8 @@ export async function findPendingUploadsByRecord(): Promise<Map<string, PendingU
       sql: `select t.${groupColumn} as groupKey, ${authorColumns(uploadTable)}, ${metadataOf(FAILURE_ROW_TYPE)} as reason
         from ${table} t where ${pendingCondition(uploadTable)}`,
     })
-    for (const row of found.ok ? found.rows : []) {
+    if (!found.ok) return found.error === BROWSER_TOO_OLD ? pending : undefined
+    for (const row of found.rows) {
       const earlier = pending.get(row.groupKey)
       pending.set(row.groupKey, {
         author: earlier?.author ?? colleagueOf(row)?.name,

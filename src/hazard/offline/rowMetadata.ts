@@ -2,13 +2,14 @@
  * Database access for the upload. Also reads and writes metadata: information about single rows, which the table
  * `local_extra` stores. The functions that run statements throw an `UploadError` if a statement fails.
  */
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { UploadError } from './uploadTable'
 
 export async function readRowsOrThrow(sql: string, values: unknown[] = []): Promise<Row[]> {
   const found = await database.run({ sql, values })
-  if (!found.ok) throw new UploadError('本地数据读取失败')
+  if (!found.ok) throw new UploadError(LOCAL_READ_FAILED_MESSAGE)
   return found.rows
 }
 export async function runStatementsOrThrow(...statements: Statement[]): Promise<void> {

@@ -21,7 +21,10 @@ const reply = (Result: unknown) => ({ Success: true, Result })
 const saveReply = (key: unknown) => (server.lost ? undefined : reply({ type: 1, message: '', resultdata: key }))
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
-vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
+vi.mock('@/platform/db', async () => ({
+  database: await (await import('@/platform/db.memory')).openMemoryDatabase(),
+  BROWSER_TOO_OLD: 'too old',
+}))
 /** `isLocked`: the phone can't read any files. */
 const phone = vi.hoisted(() => ({ isLocked: false }))
 vi.mock('@/platform/files', () => ({
@@ -298,7 +301,7 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['t', { author: '周伟' }]]))
   expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
-  expect((await findPendingUploadsByRecord()).size).toBe(0)
+  expect((await findPendingUploadsByRecord())!.size).toBe(0)
 })
 
 it("the next upload remembers the user's answer to a conflict, unless a value has changed since then", async () => {
@@ -389,7 +392,7 @@ it('if the phone has a task without a pending patrol, a patrol that is saved onl
     ],
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
-  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t2', 't4'])
+  expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['t2', 't4'])
 })
 
 it('a survey that was saved online updates the local copy, unless that copy has pending changes', async () => {
@@ -478,6 +481,22 @@ it('`findSurveyToWarnAbout` finds a survey that exists only on the phone or that
   expect(await findPendingSurvey(point)).toEqual({ author: '周伟' })
   await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
   expect(await findPendingSurvey(point)).toBeUndefined()
+})
+
+it("if the phone database can't be read, the app does not take it for empty", async () => {
+  const run = vi.spyOn(database, 'run').mockResolvedValue({ ok: false, error: 'full' })
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(await findPendingUploadsByRecord()).toBeUndefined()
+  expect(await findPendingSurvey({ GUID: 'u', DISASTERTYPE: '滑坡' })).toEqual({})
+  const check = createForm(
+    checkForm,
+    createCheckStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, false),
+  )
+  expect(await check.load('check')).toBe(false)
+  expect(check.refusal.value).toBe('本地数据读取失败')
+  // A browser without a phone database has no pending uploads.
+  run.mockResolvedValue({ ok: false, error: 'too old' })
+  expect(await findPendingUploadsByRecord()).toEqual(new Map())
 })
 
 it('if a point was deleted on the server, its local copy is deleted, too, unless the copy has pending changes', async () => {
@@ -569,7 +588,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
   expect(server.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
   // Files that can never be uploaded must not keep their record pending. A patrol with pending files can't be
   // submitted.
-  expect((await findPendingUploadsByRecord()).size).toBe(0)
+  expect((await findPendingUploadsByRecord())!.size).toBe(0)
 })
 
 it('an unexpected error in one survey does not stop the upload of other records, but its ranges wait for it', async () => {
@@ -602,10 +621,10 @@ it("if the phone can't read any files, a photo that seems to be missing stays pe
   onTestFinished(() => void (phone.isLocked = false))
   const troubles = ['文件已不在手机上：1.jpg']
   expect(await upload()).toMatchObject({ sent: 1, troubles })
-  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t'])
+  expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['t'])
   phone.isLocked = false
   expect(await upload()).toMatchObject({ troubles })
-  expect((await findPendingUploadsByRecord()).size).toBe(0)
+  expect((await findPendingUploadsByRecord())!.size).toBe(0)
   expect(await upload()).toMatchObject({ troubles: [] })
 })
 
@@ -656,7 +675,7 @@ it('deleting a task from the phone also deletes its pending patrol', async () =>
   ])
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
   expect(await deleteTaskOrCheck('tbl_task_assignment', 't1')).toBe(true)
-  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['t2'])
+  expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['t2'])
 })
 
 it('rows that were only downloaded do not count as pending', async () => {
@@ -665,7 +684,7 @@ it('rows that were only downloaded do not count as pending', async () => {
   expect(await countUploadItems()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloadedStatement(RANGES, GUID))
   expect(await countUploadItems()).toBe(1)
-  expect([...(await findPendingUploadsByRecord()).keys()]).toEqual(['r3'])
+  expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
   expect(await countUploadItems()).toBe(2)
 })

@@ -5,7 +5,7 @@
  * record on the server. So an upload can stop at any point, and the next upload continues from there. `mergeRow.ts`
  * merges the row with the server version.
  */
-import { toColumnText } from '@/common/script/db/db'
+import { LOCAL_READ_FAILED_MESSAGE, toColumnText } from '@/common/script/db/db'
 import {
   AUTHOR_ROW_TYPE,
   FAILURE_ROW_TYPE,
@@ -182,7 +182,7 @@ async function uploadFilesOfRow({ uploadTable, local, addFailure }: RowToUpload,
 // ---- Local row
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)
-  if (row === null) throw new UploadError('本地数据读取失败')
+  if (row === null) throw new UploadError(LOCAL_READ_FAILED_MESSAGE)
   if (!row) throw new UploadError('已从手机上删除')
   return row
 }

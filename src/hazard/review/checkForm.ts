@@ -111,6 +111,7 @@ export function createCheckStore(
     draftKey: GUID,
     async open() {
       const stored = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
+      if (stored === null) return undefined
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
       return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },

@@ -7,7 +7,7 @@ import {
 import type { PatrolHostFunctions } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/outcomeMessages'
-import { whyNotSubmittable } from './unsavedPatrolInput'
+import { UPLOADS_UNKNOWN_MESSAGE, whyNotSubmittable } from './unsavedPatrolInput'
 
 const textOf = (outcome: SubmitResult): string => {
   if (outcome.ok) return `提交成功！${outcome.todo ?? ''}`
@@ -22,10 +22,13 @@ export function usePatrolListHost(): PatrolHostFunctions {
   const page = usePage()
   page.onLoad(async () => {
     for (const { record, declaration, name = '', refused, patrol, declared } of await findRefusedDeclarations()) {
+      const obstacle = patrol && (await whyNotSubmittable(patrol, declared))
+      // Ask when the page opens again: the user can neither correct nor submit the patrol now.
+      if (obstacle === UPLOADS_UNKNOWN_MESSAGE) continue
       const reason = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
       // The phone still has unsaved input for this patrol. Offer to open the patrol here, because the list shows its
       // task as done and read-only.
-      if (patrol && (await whyNotSubmittable(patrol, declared))) {
+      if (obstacle) {
         const text = `${reason}手机上还有没有保存的修改，保存后再提交。`
         const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })
         if (answer === 'cancel') continue

@@ -5,11 +5,13 @@ import { whyNotSubmittable } from './unsavedPatrolInput'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 const pendingTasks = vi.hoisted(() => new Map<string, object>())
-vi.mock('../offline/pendingUploads', () => ({ findPendingUploadsByRecord: async () => pendingTasks }))
+const findPendingUploadsByRecord = vi.hoisted(() => vi.fn())
+vi.mock('../offline/pendingUploads', () => ({ findPendingUploadsByRecord }))
 
 beforeEach(async () => {
   await kept.clear('')
   pendingTasks.clear()
+  findPendingUploadsByRecord.mockResolvedValue(pendingTasks)
 })
 const patrol = (ISYHDCHANGE: number, DECLAREGUID = '') => ({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE, DECLAREGUID })
 const SURVEY = 'survey:LANDSLIP:history:t'
@@ -98,8 +100,10 @@ test.each([
   expect(Boolean(await whyNotSubmittable(record, declared))).toBe(blocks)
 })
 
-test('a patrol with a pending upload cannot be submitted', async () => {
+test('a patrol that has a pending upload, or may have one, cannot be submitted', async () => {
   expect(await whyNotSubmittable(patrol(1))).toBeUndefined()
   pendingTasks.set('t', {})
-  expect(await whyNotSubmittable(patrol(1))).toContain('上传')
+  expect(await whyNotSubmittable(patrol(1))).toContain('请上传后再提交')
+  findPendingUploadsByRecord.mockResolvedValue(undefined)
+  expect(await whyNotSubmittable(patrol(1))).toContain('本地数据读取失败')
 })

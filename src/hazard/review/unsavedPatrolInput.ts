@@ -1,4 +1,5 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
 import { patrolCompletesTask, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
@@ -11,6 +12,7 @@ import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, draftKeyOfPatrol } from '.
 export const UNSAVED_INPUT_MESSAGE =
   '这次巡查还有填写的内容可能没有保存到服务器，请在“巡排查”中编辑这条任务，保存后再提交'
 const NOT_UPLOADED_MESSAGE = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
+export const UPLOADS_UNKNOWN_MESSAGE = `${LOCAL_READ_FAILED_MESSAGE}，不能确认这次巡查是否还有内容没有上传，请稍后重试`
 
 const progressKeyPrefix = () => `filed:${session.userId()}:`
 /**
@@ -73,6 +75,8 @@ export async function whyNotSubmittable(patrol: Row, declaration?: Row | null): 
   const draftKeys = [draftKeyOfPatrol(patrol.TASKGUID, patrol.GUID), ...reportedPoints.map(({ draftKey }) => draftKey)]
   for (const draftKey of draftKeys) if (await hasDraft(formNamePrefixes, draftKey)) return UNSAVED_INPUT_MESSAGE
   // Don't use `hasPendingUpload` here: it ignores pending files and the changes of colleagues.
+  const pendingUploads = await findPendingUploadsByRecord()
+  if (!pendingUploads) return UPLOADS_UNKNOWN_MESSAGE
   const taskKey = String(patrol.TASKGUID ?? '')
-  return taskKey && (await findPendingUploadsByRecord()).has(taskKey) ? NOT_UPLOADED_MESSAGE : undefined
+  return taskKey && pendingUploads.has(taskKey) ? NOT_UPLOADED_MESSAGE : undefined
 }

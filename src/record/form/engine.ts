@@ -9,6 +9,7 @@
  * A form table (table.ts) says what the form shows, and a store (store.ts) where its record is read and saved.
  */
 import { ref, triggerRef } from 'vue'
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
 import { withTimeout } from '@/core/withTimeout'
@@ -81,7 +82,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   }
   const draftInput = createDraftInput(formRecord, fieldGroups)
   const { getProgress, isFromLocalCopy } = draftInput
-  /** Why the server has refused to return the record. */
+  /** Why the record did not open. '': there was no response. */
   const refusal = ref('')
 
   // ---- opening
@@ -101,7 +102,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
     const [found] = await Promise.all([openInStore(store), formRecord.loadLists()])
     if (thisLoad !== latestLoad) return false
     if (!found || found.refused) {
-      refusal.value = found?.refused ?? ''
+      refusal.value = found?.refused ?? (store.onPhone ? LOCAL_READ_FAILED_MESSAGE : '')
       state.value = 'failed'
       return false
     }

@@ -18,6 +18,8 @@ interface Paging {
   pageSize?: number
 }
 
+export const LOCAL_READ_FAILED_MESSAGE = '本地数据读取失败'
+
 /** Converts a value to text, because every column of the local tables holds text. */
 export const toColumnText = (value: unknown): string =>
   value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
