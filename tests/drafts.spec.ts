@@ -151,6 +151,36 @@ test('a draft that was started online and continued offline can be restored and 
   await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
 })
 
+test('a draft with an offline photo waits until the phone database can be read', async ({ page, app, server }) => {
+  const { record, form } = await editSurvey(page, app, server)
+  const photo = form.form.getByRole('button', { name: '后缘.png' })
+  await isKept(page, '白果村')
+  await openOffline(page, app, record)
+  await tap(page, '恢复')
+  await form.addPhoto()
+  await expect(photo).toBeVisible()
+  await isKept(page, '"here":["_doc')
+
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  const databaseCode = /db\.worker/
+  await page.route(databaseCode, (route) => route.abort())
+  await app.open(LANDSLIP, ofList(record))
+  const message = page.getByRole('alertdialog').filter({ hasText: '本地数据库' })
+  await page.addLocatorHandler(message, () => message.getByRole('button', { name: '确定', exact: true }).click())
+  const retry = page.getByRole('button', { name: '本地数据读取失败，点击重试' })
+  await expect(retry).toBeVisible()
+  await expect(restoring(page)).toHaveCount(0)
+  await page.unroute(databaseCode)
+  await expect(async () => {
+    await retry.click({ timeout: 1000 }).catch(() => undefined)
+    await restoring(page).click({ timeout: 1000 })
+  }).toPass()
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
+  await form.section('多媒体').click()
+  await expect(photo).toBeVisible()
+})
+
 test('the draft of an offline survey can still be restored after the survey was uploaded', async ({
   page,
   app,

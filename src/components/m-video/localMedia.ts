@@ -1,6 +1,6 @@
 /* Reads and changes the local table `mediaTable`, which lists the files that records have on the phone.
    `offlineMedia.vue` shows them. */
-import { database } from '@/platform/db'
+import { BROWSER_TOO_OLD, database } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { timeText } from '@/core/dates'
@@ -90,16 +90,19 @@ export async function readMediaRows(recordKey: string): Promise<Row[]> {
 
 /**
  * Returns the table rows of the files at these locations (see `fileLocation`) that do not belong to a record on the
- * server yet. Without locations it returns immediately and doesn't wait for the database.
+ * server yet. `undefined`: the phone database can't be read. Without locations it returns immediately and doesn't wait
+ * for the database.
  */
-export async function findUnsentFiles(locations: string[] = []): Promise<Row[]> {
+export async function findUnsentFiles(locations: string[] = []): Promise<Row[] | undefined> {
   if (!locations.length) return []
+  await ensureMediaTable()
   const found = await database.run({
     sql: `select * from mediaTable where sent is null
       and coalesce(nullif(path, ''), fileKey) in (select value from json_each(?))`,
     values: [JSON.stringify(locations)],
   })
-  return found.ok ? found.rows : []
+  if (found.ok) return found.rows
+  return found.error === BROWSER_TOO_OLD ? [] : undefined
 }
 /** Deletes the rows but not the files, which have become pending attachments of a record on the server. */
 export const deleteMediaRows = (rows: Row[]) =>

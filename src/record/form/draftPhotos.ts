@@ -18,6 +18,8 @@ interface Context {
 export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPaths: string[] = []
+  /** Whether the form does not show these photos, because the phone database could not be read. */
+  let areUnread = false
   return {
     /** Returns the photos as the draft stores them. */
     current: () => ({ files: files.waitingOnline(), here: localPaths }),
@@ -31,7 +33,9 @@ export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
     async move(waiting: Waiting[] = []): Promise<void> {
       // Remove duplicates: on a full phone, a photo can be both in the media table and in the list of pending uploads.
       if (onPhone()) localPaths = [...new Set([...localPaths, ...waiting.map(fileLocation)])]
-      const rows = await findUnsentFiles(localPaths)
+      const found = await findUnsentFiles(localPaths)
+      areUnread = !found
+      const rows = found ?? []
       if (onPhone()) await assignFilesToRecord(rows, waiting, recordKey())
       else files.resume([...waiting, ...rows.map(toPendingAttachment)])
     },
@@ -39,9 +43,17 @@ export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
      * Online, deletes the rows of the media table after the draft was written: the draft now lists the photos itself.
      */
     async deleteRows(): Promise<void> {
-      if (onPhone() || !localPaths.length) return
-      await deleteMediaRows(await findUnsentFiles(localPaths))
+      if (onPhone() || !localPaths.length || areUnread) return
+      const rows = await findUnsentFiles(localPaths)
+      if (!rows) return
+      await deleteMediaRows(rows)
       localPaths = []
+    },
+    /** Online, tries again to show photos that could not be read. `false`: they still can't be read. */
+    async showUnread(): Promise<boolean> {
+      if (onPhone() || !areUnread) return true
+      await this.move()
+      return !areUnread
     },
   }
 }

@@ -5,6 +5,7 @@
  * - Otherwise the app asks the user, and asks again before it deletes anything. If they don't want the draft, its input
  *   and its photos are deleted. A deferred save within the draft is restored. The photos of the record itself stay.
  */
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { fileLocation, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import type { Page } from '@/platform/types'
@@ -38,14 +39,17 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
   })
 
   /**
-   * Merges these drafts into one and restores it, if necessary after asking the user. `questionNumber`: see
-   * `askOnceToRestore`. 'delete': the server has the input, or the user doesn't want it. `undefined`: the user has not
-   * answered, or the record did not load.
+   * Merges these drafts into one and restores it, if necessary after asking the user. `unsentPhotos`: paths of the
+   * drafts' photos that have not been uploaded since. `questionNumber`: see `askOnceToRestore`. 'delete': the server has
+   * the input, or the user doesn't want it. `undefined`: the user has not answered, or the record did not load.
    */
-  async function mergeAndRestore(drafts: StoredDraft[], questionNumber: number): Promise<Draft | 'delete' | undefined> {
+  async function mergeAndRestore(
+    drafts: StoredDraft[],
+    unsentPhotos: string[],
+    questionNumber: number,
+  ): Promise<Draft | 'delete' | undefined> {
     const merged = drafts.map(({ draft }) => draft).reduce(mergeDrafts)
-    // Leave out photos that have been uploaded since.
-    const draft = { ...merged, here: (await findUnsentFiles(merged.here)).map(fileLocation) }
+    const draft = { ...merged, here: unsentPhotos.filter((path) => merged.here?.includes(path)) }
     const hasLaterInput = !!draft.saved && !isDeferredSave(draft)
     const hasSavedSteps = Object.keys(draft.achieved?.steps ?? {}).length > 0
     // If the draft would change nothing in the record, the server already has its input.
@@ -73,6 +77,14 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
      */
     async restoreDrafts(drafts: StoredDraft[]): Promise<{ draft?: Draft; storageKeys: string[] } | undefined> {
       if (!drafts.length) return { storageKeys: [] }
+      const unsentFiles = await findUnsentFiles(drafts.flatMap(({ draft }) => draft.here ?? []))
+      if (!unsentFiles) {
+        // Without the phone database, the form would lose the photos of its drafts. The user can try again.
+        form.refusal.value = LOCAL_READ_FAILED_MESSAGE
+        state.value = 'failed'
+        return undefined
+      }
+      const unsentPhotos = unsentFiles.map(fileLocation)
       // In a merge, later drafts override earlier ones. Put deferred saves first, so that typed input overrides them.
       const isDeferred = ({ draft }: StoredDraft) => isDeferredSave(draft)
       const deferredFirst = [...drafts.filter(isDeferred), ...drafts.filter((one) => !isDeferred(one))]
@@ -80,7 +92,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
       // existing record are merged.
       const groups = opened.value.isNew ? drafts.map((one) => [one]) : [deferredFirst]
       for (const [n, group] of groups.entries()) {
-        const draft = await mergeAndRestore(group, n)
+        const draft = await mergeAndRestore(group, unsentPhotos, n)
         if (!draft) return undefined
         if (draft !== 'delete') return { draft, storageKeys: group.map(({ storageKey }) => storageKey) }
         await Promise.all(

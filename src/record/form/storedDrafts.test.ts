@@ -4,12 +4,13 @@ import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { addToDraft, hasDraft } from './storedDrafts'
 
-const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
+/** `unsent`: `undefined` if the phone database can't be read. */
+const photos = vi.hoisted(() => ({ unsent: [] as string[] | undefined }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/components/m-video/localMedia', () => ({
   fileLocation: ({ path }: Row) => path,
   findUnsentFiles: async (places: string[] = []) =>
-    places.filter((path) => photos.unsent.includes(path)).map((path) => ({ path })),
+    photos.unsent && places.filter((path) => photos.unsent!.includes(path)).map((path) => ({ path })),
 }))
 beforeEach(() => kept.clear(''))
 
@@ -26,6 +27,12 @@ test('if a draft contains only photos and the user deletes them, `addToDraft` de
   photos.unsent = []
   await addToDraft('survey:LANDSLIP', 'history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(false)
+})
+
+test("if the phone database can't be read, `addToDraft` keeps the photos of the draft", async () => {
+  photos.unsent = undefined
+  await addToDraft('survey:LANDSLIP', 'history:t', { fields: { VILLAGE: '新村' }, here: ['a'] })
+  expect(await kept.get('draft:1:survey:LANDSLIP:history:t')).toMatchObject({ here: ['a'] })
 })
 
 test('if the phone is full, `addToDraft` returns false', async () => {

@@ -96,8 +96,8 @@ export async function addToDraft(
   const storageKey = draftStorageKey(formName, draftKey)
   const existing = await kept.get<Draft>(storageKey)
   const merged = mergeDrafts(existing ?? { fields: {} }, input)
-  // Leave out photos that were deleted or uploaded meanwhile.
-  merged.here = (await findUnsentFiles(merged.here)).map(fileLocation)
+  // Leave out photos that were deleted or uploaded meanwhile. Keep all if the phone database can't be read.
+  merged.here = (await findUnsentFiles(merged.here))?.map(fileLocation) ?? merged.here
   // Store no empty draft: it would count as unfinished input.
   if (!photoPathsOf(merged).length && !Object.keys(merged.fields).length && !merged.achieved)
     return !existing || kept.remove(storageKey)
@@ -111,7 +111,7 @@ export async function addToDraft(
 export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, saved?: DeferredSave): Promise<void> {
   const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
   await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
-  await deleteMediaRowsAndFiles(await findUnsentFiles(here.filter(isDiscarded)))
+  await deleteMediaRowsAndFiles((await findUnsentFiles(here.filter(isDiscarded))) ?? [])
 }
 /** Deletes a draft and its photos, even if it is a deferred save. Doesn't delete photos in `fields`. */
 export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
@@ -138,8 +138,10 @@ export async function movePhotosToMediaTable(
 ): Promise<void> {
   if (!files.length || isBeingSaved) return
   const paths = files.map(fileLocation)
-  await assignFilesToRecord(await findUnsentFiles(paths), files, recordKey)
-  const moved = (await findUnsentFiles(paths)).map(fileLocation)
+  const rows = await findUnsentFiles(paths)
+  if (!rows) return
+  await assignFilesToRecord(rows, files, recordKey)
+  const moved = ((await findUnsentFiles(paths)) ?? []).map(fileLocation)
   const draft = await kept.get<Draft>(storageKey)
   const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
   if (draft) await kept.set(storageKey, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })

@@ -172,6 +172,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!writer?.isStorageFull(),
     waitForRestore: () => restoring,
+    /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
+    showUnreadPhotos: () => photos.showUnread(),
     /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
     async noteFileChange(paths: string[] = [], added = false) {
       photos.noteChange(paths, added)
@@ -210,7 +212,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       const sent = onPhone() ? [] : photoPathsOf(photos.current())
       photos.setLocal([])
       await stopAndDeleteDraft()
-      if (sent.length) await deleteMediaRows(await findUnsentFiles(sent))
+      if (sent.length) await deleteMediaRows((await findUnsentFiles(sent)) ?? [])
     },
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {

@@ -1,6 +1,7 @@
 /* The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
    parts, see engine.ts. */
 import { computed, inject, nextTick, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { isSessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
@@ -200,6 +201,7 @@ export function useRecordForm(
     await earlierSwitch
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
     if (!(await refreshCopy())) return notSentOutcome
+    if (!(await draft.showUnreadPhotos())) return stoppedOutcome(`${LOCAL_READ_FAILED_MESSAGE}，请稍后重试`)
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
     // Use the store as it is now: the phone may have gone offline since the tap.
     const saveMethod = wrapStore?.(store) ?? store
