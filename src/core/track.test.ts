@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
+import { fillPhone } from '@/platform/kept.full'
 import type { PositionFix } from '@/platform/types'
 import { streetText, elapsedTimeText, gapDurationText, offerTrackUpload, createTrackRecorder } from './track'
 
@@ -100,6 +101,19 @@ it('if the app is closed while it records a track, the track stays on the phone 
   expect(await restarted.readPendingTracks()).toHaveLength(1)
   await offerTrackUpload(restarted, messages, async () => true)
   expect(await restarted.readPendingTracks()).toEqual([])
+})
+
+it('on a full phone, a track stays in the fallback, and the recorder knows when the fallback is full, too', async () => {
+  moveTo(30)
+  const r = recorder()
+  for (const isFallbackFull of [false, true]) {
+    const makeRoom = fillPhone(isFallbackFull)
+    r.start()
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(await recorder().readPendingTracks()).toHaveLength(isFallbackFull ? 0 : 1)
+    expect(r.leave()).toBe(!isFallbackFull)
+    makeRoom()
+  }
 })
 
 it('an inaccurate position is recorded, and the user gets a warning', async () => {

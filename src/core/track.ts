@@ -89,11 +89,17 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   let requestedAt = 0
   let isFindingAddress = false
 
+  /** Tracks of which the phone had no room to store the latest positions. */
+  const incomplete = new WeakSet<Track>()
   /**
    * Stores the track after every point, because the phone may close the app at any time. If the phone's storage is
-   * full, the recording continues in memory.
+   * full, the recording continues in memory. An hour on foot takes about 40 kB.
    */
-  const store = (t: Track) => void kept.set(prefix + t.id, t)
+  async function store(t: Track) {
+    if (await kept.setShort(prefix + t.id, t)) incomplete.delete(t)
+    else incomplete.add(t)
+  }
+  const isStored = (t: Track) => !incomplete.has(t)
   const removeStored = (t: Track) => void kept.remove(prefix + t.id)
 
   function addPosition(t: Track, { latitude, longitude }: PositionFix) {
@@ -108,7 +114,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     if (!isNew) return
     t.points.push(point)
     t.endTime = now
-    store(t)
+    void store(t)
     onPoint?.(point, t)
   }
 
@@ -124,7 +130,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     if (!address || t !== track) return
     t.startAddress ||= address
     t.endAddress = address
-    store(t)
+    void store(t)
   }
 
   async function requestPosition() {
@@ -179,12 +185,18 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       const ended = endRecording()
       if (!ended) return undefined
       ended.endTime = Date.now()
-      if (ended.points.length) store(ended)
+      if (ended.points.length) void store(ended)
       return ended
     },
 
-    /** Ends the recording when the page closes, and keeps the track on the phone. */
-    leave: () => void endRecording(),
+    /** Whether the phone has stored all positions of the track. */
+    isStored,
+
+    /** Ends the recording when the page closes, and keeps the track on the phone. `false`: the phone is full. */
+    leave(): boolean {
+      const ended = endRecording()
+      return !ended || isStored(ended)
+    },
 
     /** Ends the recording and deletes the track. */
     discard() {
@@ -202,6 +214,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   }
 }
 export type TrackRecorder = ReturnType<typeof createTrackRecorder>
+export const TRACK_NOT_STORED_MESSAGE = '手机存储空间不足，轨迹没有完整保留'
 
 /**
  * Asks the user whether to upload the tracks that are still on the phone. `send` uploads one track and returns whether

@@ -1,7 +1,9 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { submitOnce, readUnconfirmedRequest } from './submitOnce'
+import { fillPhone } from '@/platform/kept.full'
+import { failureText, type Failure } from './form/outcomeMessages'
 import { outcomeOf, refusedOutcome, type Outcome } from './form/store'
+import { submitOnce, readUnconfirmedRequest } from './submitOnce'
 
 let userId = 'a'
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(userId), userId: () => userId || 'a' } }))
@@ -32,6 +34,14 @@ test.each([
   expect(await readUnconfirmedRequest('exam')).toBeUndefined()
   // Now no request is unconfirmed. So the refusal does not come from a lost response, and the user has to read it.
   expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
+})
+
+test('if the phone has no room for a request that got no response, the app does not promise to send it only once', async () => {
+  const textOf = async () => failureText((await submitOnce('full', {}, way(loseResponse))) as Failure)
+  expect(await textOf()).toContain('不会重复提交')
+  const makeRoom = fillPhone(true)
+  expect(await textOf()).toMatch(/不确定是否成功。(?!.*不会重复提交)/)
+  makeRoom()
 })
 
 test('an unconfirmed request is stored only for the user who sent it', async () => {

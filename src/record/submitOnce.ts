@@ -1,5 +1,6 @@
 import { isSessionExpired, notifySessionExpired } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
+import { UNSTORED_REQUEST_TEXT } from '@/core/unconfirmed'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { saveNewRecord, emptyProgress, type SaveProgress } from './form/saving'
@@ -29,7 +30,8 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
     setFields: () => {},
     options: () => [],
   })
-  const storeProgress = () => kept.set(storageKey, progress)
+  let isStored = true
+  const storeProgress = async () => (isStored = await kept.setShort(storageKey, progress))
   const outcome = await saveNewRecord(
     { method: { ...method, appendOnly: 'one' }, progress, storeProgress, fieldGroups: {}, createContext },
     { record, typed: {} },
@@ -37,7 +39,9 @@ export async function submitOnce(name: string, record: Row, method: SaveMethod):
   )
   if (outcome.ok) await kept.remove(storageKey)
   else if (isSessionExpired()) void notifySessionExpired()
-  return outcome
+  // On a full phone, the next call knows nothing of this request, and may send it twice.
+  const isForgotten = !outcome.ok && outcome.noResponse === 'sent' && !isStored
+  return isForgotten ? { ...outcome, message: UNSTORED_REQUEST_TEXT } : outcome
 }
 
 /** Returns the last request with this name that got no response. */

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
+import { fillPhone } from '@/platform/kept.full'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { submitPatrol, submitPatrolByKey, findRefusedDeclarations, retryPendingSubmissions } from './submitPatrol'
@@ -115,6 +116,20 @@ test.each([
   if (!approvals) expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(1)
   expect(await kept.keys()).toEqual([])
+})
+
+test('on a full phone, a patrol is submitted only if the phone can store a note about its declaration', async () => {
+  let makeRoom = fillPhone(true)
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: false, message: '手机存储空间不足，请清理后重试' })
+  expect(server).toMatchObject({ STATUS: '待巡查', approvals: 0 })
+  makeRoom()
+
+  makeRoom = fillPhone()
+  failure = ['commit', 'before']
+  expect(await submitPatrol('r', 'd')).toMatchObject(SENT_LATER)
+  await restartOnline()
+  expect(server.approvals).toBe(1)
+  makeRoom()
 })
 
 test.each([

@@ -13,6 +13,7 @@ import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
+import { STORAGE_FULL_MESSAGE } from '@/platform/storage'
 import { hazardApi } from './hazardApi'
 import { isAccepted, refusalReason } from '@/common/script/request'
 import { screenApi } from './screenApi'
@@ -122,7 +123,7 @@ async function findStatus(
 async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
   const decided = await decisionsOn(pending.declaration, token)
   if (decided === undefined) return { ok: true, todo: SENT_LATER }
-  await kept.set(storageKey, { ...pending, decided } satisfies PendingSubmission)
+  await kept.setShort(storageKey, { ...pending, decided } satisfies PendingSubmission)
   const reply = await screenApi.CommitSH(token, pending.declaration)
   if (!reply) return { ok: true, todo: SENT_LATER }
   if (isAccepted(reply)) {
@@ -131,7 +132,7 @@ async function sendDeclaration(storageKey: string, pending: PendingSubmission, t
     return { ok: true }
   }
   const refused = refusalReason(reply)
-  await kept.set(storageKey, { ...pending, refused } satisfies PendingSubmission)
+  await kept.setShort(storageKey, { ...pending, refused } satisfies PendingSubmission)
   return { ok: false, message: refused }
 }
 
@@ -157,7 +158,9 @@ async function submit(patrolKey: string, declarationKey: string): Promise<Submit
     return { ok: false, message: APPROVAL_REFUSED, withoutPrefix: true }
   }
   if (status === 'open') {
-    if (declarationKey) await kept.set(storageKey, pending)
+    // Without a stored note, the declaration would stay unsent after a lost response. Then don't submit the patrol.
+    if (declarationKey && !(await kept.setShort(storageKey, pending)))
+      return { ok: false, message: STORAGE_FULL_MESSAGE }
     const reply = await screenApi.SubmitEntity(token, patrolKey)
     if (reply && !isAccepted(reply)) {
       await kept.remove(storageKey)

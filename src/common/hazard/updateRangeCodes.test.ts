@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
+import { fillPhone } from '@/platform/kept.full'
 import type { Row } from '@/platform/types'
 import { updatePendingRangeCodes, saveAndUpdateRangeCodes } from './updateRangeCodes'
 
@@ -95,6 +96,17 @@ test('if a point gets a new code, its drawn ranges get the same code, even if th
       expect(await kept.keys()).toEqual([])
       Object.assign(server, { ranges, codes: points })
     }
+})
+
+test('on a full phone, the ranges of a point still get its new code after a lost response', async () => {
+  const makeRoom = fillPhone()
+  Object.assign(network, { failsAt: 0, arrives: true })
+  await changeCode('old', 'new')
+  await updatePendingRangeCodes()
+  network.isDown = false
+  await updatePendingRangeCodes()
+  expect(codes()).toEqual(expectedCodes('new'))
+  makeRoom()
 })
 
 test('if the code of a point changes twice, its drawn ranges get the newest code', async () => {

@@ -35,9 +35,9 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
   // An earlier code change of the same point may still be pending. Then the ranges get the newest code directly.
   for (const storageKey of await kept.keys(storageKeyOf(''))) {
     const earlier = await kept.get<CodeChange>(storageKey)
-    if (earlier?.to === from) await kept.set(storageKey, { ...earlier, to })
+    if (earlier?.to === from) await kept.setShort(storageKey, { ...earlier, to })
   }
-  await kept.set(storageKeyOf(from), { from, to, at: Date.now() } satisfies CodeChange)
+  await kept.setShort(storageKeyOf(from), { from, to, at: Date.now() } satisfies CodeChange)
 }
 
 /**
@@ -52,7 +52,8 @@ export async function saveAndUpdateRangeCodes<O extends { ok: boolean; noRespons
   if (!from || !to || from === to) return save()
   await noteCodeChange(from, to)
   const outcome = await save()
-  if (outcome.ok) await kept.set(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
+  if (outcome.ok)
+    await kept.setShort(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
   if (outcome.ok || outcome.noResponse) void retrying.runAgain()
   else await kept.remove(storageKeyOf(from))
   return outcome

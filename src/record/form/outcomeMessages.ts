@@ -21,7 +21,7 @@ export type UserNotifier = ReturnType<typeof createUserNotifier>
  */
 export function failureText({ message, noResponse }: Failure, messages: SaveMessages = {}): string {
   const failed = messages.failed ?? '保存失败！'
-  if (noResponse === 'sent') return (messages.failedAlways ? failed : '') + NO_RESPONSE_TEXT
+  if (noResponse === 'sent') return (messages.failedAlways ? failed : '') + (message || NO_RESPONSE_TEXT)
   return `${failed}${message || (noResponse ? NETWORK_ERROR_MESSAGE : '')}` || '保存失败！'
 }
 

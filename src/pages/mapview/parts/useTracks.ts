@@ -8,6 +8,7 @@ import {
   offerTrackUpload,
   toTrackRecord,
   createTrackRecorder,
+  TRACK_NOT_STORED_MESSAGE,
   type Track,
   type TrackPoint,
 } from '@/core/track'
@@ -55,8 +56,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {
     if (!recorder.state.recording) return
-    recorder.leave()
-    page.toast('轨迹已保留在本机，下次打开地图时可以上传')
+    page.toast(recorder.leave() ? '轨迹已保留在本机，下次打开地图时可以上传' : TRACK_NOT_STORED_MESSAGE)
   })
 
   const recordOf = (track: Track): TrackRecord => ({

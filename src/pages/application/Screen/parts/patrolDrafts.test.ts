@@ -4,8 +4,10 @@ import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review
 import { patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
+import { fillPhone } from '@/platform/kept.full'
 import { bgScreen, hxScreen } from './declarationForms'
 import { moveNewPointDraftsToTask } from './patrolDrafts'
+import { trackPartsOnServer } from './patrolProgress'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -36,4 +38,15 @@ test.each([
 ])("a patrol can't be submitted while the phone has unsaved input of its form $name", async ({ name }, ISYHDCHANGE) => {
   await kept.set(`draft:1:${name}:t`, { fields: { WXHS: '7' } })
   expect(await whyNotSubmittable({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
+})
+
+test('on a full phone, a retry after a restart still knows which parts of a patrol the server has', async () => {
+  const makeRoom = fillPhone()
+  const openPage = () => trackPartsOnServer('t', {}, async () => {})
+  openPage().updateProgress({ DECLAREGUID: 'd' })
+  await vi.waitFor(async () => expect(await kept.keys()).toHaveLength(1))
+  const progress = openPage()
+  await progress.restore()
+  expect(progress.storedParts.DECLAREGUID).toBe('d')
+  makeRoom()
 })

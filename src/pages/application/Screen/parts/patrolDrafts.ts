@@ -55,7 +55,7 @@ export async function offerToRestoreUnsavedPoint(
   const restores = await askOnceToRestore(page, 0, summarizeDrafts(draftsOfPoint))
   if (restores === undefined) return undefined
   const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(firstDraft.draftKey)))
-  if (progress) await kept.set(patrolProgressKey(draftKey), progress)
+  if (progress) await kept.setShort(patrolProgressKey(draftKey), progress)
   await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
   await kept.remove(patrolProgressKey(firstDraft.draftKey))
   return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix)

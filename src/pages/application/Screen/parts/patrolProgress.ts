@@ -49,7 +49,8 @@ export function trackPartsOnServer(
   /** The new parts can include what the server does not have yet, such as the record that is about to be sent. */
   function updateProgress(newParts: Partial<PatrolProgress>): void {
     Object.assign(storedParts, newParts)
-    void kept.set(storageKey, storedParts)
+    // A few kilobytes at most: texts and keys, but no photos.
+    void kept.setShort(storageKey, storedParts)
   }
   return {
     storedParts,

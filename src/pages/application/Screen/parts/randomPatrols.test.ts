@@ -223,6 +223,7 @@ vi.mock('@/platform/kept', () => ({
   kept: {
     get: async (key: string) => JSON.parse(world.kept.get(key) ?? 'null') ?? undefined,
     set: async (key: string, value: unknown) => !world.isClosed && !!world.kept.set(key, JSON.stringify(value)),
+    setShort: async (key: string, value: unknown) => !world.isClosed && !!world.kept.set(key, JSON.stringify(value)),
     remove: async (key: string) => !world.isClosed && world.kept.delete(key),
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   },
