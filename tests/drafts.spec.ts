@@ -19,6 +19,7 @@ import {
 const APP = 'pages/application'
 const LANDSLIP = `${APP}/dataCollection/common/landSlipForm/landSlipForm`
 const REPORT = `${APP}/disasterreport/adddisaster`
+const NOTICE = `${APP}/noticemessage/addnoticemessage`
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -371,6 +372,35 @@ test('the draft of a survey that was started without a project can be restored a
   await form.save.click()
   const stored = () => server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '路边滑坡')
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
+})
+
+test('if the phone is too full to store drafts, the app does not promise to keep the input', async ({
+  page,
+  app,
+  server,
+}) => {
+  const notKept = page.getByText(/手机存储空间不足，已填写的内容无法保留/).first()
+  const { record, form } = await editSurvey(page, app, server)
+  await isKept(page, '白果村')
+  await refuseToKeep(page)
+  await form.fill('VILLAGE', '青林村')
+  const refuse = server.hold('SaveBySH', { json: { Success: false, Result: { message: '项目已关闭' } } })
+  await form.save.click()
+  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  await expect(form.form).toHaveCount(0)
+  refuse()
+  await expect(notKept).toHaveText(new RegExp(`“${record.DISASTERUNITNAME}”保存失败！项目已关闭。手机存储`))
+
+  // A form that can't be saved offline shows the promise on its page.
+  await page.route(CALLS, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(NOTICE)
+  const notice = formOn(page, NOTICE)
+  const warning = notice.form.locator('.page-warning')
+  await expect(warning).toContainText('已填写的内容会保留')
+  await refuseToKeep(page)
+  await notice.fill('F_FullHead', '停水')
+  await expect(warning).toContainText('手机存储空间不足，已填写的内容无法保留')
 })
 
 test('if the phone is too full to store drafts, the app warns the user only once', async ({ page, app, server }) => {

@@ -377,6 +377,28 @@ test('a signed marking sheet stays on the phone until the server has confirmed t
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
+test('if the phone is too full to store a marking sheet, the app does not promise to keep it', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await refuseToKeep(page)
+  await signSheet(page)
+  server.fail('saveMarkingSheet', { silent: true, times: 1 })
+  await submit(page)
+  await expect(page.getByText(/不确定是否成功.*手机存储空间不足，评分表没有保留/)).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()
+  await page.getByRole('button', { name: '继续填写' }).click()
+
+  const lose = server.hold('saveMarkingSheet', { silent: true })
+  await submit(page)
+  await leaveDuringSave(page)
+  lose()
+  await expect(page.getByText(/“何静.*的评分表”.*手机存储空间不足，已填写的内容无法保留/)).toBeVisible()
+})
+
 test('an examinee disappears from the list as soon as their marking sheet is saved', async ({ page, app, server }) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await signSheet(page)

@@ -1512,6 +1512,24 @@ test('if the phone has no space for drafts, a user who leaves a declaration is w
   await expectText(page, /还没有保存，确定要离开吗/)
 })
 
+test('if the phone has no space for drafts, a user who left a patrol during its save reads that the input is lost', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  await refuseToKeep(page)
+  const form = await fillRecord(page)
+  const refuse = server.hold('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '任务已关闭' } } })
+  await form.save.click()
+  await expectText(page, '保存中...')
+  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  await expect(form.form).toHaveCount(0)
+  refuse()
+  await expectText(page, /任务已关闭。手机存储空间不足，已填写的内容无法保留/)
+})
+
 test('the survey input of a patrol that was started offline is saved when the user submits the patrol online', async ({
   page,
   app,

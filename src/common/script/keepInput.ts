@@ -105,6 +105,8 @@ export function keepInput(
     restored,
     /** Stores the input immediately. Resolves when it is written. */
     writeNow: writer.writeNow,
+    /** Whether the phone had no room for the latest input. */
+    isStorageFull: writer.hasFailed,
     removeForGood: writer.removeForGood,
   }
 }

@@ -57,7 +57,7 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
     /** Writes the draft immediately. Resolves when it is stored. */
     writeNow,
     /** Whether the phone had no room for the latest input. */
-    isStorageFull: () => mayWrite() && autosave!.hasFailed(),
+    isStorageFull: () => !!autosave?.hasFailed(),
     markSaving: <T>(save: Promise<T>): Promise<T> => (storageKey ? markSaving(storageKey, save) : save),
     /** Moves the draft to another draft key. */
     async moveTo(draftKey: string, newRecordKey: string): Promise<void> {

@@ -1,7 +1,7 @@
 /* Messages that tell the user the outcome of a save, for pages with one form and for pages that save in another way. */
 import { isSessionExpired, type createUserNotifier } from '@/common/script/sessionExpired'
 import { NETWORK_ERROR_MESSAGE } from '@/common/script/submit'
-import { NO_RESPONSE_TEXT } from '@/core/unconfirmed'
+import { NO_RESPONSE_TEXT, UNSTORED_REQUEST_TEXT } from '@/core/unconfirmed'
 import { addressAsRoute } from '@/platform/pages'
 import type { Page, Query } from '@/platform/types'
 import type { Outcome } from './store'
@@ -15,6 +15,12 @@ export const BRIEF_TOAST = { ms: 1000 } as const
 export type Failure = Extract<Outcome, { ok: false }>
 export type UserNotifier = ReturnType<typeof createUserNotifier>
 
+const INPUT_KEPT = '已填写的内容会保留'
+const INPUT_NOT_KEPT = '手机存储空间不足，已填写的内容无法保留'
+/** If the phone is too full to store the input, corrects a message that promises to keep it. */
+export const correctPromise = (text: string, isStorageFull: boolean): string =>
+  isStorageFull ? text.replace(INPUT_KEPT, INPUT_NOT_KEPT) : text
+
 /**
  * Returns the message for a save that did not succeed. If the record may have arrived, the message does not say that
  * the save failed, except with `failedAlways`.
@@ -25,12 +31,22 @@ export function failureText({ message, noResponse }: Failure, messages: SaveMess
   return `${failed}${message || (noResponse ? NETWORK_ERROR_MESSAGE : '')}` || '保存失败！'
 }
 
-/** Returns the message for a save that did not succeed, for a user who has left the page. */
-export function failureTextAfterLeaving(name: string, outcome: Failure, words?: SaveMessages): string {
-  // Always say that the input is kept, because the user no longer sees the form.
-  const why = failureText(outcome, words)
+/**
+ * Returns the message for a save that did not succeed, for a user who has left the page. `isStorageFull`: the phone had
+ * no room for the input.
+ */
+export function failureTextAfterLeaving(
+  name: string,
+  outcome: Failure,
+  words?: SaveMessages,
+  isStorageFull = false,
+): string {
+  const isForgotten = isStorageFull && outcome.noResponse === 'sent'
+  const why = failureText(isForgotten ? { ...outcome, message: UNSTORED_REQUEST_TEXT } : outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
-  return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
+  // Always say whether the input is kept, because the user no longer sees the form.
+  const text = `“${name}”${why}${end}${why.includes('保留') ? '' : `${INPUT_KEPT}。`}`
+  return correctPromise(text, isStorageFull)
 }
 
 /**
@@ -40,22 +56,35 @@ export function failureTextAfterLeaving(name: string, outcome: Failure, words?: 
 export function showFailureAfterLeaving(
   page: Page,
   notifyUser: UserNotifier,
-  ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
+  ...[name, outcome, words, isStorageFull]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
   const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
   const status = outcome.noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
-  const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
-  notifyUser(isExpired && outcome.noResponse ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
+  const next = isStorageFull ? `${INPUT_NOT_KEPT}，请重新填写。` : `${INPUT_KEPT}，请重新打开后提交。`
+  const text =
+    isExpired && outcome.noResponse
+      ? `“${name}”${status}：登录已失效。${next}`
+      : failureTextAfterLeaving(name, outcome, words, isStorageFull)
+  notifyUser(text, isExpired)
   return true
 }
 
 /**
  * Offers to open the current version of a record, because a colleague has saved first or the record has become
- * read-only. `colleaguesQuery`: the query of the colleague's record. If it is set, the user can't decline.
+ * read-only. `isStorageFull`: the phone has no room for the input, which is lost when the user opens the other record.
+ * `colleaguesQuery`: the query of the colleague's record. If it is set, the user can't decline, unless they would lose
+ * their input.
  */
-export async function offerToReopen(page: Page, text: string, colleaguesQuery?: Query): Promise<void> {
-  const question = `${text}您填写的内容会保留${colleaguesQuery ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
-  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !colleaguesQuery && '取消' })
-  if (answer === 'ok' || colleaguesQuery) page.replace(addressAsRoute(page.ref.route), colleaguesQuery ?? page.query)
+export async function offerToReopen(
+  page: Page,
+  text: string,
+  isStorageFull: boolean,
+  colleaguesQuery?: Query,
+): Promise<void> {
+  const mustOpen = !!colleaguesQuery && !isStorageFull
+  const promise = isStorageFull ? '手机存储空间不足，您填写的内容无法保留' : '您填写的内容会保留'
+  const question = `${text}${promise}${mustOpen ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
+  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !mustOpen && '取消' })
+  if (answer === 'ok' || mustOpen) page.replace(addressAsRoute(page.ref.route), colleaguesQuery ?? page.query)
 }

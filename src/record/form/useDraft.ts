@@ -87,7 +87,13 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     const at = noteInputTime()
     return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
   }
-  const writer = hasDrafts ? createDraftWriter(formName, draftToStore, () => warnStorageFull(page)) : undefined
+  /** How often the phone had no room for the draft. `isStorageFull` is not reactive, but this number is. */
+  const failedWrites = ref(0)
+  function onStorageFull() {
+    failedWrites.value++
+    warnStorageFull(page)
+  }
+  const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
   const writeDraft = async () => writer?.writeNow()
   const updateDraft = () => void (isStoring && writer?.scheduleWrite())
@@ -171,6 +177,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     isStoringInput: () => isStoring,
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!writer?.isStorageFull(),
+    failedWrites,
     waitForRestore: () => restoring,
     /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
     showUnreadPhotos: () => photos.showUnread(),
@@ -245,15 +252,17 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     hasUnsavedPhotos: () => photoPathsOf(photos.current()).some((photo) => !deferredSave?.photos.includes(photo)),
     /**
      * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
-     * existing record has the field.
+     * existing record has the field. `false`: the phone has no room for that draft.
      */
-    async moveInputToDraftOf(replacement: FormStore, accepts: (field: string) => boolean) {
+    async moveInputToDraftOf(replacement: FormStore, accepts: (field: string) => boolean): Promise<boolean> {
       const { fields, first, files, here, at } = draftToStore() ?? {}
-      if (!fields) return
+      if (!fields) return true
       // `first`: what the new record contained before the user typed. The existing record may have changed since.
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
-      if (await addToDraft(formName, replacement.draftKey, { fields: accepted, before: first, files, here, at }))
-        await stopAndDeleteDraft()
+      const input = { fields: accepted, before: first, files, here, at }
+      const isMoved = await addToDraft(formName, replacement.draftKey, input)
+      if (isMoved) await stopAndDeleteDraft()
+      return isMoved
     },
   }
 }

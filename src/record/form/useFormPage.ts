@@ -26,9 +26,9 @@ export interface FormPageSettings {
   afterSave?: (saved: Saved) => unknown
   /**
    * Called if a colleague has saved first and the page needs another query to open the colleague's record. Moves the
-   * user's input to the draft of that record, and returns the query.
+   * user's input to the draft of that record, and returns the query. `isMoved`: whether the phone had room for that.
    */
-  moveInputToColleaguesRecord?: () => Promise<Query>
+  moveInputToColleaguesRecord?: () => Promise<{ query: Query; isMoved: boolean }>
 }
 
 /**
@@ -124,9 +124,10 @@ export function useFormPage(
     form.isInputBlocked.value = false
     if (outcome.noResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
     // Move the input first, even if the user has left: they find it later in the colleague's record.
-    const colleaguesQuery = outcome.outdated && (await moveInputToColleaguesRecord?.())
-    if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages)) return
-    if (outcome.outdated) return offerToReopen(page, outcome.message, colleaguesQuery)
+    const colleaguesRecord = outcome.outdated ? await moveInputToColleaguesRecord?.() : undefined
+    const isStorageFull = colleaguesRecord ? !colleaguesRecord.isMoved : form.isStorageFull()
+    if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages, isStorageFull)) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull, colleaguesRecord?.query)
     if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
     if (outcome.noResponse && !hasTypedOn && (await continuesOffline())) return save(true)
     page.toast(failureText(outcome, saveMessages), { at: saveMessages.failedAt ?? 'bottom' })

@@ -10,6 +10,7 @@ import { selectStore } from '../store'
 import { createForm, type Form } from './engine'
 import { createFormFiles, type FormFileList } from './files'
 import type { FormOptions } from './formRecord'
+import { correctPromise } from './outcomeMessages'
 import { draftTimeText } from './restoreQuestion'
 import {
   refusedOutcome,
@@ -121,7 +122,8 @@ export function useRecordForm(
       if (isExisting && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
       const nextStore = selectStore(stores, online)
       const isAvailable = !isExisting || !nextStore.copyToPhone || (await nextStore.copyToPhone(opened.value))
-      if (!isAvailable || !(await continueInStore(nextStore))) page.toast(ONLINE_ONLY_MESSAGE, { at: 'bottom' })
+      if (!isAvailable || !(await continueInStore(nextStore)))
+        page.toast(correctPromise(ONLINE_ONLY_MESSAGE, draft.isStorageFull()), { at: 'bottom' })
     })
     lastSwitch = thisSwitch.catch(() => undefined)
     return thisSwitch
@@ -254,7 +256,7 @@ export function useRecordForm(
     try {
       const outcome = await (runningSave = draft.markSaving(saveAndSendFiles(wrapStore).then(correctIfSessionExpired)))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
-      return outcome
+      return outcome.ok ? outcome : { ...outcome, message: correctPromise(outcome.message, draft.isStorageFull()) }
     } finally {
       runningSave = undefined
       hideBusyMessage()

@@ -101,6 +101,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     const pointName = patrol.pointName()
     if (!save.toServer) await storeTask(pointName)
     const notifyUser = createUserNotifier()
+    /** The forms, even if the user leaves the page during the save. */
+    const openForms = forms()
     /**
      * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards
      * the input of the survey counts as saved, although only a draft has it.
@@ -115,7 +117,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       hideLoading()
     })
     const outcome = await savingForms
-    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
+    if (!outcome.ok) {
+      const isStorageFull = openForms.some((form) => form.isStorageFull())
+      return handleFailure(outcome, wantsSubmit, pointName, notifyUser, isStorageFull)
+    }
 
     // If the user has continued offline during the save, and typed on, the page stays open with this input.
     const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
@@ -149,6 +154,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     wantsSubmit: boolean,
     pointName: string,
     notifyUser: ReturnType<typeof createUserNotifier>,
+    isStorageFull: boolean,
   ): Promise<void> {
     hadNoResponse = !!outcome.noResponse
     if (hadNoResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
@@ -156,8 +162,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
     const messages = wantsSubmit ? { failed: '提交失败！' } : {}
-    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages)) return
-    if (outcome.outdated) return offerToReopen(page, outcome.message)
+    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages, isStorageFull)) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull)
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       // The user has just gone offline, and the forms are switching to the phone.
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
