@@ -59,14 +59,18 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
     /** Whether the phone had no room for the latest input. */
     isStorageFull: () => !!autosave?.hasFailed(),
     markSaving: <T>(save: Promise<T>): Promise<T> => (storageKey ? markSaving(storageKey, save) : save),
-    /** Moves the draft to another draft key. */
+    /** Moves the draft to another draft key. On a full phone, the draft keeps its key. */
     async moveTo(draftKey: string, newRecordKey: string): Promise<void> {
       const previous = { storageKey, autosave }
       const nextStorageKey = draftStorageKey(formName, draftKey, newRecordKey)
       if (!previous.autosave || nextStorageKey === storageKey) return
       writeTo(nextStorageKey)
       await writeNow()
-      await previous.autosave.removeForGood()
+      if (!autosave!.hasFailed()) return void (await previous.autosave.removeForGood())
+      stopWriting(nextStorageKey)
+      storageKey = previous.storageKey
+      autosave = previous.autosave
+      await writeNow()
     },
   }
 }
