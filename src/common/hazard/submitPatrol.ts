@@ -3,6 +3,24 @@
  * a point. Once a patrol is submitted, the list of tasks shows it as read-only, and the user can't send its declaration
  * from there. So the phone stores a note before it submits the patrol, and the app tries to send the declaration until
  * the server has responded.
+ *
+ * The steps of a submission with a declaration. The app first asks for the status of both records. It recognises the
+ * cases with * only if it has a note of an earlier attempt:
+ *
+ * | step        | what the server says            | what is sent next                      | what the user reads    |
+ * | ----------- | ------------------------------- | -------------------------------------- | ---------------------- |
+ * | status      | no response                     | nothing                                | a network error        |
+ * |             | the patrol is not submitted     | the patrol                             |                        |
+ * |             | only the patrol is submitted *  | the declaration                        |                        |
+ * |             | the approval has both           | nothing                                | success                |
+ * |             | the approval has refused them * | nothing                                | `APPROVAL_REFUSED`     |
+ * | patrol      | accepted                        | the declaration                        |                        |
+ * |             | refused                         | nothing                                | the reason             |
+ * |             | no response, but it has arrived | the declaration                        |                        |
+ * |             | no response                     | the declaration, if the patrol arrives | the outcome is unknown |
+ * | declaration | accepted                        | nothing                                | success                |
+ * |             | refused                         | the declaration, if the user agrees    | the reason             |
+ * |             | no response                     | the declaration, unless it has arrived | success, `SENT_LATER`  |
  */
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
