@@ -175,6 +175,8 @@ export default defineConfig({
     outDir,
     emptyOutDir: true,
     target: 'es2020',
+    // Old iPhones don't know `modulepreload`. Vite then uses `preload`, which needs less code than imitating the former.
+    modulePreload: { polyfill: false },
     license: { fileName: LICENCES },
     rolldownOptions: {
       preserveEntrySignatures: false,
