@@ -76,3 +76,42 @@ test('a short value can be stored even if the phone has no space left', async ()
   await kept.clear('typed:1:')
   expect(await kept.keys('typed:')).toEqual(['typed:2:c'])
 })
+
+test('a short value that is removed while the phone is too full to store it does not come back', async () => {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  })
+  const storing = kept.setShort('note', 'new')
+  await kept.remove('note')
+  await storing
+  expect(await kept.get('note')).toBeUndefined()
+})
+
+test('a stored value that could not be read is neither replaced nor removed', async () => {
+  // Write the values as an earlier run of the app did.
+  vi.resetModules()
+  const earlier = (await import('./kept')).kept
+  await earlier.set('draft:1', 'old')
+  const failingGet = vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(() => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  })
+  for (const key of ['draft:1', 'draft:2']) expect(await kept.get(key)).toBeUndefined()
+  failingGet.mockRestore()
+
+  let text: string | undefined = 'new'
+  const draft = createAutosave('draft:1', () => text)
+  await draft.writeNow()
+  expect(draft.hasFailed()).toBe(true)
+  text = undefined
+  await draft.writeNow()
+  await draft.removeForGood()
+  await kept.setShort('draft:1', 'new')
+  expect(await kept.get('draft:1')).toBe('old')
+
+  // The value is known now. The other key never had a value.
+  for (const key of ['draft:1', 'draft:2'])
+    for (const value of ['new', 'newer']) {
+      expect(await kept.set(key, value)).toBe(true)
+      expect(await kept.get(key)).toBe(value)
+    }
+})

@@ -1,10 +1,22 @@
 /* Key-value store for data that must be kept when the phone closes the app, such as drafts and pending uploads. It has
    an IndexedDB database of its own, because the SQLite database opens slowly, and loses what a page writes while it
    closes. */
-import { createStore, promisifyRequest } from 'idb-keyval'
+import { promisifyRequest } from 'idb-keyval'
+import { openStore } from './openStore'
 import { storage } from './storage'
 
-const store = createStore('work', 'kept')
+const store = openStore('work')
+
+/**
+ * The newest value of each key that the app has written since its start; `undefined`: removed. `store` may repeat an
+ * old write: it then stores this value.
+ */
+const newestValues = new Map<string, string | undefined>()
+/**
+ * Keys that could not be read. Their values may still be there, and nobody has seen them. So until they are read, only
+ * `clear` deletes them, and nothing replaces them.
+ */
+const unreadKeys = new Set<string>()
 
 async function write(change: (store: IDBObjectStore) => void): Promise<boolean> {
   try {
@@ -19,12 +31,15 @@ async function write(change: (store: IDBObjectStore) => void): Promise<boolean> 
     return false
   }
 }
-async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T | undefined> {
-  try {
-    return await store('readonly', (store) => promisifyRequest(ask(store)))
-  } catch {
-    return undefined
-  }
+function writeNewest(store: IDBObjectStore, key: string, method: 'put' | 'add' = 'put'): void {
+  const value = newestValues.get(key)
+  if (value === undefined) store.delete(key)
+  else store[method](value, key)
+}
+async function deleteValue(key: string): Promise<boolean> {
+  if (unreadKeys.has(key)) return false
+  newestValues.set(key, undefined)
+  return write((store) => writeNewest(store, key))
 }
 
 /**
@@ -43,7 +58,15 @@ const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\u
 
 export const kept = {
   async get<T>(key: string): Promise<T | undefined> {
-    const found = (await read<string | undefined>((store) => store.get(key))) ?? readSpare()[key]
+    let found: string | undefined
+    try {
+      found = await store('readonly', (store) => promisifyRequest<string | undefined>(store.get(key)))
+      unreadKeys.delete(key)
+    } catch {
+      found = newestValues.get(key)
+      if (!newestValues.has(key)) unreadKeys.add(key)
+    }
+    found ??= readSpare()[key]
     return found === undefined ? undefined : (JSON.parse(found) as T)
   },
   /**
@@ -51,8 +74,14 @@ export const kept = {
    * order of the calls.
    */
   async set(key: string, value: unknown): Promise<boolean> {
-    const done = await write((store) => store.put(JSON.stringify(value ?? null), key))
+    const text = JSON.stringify(value ?? null)
+    newestValues.set(key, text)
+    // `add` fails if the key already has a value.
+    const method = unreadKeys.delete(key) ? 'add' : 'put'
+    const done = await write((store) => writeNewest(store, key, method))
+    if (newestValues.get(key) !== text) return done
     if (done) clearSpare((other) => other === key)
+    else if (method === 'add') unreadKeys.add(key)
     return done
   },
   /** Stores a short value in the fallback, after `set` has failed. `false`: the fallback is full too. */
@@ -63,27 +92,36 @@ export const kept = {
       return false
     }
     // Delete the older value in IndexedDB. Otherwise `get` would return it in place of the new value.
-    void write((store) => store.delete(key))
+    void deleteValue(key)
     return true
   },
   /**
    * Stores a short value, if necessary in the fallback. A photo may have taken the last space, and its path must still
    * be stored.
    */
-  setShort: async (key: string, value: unknown): Promise<boolean> =>
-    (await kept.set(key, value)) || kept.setSpare(key, value),
+  async setShort(key: string, value: unknown): Promise<boolean> {
+    const text = JSON.stringify(value)
+    // If the value was removed or replaced meanwhile, the fallback must not bring it back.
+    return (await kept.set(key, value)) || newestValues.get(key) !== text || kept.setSpare(key, value)
+  },
   remove(key: string): Promise<boolean> {
     clearSpare((other) => other === key)
-    return write((store) => store.delete(key))
+    return deleteValue(key)
   },
   async keys(prefix = ''): Promise<string[]> {
-    const found = (await read((store) => store.getAllKeys(beginningWith(prefix)))) as string[] | undefined
-    return [...new Set([...(found ?? []), ...Object.keys(readSpare()).filter((key) => key.startsWith(prefix))])]
+    const range = beginningWith(prefix)
+    const found = await store('readonly', (store) => promisifyRequest(store.getAllKeys(range))).catch(() => [])
+    return [...new Set([...(found as string[]), ...Object.keys(readSpare()).filter((key) => key.startsWith(prefix))])]
   },
-  /** Removes all keys with this prefix. */
+  /** Removes all keys with this prefix, even those that could not be read. */
   clear(prefix: string): Promise<boolean> {
     clearSpare((key) => key.startsWith(prefix))
-    return write((store) => store.delete(beginningWith(prefix)))
+    for (const key of newestValues.keys()) if (key.startsWith(prefix)) newestValues.set(key, undefined)
+    return write((store) => {
+      store.delete(beginningWith(prefix))
+      // Keep what has been written since.
+      for (const key of newestValues.keys()) if (key.startsWith(prefix)) writeNewest(store, key)
+    })
   },
 }
 

@@ -6,7 +6,8 @@ export const INPUT_KEY_PREFIX = 'typed:'
 /** Storage key of a registration that waits for the face check. */
 export const REGISTRATION_KEY = 'registration'
 
-export const clearRegistration = () => kept.remove(REGISTRATION_KEY)
+// `remove` would keep a registration that could not be read.
+export const clearRegistration = () => kept.clear(REGISTRATION_KEY)
 /**
  * Clears an unfinished registration, and the unfinished input of one user, who can have several ids. The input of other
  * users of this phone stays.
