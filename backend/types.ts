@@ -102,7 +102,7 @@ export interface Failure {
   status?: number
   json?: unknown
   text?: string
-  /** Whether the connection ends without a response. */
+  /** Whether the stand-in closes the connection without a response. */
   silent?: boolean
   /**
    * Milliseconds to wait before the response, or a promise to wait for. If no other property is set, the normal

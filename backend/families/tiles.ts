@@ -15,7 +15,7 @@ interface Grid {
   zerolevelsize: number
   /** Width of a tile in pixels. */
   tilesize: number
-  /** Whether rows are counted from the south. */
+  /** Whether the rows of tiles are counted from the south, not from the north. */
   upwards: boolean
 }
 const SERVER: Grid = { zerolevelsize: 36, tilesize: 512, upwards: true }

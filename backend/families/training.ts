@@ -24,7 +24,7 @@ const training: Family = (server) => {
   })
 
   const { rows, typeName, typeNamesOf, organOf, classOf, signupsOf } = createTrainingLookups(store)
-  /** Whether a row matches the requested work types. An empty filter matches every row. */
+  /** Whether a training class has the requested work types. An empty filter matches every class. */
   const matchesWorkTypes = (c: Call, r: Rec) =>
     ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === r[key])
 

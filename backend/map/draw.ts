@@ -131,7 +131,7 @@ function landShape(): Path2D {
 const CELL = 8
 /** Blur radius in cells, which makes the sides of valleys smooth. */
 const BLUR = 9
-/** How far lines bend to the side, relative to their length. */
+/** How far rivers, brooks and roads bend to the side, relative to their length. */
 const BENDS = { river: 0.22, brook: 0.3, road: 0.12 }
 /**
  * Sizes of the squares, in degrees, that contain at most one village. Smaller squares are used at higher zoom levels,

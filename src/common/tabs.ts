@@ -3,7 +3,7 @@ import type { Component, InjectionKey } from 'vue'
 export interface Tab {
   route: string
   title: string
-  /** Whether the tab has a title bar. */
+  /** Whether the main page shows a title bar above this tab. */
   bar: boolean
   /** Missing if this installation doesn't have the page of the tab. */
   load?: () => Promise<Component>

@@ -192,7 +192,7 @@ export interface PagedList<Q, T> {
   rows: T[]
   total: number
   state: 'loading' | 'more' | 'end' | 'failed'
-  /** Why the server refused the latest request. '': it was not refused, or the server gave no reason. */
+  /** Why the server refused the latest request for rows. '': it was not refused, or the server gave no reason. */
   refusal: string
   filter: Q
   /** Loads page 1 again and scrolls to the top. Responses to earlier requests are dropped. */

@@ -189,7 +189,7 @@ export class SqliteEngine {
 /** The result code of SQLite. 0: the browser or this module threw the error. */
 const resultCodeOf = (e: unknown) => Number((e as { resultCode?: number } | undefined)?.resultCode) & 0xff
 
-/** Whether an error may concern the file, and not only the statement. */
+/** Whether an error may concern the database file, and not only the statement. */
 function concernsFile({ capi }: Sqlite3Static, e: unknown): boolean {
   return [0, capi.SQLITE_IOERR, capi.SQLITE_FULL, capi.SQLITE_CANTOPEN].includes(resultCodeOf(e))
 }

@@ -17,7 +17,7 @@ export interface OpenRequest {
   /** Absolute address of the shipped file. */
   shipped: string
   complete: string
-  /** Whether to check every page of the file. */
+  /** Whether to check every page of the database file. */
   deep: boolean
 }
 export type WorkerRequest =
@@ -144,7 +144,7 @@ function connect(): Connection {
   return db
 }
 
-/** Whether the phone has closed the file. A full phone causes the same errors, but can still read the file. */
+/** Whether the phone has closed the database file. A full phone causes the same errors, but can still read the file. */
 function isFileClosed(): boolean {
   try {
     pool!.exportFile(path)

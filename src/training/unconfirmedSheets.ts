@@ -39,8 +39,8 @@ const itemsOf = (missed: string[]) => [...missed].sort().join()
 const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds'>) =>
   `${Number(seconds)}:${itemsOf(missed)}`
 /**
- * Whether one of these attempts saved the sheet on the server. A sheet of another examiner would hardly have the same
- * missed items and the same number of seconds.
+ * Whether one of the user's own attempts saved the marking sheet on the server. A sheet of another examiner would
+ * hardly have the same missed items and the same number of seconds.
  */
 export const isSavedByOwnAttempt = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
   sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))

@@ -22,7 +22,7 @@ interface CodeChange {
   to: string
   /** Time of the save. */
   at: number
-  /** Whether the server has confirmed the survey with the new code. */
+  /** Whether the server has confirmed the save that gives the point its new code. */
   stored?: true
 }
 /** If the save of a survey got no response, the survey can still reach the server within this time. */

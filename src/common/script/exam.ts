@@ -31,6 +31,6 @@ export class exam extends examCalls {
   static submitSignupSignup = trainingCall<unknown>('POST', '/api/ydxy/home/submitSignupSignup')
 }
 
-/** Whether the reply of `examineCostQuery` says that the fee is paid. */
+/** Whether the reply of `examineCostQuery` says that the examination fee is paid. */
 export const isExamFeePaid = (r: { code: Code; data?: { OrgResCode?: string } } | undefined): boolean =>
   Number(r?.code) === 200 && r?.data?.OrgResCode === 'QB'

@@ -79,7 +79,7 @@ export function keepInput(
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
   const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
-  // Also restore the copy in `kept`, which is stored while the user types. The copy in the page's query may be older,
+  // Also restore the input that `kept` has stored while the user typed. The input in the page's query may be older,
   // because it is written only when the user switches to another app.
   const initialValues = JSON.stringify(values())
   let isReady = false

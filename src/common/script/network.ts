@@ -16,11 +16,11 @@ const SERVER_TIMEOUT_MS = 4000
  * that the network is very slow.
  */
 const REQUESTED_TIMEOUT_MS = 15_000
-/** How long the app waits before it asks again after the user has chosen "稍后再说". */
+/** How long the app doesn't offer offline work again after the user has chosen "稍后再说". */
 const ASK_LATER_MS = 30_000
 /**
- * How long the app waits before it asks again after the user has chosen "继续离线". In the mountains, the network is lost
- * and restored all day.
+ * How long the app doesn't offer to go online again after the user has chosen "继续离线". In the mountains, the network is
+ * lost and restored all day.
  */
 const STAY_OFFLINE_MS = 15 * 60_000
 const CHECK_INTERVAL_MS = 15_000
@@ -191,7 +191,7 @@ export function watchNetwork(context: AppContext): void {
   app = context
   bus.on('noAnswer', offerToWorkOfflineUnlessPostponed)
 
-  /** Whether the user has answered `NETWORK_BACK` or `SIGN_IN_FIRST` since the network was last lost. */
+  /** Whether the user has answered the question whether to go online since the network was last lost. */
   let hasAnswered = false
   const resetAnswer = () => (hasAnswered = false)
   bus.on('sessionMode', () => {

@@ -36,7 +36,7 @@ import {
  */
 const LATER_QUESTION = { text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' }
 
-/** What the assignment needs from `useAttachments`. */
+/** The part of `useAttachments` that is needed to assign files to a record. */
 interface AttachmentList {
   /** Returns the files that were added and not deleted since, in upload order. */
   getAdded(): Attachment[]
@@ -52,9 +52,9 @@ interface AttachmentList {
 export interface AssignOptions {
   /** Selects the files to assign. Default: all. */
   only?: (file: PendingAttachment) => boolean
-  /** Where the phone stores the list of the files. Default: a new key for each record. */
+  /** Storage key for the list of files that are not assigned yet. Default: a new key for each record. */
   storageKey?: string
-  /** Whether the user is asked to retry after a failure. Default: yes. */
+  /** Whether the app asks the user to retry if files could not be uploaded or assigned. Default: yes. */
   canAsk?: boolean
 }
 
@@ -111,7 +111,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const remaining = () => listed.filter((file) => getAdded().includes(file) && !isAttachmentRemoved(file))
     /** The remaining files that are not too large, whether they are already uploaded or not. */
     const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
-    /** Whether the stored list is enough to continue the upload after a restart. */
+    /** Whether the upload can continue after a restart: each file is on the phone or on the media server. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
     activeListWriters.add(storeList)

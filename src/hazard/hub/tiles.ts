@@ -46,7 +46,7 @@ export interface HubRow {
   route: RouteWithAnyQuery
   /** Titles of tiles. The row is visible only to users who have at least one of these tiles. */
   needsTile?: string[]
-  /** Whether the row is also shown offline. */
+  /** Whether the hub also shows this row offline. */
   offline?: true
   /** Number that the row shows: open items of the user's to-do list, or pending uploads. */
   badge?: 'open' | 'waiting'

@@ -131,7 +131,7 @@ export const mustEditOnPhone = async (...args: Parameters<typeof hasPendingUploa
 export interface PendingUpload {
   /** Name of the author, if that is not the current user. */
   author?: string
-  /** Why the last upload failed. */
+  /** Why the last attempt to upload these changes failed. */
   reason?: string
 }
 /**

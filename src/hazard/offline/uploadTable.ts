@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
 import type { FieldRules } from '@/record/choices'
 import { hasStoredInput } from '@/record/form/storedDrafts'
 
-/** Why something was not uploaded. `isNoResponse`: the server gave no usable response. */
+/** Why a record was not uploaded. `isNoResponse`: the server gave no usable response. */
 export class UploadError extends Error {
   constructor(
     readonly reason: string,
@@ -65,7 +65,7 @@ export async function throwIfUnsavedInput(
     throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${pageTitle}”中打开并保存，再上传`)
 }
 
-/** What the server has for a local row. */
+/** The record on the server that a local row belongs to, if there is one. */
 export interface ServerRecord {
   /** Key of the record on the server; '' if the server does not have the record yet. */
   key: string

@@ -35,7 +35,7 @@ import { saveOnPhone } from '../offline/saveOnPhone'
 import { draftKeyOfPatrol } from './patrolForm'
 
 export interface PatrolOptions {
-  /** Whether the record is opened read-only. */
+  /** Whether the record of the patrol is opened read-only. */
   readOnly?: boolean
   /** Key of the patrol's task. */
   TASKGUID: string

@@ -57,7 +57,7 @@ export const createRiskSurveyTab = (item: ReviewQuery): Tab => ({
 
 export interface ReviewTabOptions {
   survey: Tab
-  /** Whether the user may redraw the range. */
+  /** Whether the user may redraw the ranges of the hazard point. */
   isEdit?: boolean
   /** Position of the point; `undefined` until the survey is loaded. */
   position?: { LONGITUDE: string; LATITUDE: string }

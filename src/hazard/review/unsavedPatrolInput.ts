@@ -32,7 +32,7 @@ interface UnsavedNewPoint {
   record?: Row
 }
 
-/** Whether this patrol reports the new point. The third parameter is the patrol's declaration. */
+/** Whether `patrol` is the patrol that reports `newPoint`. The third parameter is the declaration of `patrol`. */
 function isReportedBy(newPoint: UnsavedNewPoint, patrol: Row, { UNIFIEDCODE, DISASTERUNITNAME }: Row): boolean {
   if (newPoint.XC_RECORDGUID) return newPoint.XC_RECORDGUID === patrol.GUID
   if (newPoint.record?.GUID === patrol.GUID) return true

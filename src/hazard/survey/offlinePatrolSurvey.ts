@@ -18,7 +18,7 @@ interface Settings {
   form: RecordForm
   /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
   photoKey: string
-  /** Whether the form was opened offline, or edits a record that is always saved on the phone. */
+  /** Whether the survey form was opened offline, or edits a record that is always saved on the phone. */
   openedOnPhone: boolean
   /** Store of the declaration's survey. */
   declarationStore: () => FormStore
@@ -26,7 +26,7 @@ interface Settings {
   recreate: () => void
 }
 export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, declarationStore, recreate }: Settings) {
-  /** Whether the form now shows the local copy of an existing point within a patrol. */
+  /** Whether the survey form belongs to a patrol and now shows the local copy of an existing point. */
   const isOfflineSurvey = () => !!photoKey && form.onPhone() && !form.opened.value.isNew
   /**
    * Adds input and the current photos to the draft for the declaration. `isSaved`: the input counts as saved offline.

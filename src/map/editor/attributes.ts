@@ -28,7 +28,7 @@ export interface ShapeAttributes {
   sideAlpha: number
   width: number | string
 }
-/** Which rows of fields the dialog shows. */
+/** Which rows of fields the dialog for the attributes of a shape has. */
 export type DialogRows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
 
 const BLUE = 'rgba(0,0,255,1.0)'

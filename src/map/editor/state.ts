@@ -135,7 +135,7 @@ export function removeEx(features: Feature[], feature: Feature) {
   if (index >= 0) features.splice(index, 1)
 }
 
-/** Whether a tool is running. Only this tool then reacts to taps on the map. */
+/** Whether a tool of the map editor is running. Only this tool then reacts to taps on the map. */
 export const isToolRunning = (e: EditorState) =>
   Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
 

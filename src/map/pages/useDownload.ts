@@ -8,7 +8,7 @@ type DownloadSettings = Omit<DownloadJob, 'files' | 'isStopped' | 'onProgress'>
 export interface DownloadResult {
   /** Message for the user. */
   text: string
-  /** Whether no tile is missing. */
+  /** Whether all map tiles were downloaded. */
   isComplete: boolean
 }
 

@@ -24,7 +24,7 @@ export interface RangeHandover {
     LONGITUDE?: string | number
     LATITUDE?: string | number
   }
-  /** Whether the user may draw. */
+  /** Whether the user may draw ranges. */
   isEdit: boolean
   /** Whether the app was online when the map was opened. */
   loginflag: boolean

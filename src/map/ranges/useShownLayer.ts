@@ -21,10 +21,7 @@ export function useShownLayer(
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   /** The records of the layer, as they were loaded or last saved. Shapes that the user draws are not in them yet. */
   const records = shallowRef<ShownRecord[]>([])
-  /**
-   * What this user has sent since the last successful save or load, as the text in `BOUNDARY`. The server may have
-   * stored it without a response.
-   */
+  /** The `BOUNDARY` of each unconfirmed save since the last successful save or load of the layer. */
   const unconfirmedSaves = shallowRef<string[]>([])
   let loadCount = 0
 

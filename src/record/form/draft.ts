@@ -47,8 +47,8 @@ export const toDeferredSave = ({ files, here, saved: _, ...input }: Draft): Defe
   photos: photoPathsOf({ files, here }),
 })
 /**
- * Whether the whole draft is a deferred save: since then nothing was typed, which would have changed `at`, and no photo
- * was added.
+ * Whether the draft is only a deferred save: since that save, the user has typed nothing, which would have changed
+ * `at`, and has added no photo.
  */
 export const isDeferredSave = (draft: Draft): boolean =>
   !!draft.saved &&

@@ -18,7 +18,7 @@ interface Context {
 export function createDraftPhotos({ files, onPhone, recordKey }: Context) {
   /** Paths of the draft's photos that are in the phone's media table. */
   let localPaths: string[] = []
-  /** Whether the form does not show these photos, because the phone database could not be read. */
+  /** Whether the form does not show the photos of the draft, because the phone database could not be read. */
   let areUnread = false
   return {
     /** Returns the photos as the draft stores them. */

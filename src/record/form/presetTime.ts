@@ -11,7 +11,7 @@ export function createPresetTime(table: FormTable, formRecord: FormRecord) {
   const { record, opened } = formRecord
   const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const fields = [...stamped, ...(table.timeField ? [table.timeField] : [])]
-  /** Whether the form has set this time, and the user has not changed it. */
+  /** Whether the form has set the time in this field, and the user has not changed it. */
   const isPreset = (field: string) =>
     !isBlank(formRecord.unchangedRecord[field]) && formRecord.unchangedRecord[field] === record[field]
 

@@ -61,7 +61,7 @@ export interface SaveProgress {
 export const emptyProgress = (): SaveProgress => ({ steps: {}, sent: {}, tries: [] })
 export const hasProgress = ({ steps, sent, tries }: SaveProgress): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
-/** Whether something was sent, and the user does not know whether it has arrived. */
+/** Whether a save was sent, and the user does not know whether it has reached the server. */
 export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 

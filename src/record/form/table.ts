@@ -116,7 +116,7 @@ export type OpensRow = RowOf<
     field: string
     route: Route
     query?: (form: FormState) => Row
-    /** How the other page returns its result: as an event, or in `storage` under this key. */
+    /** How the page that the row opens returns its result: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
     /**
      * Adds a button that removes the result, by emptying these fields. The user has to remove a result before they can
@@ -159,7 +159,7 @@ export interface Group {
   label: string
   /** If the form shows this many blocks, the user can't add another block. */
   max: number
-  /** How many blocks a record can have. Default: `max`. */
+  /** Number of blocks that the record has fields for. Default: `max`. */
   slots?: number
   /** Title of each block. The number of the block is added. */
   block?: string

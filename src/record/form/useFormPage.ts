@@ -136,7 +136,10 @@ export function useFormPage(
   const continuesOffline = async () =>
     form.canGoOffline && !form.onPhone() && (await offerToWorkOffline()) && (await form.isOnPhoneAfterSwitch())
 
-  /** Whether the server may have the record. Wider than `form.isUnconfirmed`: also true if a save was never sent. */
+  /**
+   * Whether an earlier save may have stored the record, or failed before it could send the record. `form.isUnconfirmed`
+   * does not include the second case.
+   */
   const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
   const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !finished && form.hasUnsavedInput() })

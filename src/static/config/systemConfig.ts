@@ -70,7 +70,7 @@ export interface SystemConfig {
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** How the app ends each address: `parseSettings` adds a missing "/", or removes the "/" if the ending is ''. */
+/** The end that each address must have: `parseSettings` adds a missing "/", or removes the "/" if the end is ''. */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',

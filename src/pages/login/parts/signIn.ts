@@ -47,7 +47,7 @@ export function useSignInPage() {
   const page = usePage()
   const toastAtBottom = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
   const toastAtCentre = (text: string) => page.toast(text, { at: 'centre', ms: 2000 })
-  /** Whether the last call got no response: the form then offers an offline sign-in. */
+  /** Whether the last request of the sign-in page got no response: the form then offers an offline sign-in. */
   const unanswered = ref(false)
   page.expose({ FaceMessage: toastAtCentre })
   void waitForPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => toastAtBottom(message ?? '') }))

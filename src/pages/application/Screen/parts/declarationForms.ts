@@ -28,7 +28,7 @@ import PositionRow from './PositionRow.vue'
 export interface DeclarationTable extends FormTable {
   /** `STATETYPE` of the declaration, for a point that the server knows: "U" changes it, "D" writes it off. */
   stateType: string
-  /** Whether input in this form is copied into the survey form of the same page. */
+  /** Whether input in the declaration form is copied into the survey form of the same patrol. */
   feedsSurvey?: true
 }
 

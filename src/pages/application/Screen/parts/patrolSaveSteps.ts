@@ -13,7 +13,7 @@ import { planSave } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 
-/** Whether a form besides the record has input or photos that are not saved. */
+/** Whether the declaration or the survey of the patrol has input or photos that are not saved. */
 export function hasUnsavedInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
   const recordForm = formIn(RECORD_TAB)
   return forms().some(

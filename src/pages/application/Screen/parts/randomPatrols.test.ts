@@ -55,7 +55,7 @@ const world = vi.hoisted(() => ({
   keys: 0,
   fault: undefined as Fault | undefined,
   calls: 0,
-  /** Whether the fault affected a call. */
+  /** Whether a call has failed in the way that `fault` describes. */
   struck: false,
   isDown: false,
   /** Whether the phone has closed the app: it then receives no response and writes nothing to its storage. */

@@ -58,7 +58,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   const tabsForResult = ref(firstTabs())
   /** Whether these are the tabs of a patrol that found no change. */
   const needsOnlyRecord = (tabKeys: string[]) => tabKeys.length < 2
-  /** Whether the user has chosen a result on this page. */
+  /** Whether the user has chosen the result of the patrol on this page. */
   const hasChosenResult = ref(false)
   page.localBus.on('setItems', async (items: string[]) => {
     // A patrol that found no change needs a declaration only for a new point, so ask the server whether the point is

@@ -22,11 +22,11 @@ export interface PendingPicture extends StoredFile, KeyedMessage {
 }
 interface SentText extends KeyedMessage {
   text: string
-  /** Whether the attempt got no response. */
+  /** Whether the last attempt to send this text got no response. */
   lost?: boolean
   /**
-   * Whether the user has changed the input since this attempt. If the input has the same text now, the user has typed
-   * it again.
+   * Whether the user has changed the input since the app tried to send this text. If the input has the same text now,
+   * the user has typed it again.
    */
   anew?: boolean
 }

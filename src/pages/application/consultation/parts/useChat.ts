@@ -20,7 +20,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   const list = shallowRef<ImMessage[]>([])
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
-  /** Whether the service has earlier messages, and the state of loading them. */
+  /** Whether the chat has earlier messages than those in `list`, and the state of loading them. */
   const earlier = ref<'more' | 'loading' | 'failed' | 'end'>('more')
   let nextPage = ''
   let muted = false

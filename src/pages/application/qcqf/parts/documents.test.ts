@@ -10,7 +10,7 @@ vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 
 /** Stand-in for the server: the plan and work card of one point, once they are saved. */
 const onServer: { plan?: Row; work?: Row } = {}
-/** Whether a save arrives, and whether its response is lost. */
+/** Whether a save reaches the server, and whether its response is lost. */
 const connection = { arrives: true, lost: false }
 const save = vi.fn(async (_: string, plan: Row, work: Row) => {
   if (connection.arrives) Object.assign(onServer, { plan: { ...plan, GUID: 'p' }, work: { ...work, GUID: 'w' } })
