@@ -600,6 +600,37 @@ test('if the user continues offline during a save that still succeeds, what they
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
 })
 
+test('if the user saves and leaves a survey while it is going online, its photo from offline work is uploaded', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { F_DCXMID, DISASTERUNITNAME } = surveyed(server)
+  await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+  await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERUNITNAME)
+  await tap(page, '搜索')
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+  const form = formOn(page, LANDSLIP)
+  const endUpload = server.hold('UplodaFile')
+  await form.addPhoto()
+  await continueOfflineAfter(page, server, endUpload)
+  // The table does not exist until the form has changed to the phone.
+  await expect(async () => expect(await localRows(page, 'select * from mediaTable')).toHaveLength(1)).toPass()
+
+  const endReading = server.hold('DCXM_LANDSLIPApi/GetFormJson')
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: '恢复在线', exact: true }).click()
+  await form.save.click()
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  endReading()
+  // The save deletes the draft at its end.
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+  await go(page, 'pages/user/offlineData/offlineData')
+  await tap(page, '上传')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([F_DCXMID])
+})
+
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,
   app,

@@ -235,7 +235,7 @@ vi.mock('@/platform/messages', () => ({
 }))
 vi.mock('@/platform/pages', async (original) => ({
   ...(await original<object>()),
-  usePage: () => ({ ...says, ref: { route: 'x' }, dialog: async () => 'ok' }),
+  usePage: () => ({ ...says, ref: { route: 'x', alive: true }, dialog: async () => 'ok' }),
 }))
 vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/sessionExpired', () => ({

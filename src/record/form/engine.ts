@@ -118,11 +118,12 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   /**
    * Switches the form to another store and keeps the input. Returns `false` and changes nothing if the record can't be
    * opened in that store. The same applies if the record is new in only one of the two stores, unless it is a copy
-   * (`isFromLocalCopy`).
+   * (`isFromLocalCopy`), and if `canSwitch` returns `false` when the record has been read.
    */
-  async function reopenInStore(nextStore: FormStore): Promise<boolean> {
+  async function reopenInStore(nextStore: FormStore, canSwitch = () => true): Promise<boolean> {
     const found = await openInStore(nextStore)
-    if (!found?.record || found.refused || (!isFromLocalCopy() && !found.isNew !== !opened.value.isNew)) return false
+    if (!found?.record || found.refused || !canSwitch()) return false
+    if (!isFromLocalCopy() && !found.isNew !== !opened.value.isNew) return false
     const { fields, first } = draftInput.inputAndPresetValues()
     store = nextStore
     // While the state is 'loading', changes of the record do not count as input.

@@ -134,7 +134,8 @@ export function useRecordForm(
     const waitingFiles = files.waitingOnline()
     const isOpen = state.value === 'ready'
     if (!isOpen) form.setStore(nextStore)
-    else if (!(await form.reopenInStore(nextStore))) return false
+    // A form whose page was closed keeps its store: no component could take over its files.
+    else if (!(await form.reopenInStore(nextStore, () => page.ref.alive))) return false
     store = nextStore
     updateMessages()
     if (isOpen) await draft.moveToStore(waitingFiles)
