@@ -1917,3 +1917,42 @@ test("the user can't submit a patrol from the list while a part of the patrol is
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)).toMatchObject({ VILLAGE: '二村' })
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).AUDITSTATUS).toBe('3')
 })
+
+/** The user opens a patrol with a declaration from the list of tasks, and fills in the village of its survey. */
+async function editFromList(page: Page, app: App, server: StandIn, village: string) {
+  await app.signIn('field')
+  const { task } = await createDeclaredPatrol(server, 2)
+  await app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
+  const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: task.DISASTERNAME })
+  const edit = async () => {
+    await row.getByRole('button', { name: '编辑' }).click()
+    await openSurvey(page)
+  }
+  await edit()
+  await villageOn(page).fill(village)
+  return { task, row, edit, form: formOn(page, ROUTE) }
+}
+const expectDraft = (page: Page, text: string | RegExp) =>
+  expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(text)
+
+for (const [XCINFO, end] of [
+  ['又宽了', 'the patrol is still saved'],
+  ['', 'and a form is incomplete, the user reads that the save has failed, and the input is kept'],
+] as const)
+  test(`if the user leaves a patrol before its save has sent anything, ${end}`, async ({ page, app, server }) => {
+    const answerWhetherNew = server.hold('GetEntityByUNIFIEDCODE')
+    const { task, form } = await editFromList(page, app, server, '一村')
+    await tab(page, '巡排查记录').click()
+    await form.fill('XCINFO', XCINFO)
+    await form.save.click()
+    await leaveDuringSave(page)
+    await expect(form.form).toHaveCount(0)
+    answerWhetherNew()
+    if (XCINFO) {
+      await expect.poll(() => find(server, 'XC_RECORD', 'TASKGUID', task.GUID).XCINFO).toBe(XCINFO)
+      await expectDraft(page, /^$/)
+    } else {
+      await expectText(page, /的巡查”保存失败！已填写的内容会保留。/)
+      await expectDraft(page, '一村')
+    }
+  })

@@ -64,6 +64,8 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
      * opens that survey.
      */
     async moveToDeclaration(): Promise<void> {
+      // A closed page can't create the form again.
+      if (!page.ref.alive) return
       if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
       await form.waitForPendingWork()
       if (!(await addToDraft(form.unsavedInput()))) return

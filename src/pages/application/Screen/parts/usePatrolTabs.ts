@@ -10,7 +10,7 @@
  *   `savePreparedForms`.
  * - Add the form to `forms` in `savePatrol.ts`, which has the order of the parts.
  */
-import { computed, nextTick, reactive, ref, watchEffect, type Ref } from 'vue'
+import { computed, nextTick, onBeforeUnmount, reactive, ref, watchEffect, type Ref } from 'vue'
 import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
 import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, tabsByResult, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import type KindSurvey from '@/hazard/survey/KindSurvey.vue'
@@ -167,7 +167,11 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
 
   // ---- forms in the tabs
   const viewOf = (key: string) => tabPage.value?.viewOf(tabIdOf(allTabs.value[key]!)) as FormTabView | undefined
-  const formIn = (key: string) => viewOf(key)?.form
+  const currentForms = () => new Map(Object.keys(allTabs.value).map((key) => [key, viewOf(key)?.form]))
+  /** The forms as they were when the page was closed: a save that is still running continues with them. */
+  let formsWhenLeft: ReturnType<typeof currentForms> | undefined
+  onBeforeUnmount(() => (formsWhenLeft = currentForms()))
+  const formIn = (key: string) => (formsWhenLeft ? formsWhenLeft.get(key) : viewOf(key)?.form)
 
   return {
     tabs: computed(() =>
@@ -182,12 +186,15 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
     forms: () => Object.keys(allTabs.value).flatMap((key) => formIn(key) ?? []),
     /**
      * Returns whether all these forms are loaded and complete. Otherwise opens the first form that is not, and shows a
-     * message.
+     * message, unless the page was closed.
      */
     async checkComplete(requiredForms: RequiredForm[]): Promise<boolean> {
       for (const { tab, form, skipsChecks } of requiredForms) {
         const isLoaded = form?.state.value === 'ready' && !form.isFromLocalCopy()
-        if (isLoaded && !form.findInputProblem(skipsChecks)) continue
+        // A form whose page was closed too early has not restored its draft.
+        const isRestored = !formsWhenLeft || form?.isStoringInput()
+        if (isLoaded && isRestored && !form.findInputProblem(skipsChecks)) continue
+        if (formsWhenLeft) return false
         // The tab may be hidden: a new point needs its declaration and survey whatever the patrol found.
         if (!visibleTabs.value.includes(tab)) tabsForResult.value = [...visibleTabs.value, tab]
         await nextTick()

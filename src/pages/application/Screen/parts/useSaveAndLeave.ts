@@ -56,6 +56,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   let isRecordOnPhone = false
   /** Whether the last save got no response. */
   let hadNoResponse = false
+  /** Whether the phone has no room for the input of a form. */
+  const isStorageFull = () => forms().some((form) => form.isStorageFull())
   /** Whether the forms accept no input, because the running save would not include it. */
   const isInputBlocked = provideInputBlock()
   /** Whether the running save submits the patrol, which can't be changed afterwards. */
@@ -82,27 +84,36 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   // ---- save
   async function saveForms(wantsSubmit: boolean): Promise<void> {
+    const notifyUser = createUserNotifier()
+    /** Tells the user why nothing is sent, even after they have left: they have read that the save continues. */
+    function showWhyStopped(text: string): void {
+      const outcome = { ok: false, message: text } as const
+      const name = `${patrol.pointName()}的巡查`
+      if (!showFailureAfterLeaving(page, notifyUser, name, outcome, {}, isStorageFull())) showMessage(text)
+    }
     await formSwitch
     // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
     if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForRestore()))
-    if (needsNetwork.value) return showMessage(NEW_POINT_NEEDS_NETWORK)
+    if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
     // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
-    closeKeyboard()
+    if (page.ref.alive) closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
-    // If the phone was too full to store the input for the switch to the server, the survey form still shows the local
-    // copy. Don't submit the patrol then: its approval would not see this input.
-    if (wantsSubmit && save.toServer && save.surveyForm?.onPhone()) return showMessage(UNSAVED_INPUT_MESSAGE)
-    if (!(await patrolTabs.checkComplete(save.requiredForms))) return
+    // If the phone was too full to store the input for the switch to the server, or if the page was closed before, the
+    // survey form still shows the local copy. Don't submit the patrol then: its approval would not see this input.
+    if ((wantsSubmit || !page.ref.alive) && save.toServer && save.surveyForm?.onPhone())
+      return showWhyStopped(UNSAVED_INPUT_MESSAGE)
+    if (!(await patrolTabs.checkComplete(save.requiredForms))) {
+      // On an open page, the user has read what is missing.
+      if (!page.ref.alive) showWhyStopped('')
+      return
+    }
     isInputBlocked.value = true
     isSubmitting = wantsSubmit
 
     const pointName = patrol.pointName()
     if (!save.toServer) await storeTask(pointName)
-    const notifyUser = createUserNotifier()
-    /** The forms, even if the user leaves the page during the save. */
-    const openForms = forms()
     /**
      * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards
      * the input of the survey counts as saved, although only a draft has it.
@@ -117,10 +128,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       hideLoading()
     })
     const outcome = await savingForms
-    if (!outcome.ok) {
-      const isStorageFull = openForms.some((form) => form.isStorageFull())
-      return handleFailure(outcome, wantsSubmit, pointName, notifyUser, isStorageFull)
-    }
+    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
 
     // If the user has continued offline during the save, and typed on, the page stays open with this input.
     const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
@@ -154,7 +162,6 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     wantsSubmit: boolean,
     pointName: string,
     notifyUser: ReturnType<typeof createUserNotifier>,
-    isStorageFull: boolean,
   ): Promise<void> {
     hadNoResponse = !!outcome.noResponse
     if (hadNoResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
@@ -162,8 +169,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
     const messages = wantsSubmit ? { failed: '提交失败！' } : {}
-    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages, isStorageFull)) return
-    if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull)
+    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages, isStorageFull())) return
+    if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull())
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       // The user has just gone offline, and the forms are switching to the phone.
       await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
@@ -225,9 +232,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * drafts of all forms.
    */
   const staysAsDraft = () =>
-    !isFinished &&
-    !forms().some((form) => form.isStorageFull()) &&
-    (hadNoResponse || forms().some((form) => form.staysAsDraft()))
+    !isFinished && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
     !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
   const cancelData = askBeforeLeaving({
