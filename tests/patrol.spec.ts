@@ -1956,3 +1956,46 @@ for (const [XCINFO, end] of [
       await expectDraft(page, '一村')
     }
   })
+
+test('if the user opens a patrol again during its save, only what they add there stays as a draft', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { row, edit, form } = await editFromList(page, app, server, '一村')
+  async function saveAndOpenAgain(village: string) {
+    const endSave = server.hold('SaveWithSH')
+    const before = server.calls('SaveWithSH').length
+    await form.save.click()
+    await expect.poll(() => server.calls('SaveWithSH').length).toBe(before + 1)
+    await leaveDuringSave(page)
+    await expect(form.form).toHaveCount(0)
+    await edit()
+    await expect(villageOn(page)).toHaveValue(village)
+    return endSave
+  }
+  // The user only looks at the patrol: then nothing may prevent them from submitting it in the list.
+  let endSave = await saveAndOpenAgain('一村')
+  await expectDraft(page, '一村')
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+  endSave()
+  await expectDraft(page, /^$/)
+
+  await edit()
+  await villageOn(page).fill('二村')
+  endSave = await saveAndOpenAgain('二村')
+  await villageOn(page).fill('三村')
+  await expectDraft(page, '三村')
+  endSave()
+  // The save deletes its progress, and then its drafts.
+  await expect.poll(() => keptValues(page, 'filed:')).toEqual([])
+  await page.waitForTimeout(1000)
+  await expectDraft(page, '三村')
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  await row.getByRole('button', { name: '提交' }).click()
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  await expectText(page, '提交成功！')
+})

@@ -12,6 +12,7 @@
 import { session } from '@/common/script/session'
 import { fileLocation } from '@/components/m-video/localMedia'
 import type { DraftInput } from './applyDraft'
+import { changedFieldValues } from './changedFields'
 import type { Waiting } from './files'
 import { emptyProgress } from './saving'
 
@@ -62,6 +63,10 @@ export const withoutLaterInput = ({ saved, files = [], here = [] }: DraftPhotos 
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
+/** Whether `draft` has input or photos that `earlier` does not have. */
+export const hasMoreInput = (draft: Draft = { fields: {} }, earlier: Draft = { fields: {} }): boolean =>
+  Object.keys(changedFieldValues(draft.fields, earlier.fields)).length > 0 ||
+  photoPathsOf(draft).some((photo) => !photoPathsOf(earlier).includes(photo))
 /** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
 export function mergeDrafts(earlier: Draft, later: Draft): Draft {
   // `before` contains the values that the record had before the user typed. If both drafts contain a field, only the

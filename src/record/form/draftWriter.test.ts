@@ -2,13 +2,16 @@ import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
+import type { PageRef } from '@/platform/types'
 import { createDraftWriter } from './draftWriter'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 
 test('if a form gets another draft key on a full phone, its draft stays under the earlier key until the record is saved', async () => {
   let input: string | undefined = 'typed'
-  const writer = createDraftWriter('survey', () => (input ? { fields: { NAME: input } } : undefined))
+  const writer = createDraftWriter('survey', { id: 1 } as PageRef, () =>
+    input ? { fields: { NAME: input } } : undefined,
+  )
   await writer.start('online', '')
   await writer.writeNow()
   const makeRoom = fillPhone()

@@ -1,10 +1,21 @@
 /* Writes the draft of an open form to the phone. Several forms can have the same draft, for example while a closed page
    is still saving: then only the form that opened the draft last writes it. */
 import { createAutosave, kept } from '@/platform/kept'
-import { draftStorageKey, type Draft } from './draft'
+import type { PageRef } from '@/platform/types'
+import { draftStorageKey, hasMoreInput, type Draft } from './draft'
 
+interface WritingForm {
+  page: PageRef
+  /** Returns the draft as it should be stored now. */
+  currentDraft(): Draft | undefined
+  /** Returns the storage key of the draft. The form may have restored its input from drafts with other keys. */
+  storageKey(): string
+}
 /** For each storage key, the only form that may write the draft. */
-const writingForms = new Map<string, object>()
+const writingForms = new Map<string, WritingForm>()
+/** Whether the form that writes this draft is on a newer page than `page`. */
+export const isWrittenByNewerPage = (storageKey: string, page: PageRef): boolean =>
+  (writingForms.get(storageKey)?.page.id ?? 0) > page.id
 /** Stops the form that writes this draft. */
 export const stopWriting = (storageKey: string) => void writingForms.delete(storageKey)
 
@@ -25,9 +36,16 @@ export function markSaving<T>(key: string, save: Promise<T>): Promise<T> {
  * so that a draft stays unchanged while the user is asked about it. `onStorageFull` is called when the phone has no
  * room.
  */
-export function createDraftWriter(formName: string, currentDraft: () => Draft | undefined, onStorageFull?: () => void) {
-  /** Identifies this form in `writingForms`. */
-  const thisForm = {}
+export function createDraftWriter(
+  formName: string,
+  page: PageRef,
+  currentDraft: () => Draft | undefined,
+  onStorageFull?: () => void,
+) {
+  const thisForm: WritingForm = { page, currentDraft, storageKey: () => storageKey }
+  /** The draft as this form has last written it, and as it was when the latest save of the form began. */
+  let writtenDraft: Draft | undefined
+  let savedDraft: Draft | undefined
   let storageKey = ''
   let autosave: ReturnType<typeof createAutosave> | undefined
   const mayWrite = () => !!autosave && writingForms.get(storageKey) === thisForm
@@ -35,7 +53,7 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
   function writeTo(nextStorageKey: string) {
     storageKey = nextStorageKey
     writingForms.set(storageKey, thisForm)
-    autosave = createAutosave(storageKey, currentDraft, onStorageFull)
+    autosave = createAutosave(storageKey, () => (writtenDraft = currentDraft()), onStorageFull)
   }
 
   return {
@@ -56,9 +74,24 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
     scheduleWrite: () => void (mayWrite() && autosave!.scheduleWrite()),
     /** Writes the draft immediately. Resolves when it is stored. */
     writeNow,
+    /**
+     * Call this after the input of this form was saved or discarded. Deletes the draft, unless a newer page writes it and
+     * has added input or photos. Returns whether a newer page writes the draft.
+     */
+    async finish(): Promise<boolean> {
+      await writeNow()
+      if (!isWrittenByNewerPage(storageKey, page)) return false
+      const newer = writingForms.get(storageKey)!
+      // Don't await anything before `remove`: the newer page could write the draft meanwhile.
+      if (!hasMoreInput(newer.currentDraft(), savedDraft ?? writtenDraft)) await kept.remove(newer.storageKey())
+      return true
+    },
     /** Whether the phone had no room for the latest input. */
     isStorageFull: () => !!autosave?.hasFailed(),
-    markSaving: <T>(save: Promise<T>): Promise<T> => (storageKey ? markSaving(storageKey, save) : save),
+    markSaving<T>(save: Promise<T>): Promise<T> {
+      savedDraft = currentDraft()
+      return storageKey ? markSaving(storageKey, save) : save
+    },
     /** Moves the draft to another draft key. On a full phone, the draft keeps its key. */
     async moveTo(draftKey: string, newRecordKey: string): Promise<void> {
       const previous = { storageKey, autosave }

@@ -125,7 +125,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       // The second question asks whether to delete the draft. The user always agrees.
       return 'ok'
     }
-    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
     const files = createFormFiles(table, form.record)
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
     watch(
@@ -258,7 +258,7 @@ test('if a new record contains only a photo, the app asks whether to restore its
     }
     const form = createForm(table, store)
     const files = createFormFiles(table, form.record)
-    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
     await formDraft.load()
     const waiting = () => photos.get(form.keyIfNew())?.length ?? 0
@@ -278,20 +278,24 @@ const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'sa
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
+let pageCount = 0
 /**
  * Opens an existing record. `answers`: the user's answers to the questions, in turn. In a conflict the user chooses the
- * colleague's value.
+ * colleague's value. `whileOpening` is called while the record is being read.
  */
-async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
+async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm, whileOpening = (_: Page) => {}) {
   const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
     draftKey: 'k',
     earlierDraftKeys: ['earlier'],
-    open: async () => found ?? { record: { GUID: 'k', NAME: 'stored', TEAM: '' }, key: 'k' },
+    async open() {
+      whileOpening(page)
+      return found ?? { record: { GUID: 'k', NAME: 'stored', TEAM: '' }, key: 'k' }
+    },
     save: async () => refusedOutcome('no'),
   }
   const form = createForm(whole, store)
-  const page = { ref: { route: 'x' }, dialog } as unknown as Page
+  const page = { ref: { id: ++pageCount, route: 'x', alive: true }, dialog } as unknown as Page
   const files = createFormFiles(whole, form.record)
   const pendingFiles: PendingAttachment[] = []
   const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, assign: () => {} }
@@ -403,6 +407,38 @@ test('if the user does not answer whether to restore drafts, the drafts stay unc
   const before = [...disk]
   const { formDraft } = await openRecord(['dismissed'])
   await formDraft.writeDraft()
+  expect([...disk]).toEqual(before)
+})
+
+type OpenRecord = Awaited<ReturnType<typeof openRecord>>
+test.each<[string, (newer: OpenRecord) => unknown, number]>([
+  ['nothing, the draft is deleted', () => {}, 0],
+  ['text, the draft stays', ({ form }) => (form.record.TEAM = 'later'), 1],
+  ['a photo, the draft stays', ({ formDraft }) => formDraft.noteFileChange(['later'], true), 1],
+])('if a newer page has opened the record when a save ends, and has added %s', async (_, add, left) => {
+  for (const end of ['finishDraft', 'discardInput'] as const) {
+    photos.set('k', [{ path: 'since' }])
+    storeDrafts({ k: { ...TYPED, here: ['since'] } })
+    const closed = await openRecord(['ok'], true)
+    const newer = await openRecord(['ok'], true)
+    await add(newer)
+    await newer.formDraft.writeDraft()
+    await closed.formDraft[end]()
+    expect(disk.size, end).toBe(left)
+    expect(photos.get('k'), 'the newer page shows this photo').toEqual([{ path: 'since' }])
+  }
+})
+
+test('if a save ends while the record is being opened again, its draft is not restored', async () => {
+  storeDrafts({ k: TYPED })
+  expect(await openRecord([], false, undefined, () => disk.clear())).toMatchObject({ shown: ['stored', ''], asked: 0 })
+  expect(disk.size).toBe(0)
+})
+
+test('if the user leaves before the record is open, the drafts stay unchanged', async () => {
+  storeDrafts({ k: { ...SAVED, files: [{ kept: 'photo' }] } })
+  const before = [...disk]
+  await openRecord([], false, undefined, ({ ref }) => Object.assign(ref, { alive: false }))
   expect([...disk]).toEqual(before)
 })
 

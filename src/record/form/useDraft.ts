@@ -93,7 +93,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     failedWrites.value++
     warnStorageFull(page)
   }
-  const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
+  const writer = hasDrafts ? createDraftWriter(formName, page.ref, draftToStore, onStorageFull) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
   const writeDraft = async () => writer?.writeNow()
   const updateDraft = () => void (isStoring && writer?.scheduleWrite())
@@ -106,7 +106,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   function stopAndDeleteDraft() {
     deferredSave = undefined
     isStoring = false
-    return writeDraft()
+    return writer?.finish()
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
@@ -147,6 +147,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
+    // If a closed page has saved the drafts meanwhile, read the saved record.
+    else if (drafts.length && (await findDrafts()).length < drafts.length) return load(onLoaded)
     // A draft that is being saved becomes a record of its own. For an existing record, it is a part of the same record.
     if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
     else if (hasDrafts)
@@ -154,8 +156,9 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
         ...drafts,
         ...(await restorer.findDraftsThatCreatedRecord(await findDraftsOfNewRecords(formName), drafts)),
       ]
-    // A read-only record opens without its drafts. They stay on the phone.
-    restoring = form.isLocked() ? undefined : restoreAndStart(drafts)
+    // A read-only record opens without its drafts. They stay on the phone. The same applies if the page was closed
+    // meanwhile: no component could take over their photos.
+    restoring = form.isLocked() || !page.ref.alive ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
   }
@@ -225,9 +228,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
       if (withDeferredSave) deferredSave = undefined
       isStoring = false
+      // A newer page shows the same photos, and may still need them.
+      if (await writer?.finish()) return
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
-      await writeDraft()
     },
     /** Stores input in the draft again, for a form that stays open after its save. */
     resumeDraft() {

@@ -112,7 +112,10 @@ export function useOpenPatrol() {
         // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
-      const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
+      const storedDrafts = await findPageDrafts(draftKey)
+      // A closed page is still saving this patrol: don't let the user discard what it is sending.
+      if (storedDrafts.some(({ isBeingSaved }) => isBeingSaved)) skipRestoreQuestion(page)
+      const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length) setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME))
       await progressTracker.restore()
     }

@@ -23,7 +23,7 @@ import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
-import { markSaving } from '@/record/form/draftWriter'
+import { isWrittenByNewerPage, markSaving } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
@@ -180,13 +180,17 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     showMessage(failureText(outcome, { failed: '' }))
   }
 
+  /** Returns the stored drafts of this patrol, except those that a newer page with the same patrol writes now. */
+  const findOwnDrafts = async () =>
+    (await findPageDrafts(draftKey)).filter(({ storageKey }) => !isWrittenByNewerPage(storageKey, page.ref))
+
   // ---- after a successful save
   async function deleteDrafts(): Promise<void> {
     await progressTracker.remove()
     // Discard the input of the forms that the final result does not need. Some of these forms are no longer open, such
     // as the survey of a kind that the user has corrected.
     for (const form of forms()) if (!form.isSaved()) await form.discardInput({ withDeferredSave: true })
-    await Promise.all((await findPageDrafts(draftKey)).map(deleteStoredDraft))
+    await Promise.all((await findOwnDrafts()).map(deleteStoredDraft))
   }
   /**
    * Makes the input that can only be saved online a deferred save. Returns `false` if the phone has no room for input
@@ -239,7 +243,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     hasUnsavedInput,
     async discardInput() {
       await Promise.all(forms().map((form) => form.discardInput()))
-      await Promise.all((await findPageDrafts(draftKey)).map(discardStoredDraft))
+      await Promise.all((await findOwnDrafts()).map(discardStoredDraft))
       // No draft needs the progress of the new point any more.
       if (addsPoint) await progressTracker.remove()
     },
