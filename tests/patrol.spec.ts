@@ -1999,3 +1999,18 @@ test('if the user opens a patrol again during its save, only what they add there
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await expectText(page, '提交成功！')
 })
+
+test('if the user discards the drafts of a patrol, those of the forms that do not open are deleted too', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  await fillChange(page, '新村')
+  await expectDraft(page, '新村')
+  await page.reload()
+  await page.getByRole('button', { name: '不恢复', exact: true }).click()
+  await page.getByRole('button', { name: '删除', exact: true }).click()
+  await expectDraft(page, /^$/)
+})

@@ -44,11 +44,12 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
 }
 /**
  * For pages with several forms: one summary of all drafts. The question whether to restore shows this summary instead
- * of the summary of a single draft. Set it before the forms load.
+ * of the summary of a single draft. Set it before the forms load. `discard` is called if the user does not want the
+ * drafts: some of them may belong to forms that are not open.
  */
-const pageSummaries = new WeakMap<PageRef, DraftSummary>()
-export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary) =>
-  void pageSummaries.set(page.ref, summary)
+const pageSummaries = new WeakMap<PageRef, { summary: DraftSummary; discard: () => Promise<unknown> }>()
+export const setRestoreQuestionSummary = (page: Page, summary: DraftSummary, discard: () => Promise<unknown>) =>
+  void pageSummaries.set(page.ref, { summary, discard })
 
 interface Answer {
   restores: Promise<boolean | undefined>
@@ -70,7 +71,12 @@ export async function askOnceToRestore(page: Page, n: number, summary: DraftSumm
   // earlier one, so restore this draft without a question.
   if (discardedAt && summary.at && summary.at >= discardedAt) return true
   if (!answers[n]) {
-    const restores = askToRestore(page, pageSummaries.get(page.ref) ?? summary)
+    const ofPage = pageSummaries.get(page.ref)
+    const restores = askToRestore(page, ofPage?.summary ?? summary).then(async (isWanted) => {
+      // Finish this before the forms go on: afterwards they may store new input in the same drafts.
+      if (isWanted === false && n === 0) await ofPage?.discard()
+      return isWanted
+    })
     const answer: Answer = (answers[n] = { restores })
     void restores.then((isWanted) => isWanted === false && (answer.discardedAt = timeText()))
   }

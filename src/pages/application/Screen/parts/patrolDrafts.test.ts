@@ -5,12 +5,20 @@ import { patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
+import type { Row } from '@/platform/types'
+import { findPageDrafts } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
-import { moveNewPointDraftsToTask } from './patrolDrafts'
+import { discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
 import { trackPartsOnServer } from './patrolProgress'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('@/components/m-video/localMedia', () => ({
+  fileLocation: ({ path }: Row) => path,
+  findUnsentFiles: async (paths: string[] = []) => paths.map((path) => ({ path })),
+  deletePendingAttachments: async () => {},
+  deleteMediaRowsAndFiles: async () => {},
+}))
 beforeEach(() => kept.clear(''))
 
 const FORM = 'draft:1:declaration:change:'
@@ -49,4 +57,24 @@ test('on a full phone, a retry after a restart still knows which parts of a patr
   await progress.restore()
   expect(progress.storedParts.DECLAREGUID).toBe('d')
   makeRoom()
+})
+
+test('if the user discards the drafts of a patrol, deferred saves stay, and drafts that get their own question', async () => {
+  const typed = { fields: { WXHS: '7' }, at: '1' }
+  const saved = { ...typed, saved: { ...typed, photos: [] } }
+  const drafts = {
+    'patrol:t': typed,
+    'declaration:change:t:new:x': typed,
+    'declaration:change:t:new:y': { ...typed, at: '2' },
+    'survey:LANDSLIP:history:t': { ...saved, fields: { WXHS: '8' }, at: '2' },
+  }
+  for (const [key, draft] of Object.entries(drafts)) await kept.set(`draft:1:${key}`, draft)
+  await discardFirstDrafts(await findPageDrafts('t'))
+  const left = Object.fromEntries(
+    (await findPageDrafts('t')).map(({ storageKey, draft }) => [storageKey, draft.fields]),
+  )
+  expect(left).toEqual({
+    'draft:1:declaration:change:t:new:y': { WXHS: '7' },
+    'draft:1:survey:LANDSLIP:history:t': { WXHS: '7' },
+  })
 })

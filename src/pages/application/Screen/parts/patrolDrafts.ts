@@ -8,12 +8,13 @@ import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
-import { photoPathsOf } from '@/record/form/draft'
+import { NEW_RECORD_MARK, photoPathsOf } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed } from '@/record/form/saving'
 import {
   addToDraft,
   deleteStoredDraft,
+  discardStoredDraft,
   findDraftsByPrefix,
   findDraftsOfRecord,
   moveDrafts,
@@ -32,6 +33,17 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
     unconfirmed: drafts.some(({ achieved }) => !!achieved && isUnconfirmed(achieved)),
     photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
   }
+}
+
+/**
+ * Discards the first draft of each form, except for deferred saves. If a form has drafts of several new records, it asks
+ * a separate question about each of the others.
+ */
+export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<void> {
+  const firstDrafts = new Map<string, StoredDraft>()
+  for (const stored of [...storedDrafts].reverse())
+    firstDrafts.set(stored.storageKey.split(NEW_RECORD_MARK)[0]!, stored)
+  await Promise.all([...firstDrafts.values()].map(discardStoredDraft))
 }
 
 /**

@@ -26,6 +26,7 @@ import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/re
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import {
   addToDeclarationDraft,
+  discardFirstDrafts,
   offerToRestoreUnsavedPoint,
   moveNewPointDraftsToTask,
   summarizeDrafts,
@@ -116,7 +117,10 @@ export function useOpenPatrol() {
       // A closed page is still saving this patrol: don't let the user discard what it is sending.
       if (storedDrafts.some(({ isBeingSaved }) => isBeingSaved)) skipRestoreQuestion(page)
       const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
-      if (unsavedDrafts.length) setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME))
+      if (unsavedDrafts.length)
+        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
+          discardFirstDrafts(unsavedDrafts),
+        )
       await progressTracker.restore()
     }
     if (query.DECLAREGUID && worksOnline.value) {
