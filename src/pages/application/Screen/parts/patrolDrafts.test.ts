@@ -1,14 +1,14 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { POINT_CHANGED, POINT_UNCHANGED, POINT_WRITTEN_OFF } from '@/core/review'
-import { patrolForm } from '@/hazard/review/patrolForm'
+import { CHANGE_TAB, patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
 import type { Row } from '@/platform/types'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
-import { discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
+import { addToDeclarationDraft, discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
 import { trackPartsOnServer } from './patrolProgress'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -58,6 +58,23 @@ test('on a full phone, a retry after a restart still knows which parts of a patr
   expect(progress.storedParts.DECLAREGUID).toBe('d')
   makeRoom()
 })
+
+test.each(['t', 't:new:x'])(
+  "if a colleague was the first to declare a change, the user's draft %s keeps its photos from offline work",
+  async (key) => {
+    await kept.set(FORM + key, { fields: { WXHS: '7' }, here: ['photo'] })
+    async function expectDraft() {
+      const draft = { fields: { WXHS: '7', SCALE: '3' }, here: ['photo'] }
+      expect(await kept.get(`${FORM}t`)).toMatchObject(draft)
+      return true
+    }
+    // The phone may close the app while the old draft is being deleted.
+    const remove = vi.spyOn(kept, 'remove').mockImplementation(expectDraft)
+    await addToDeclarationDraft('t', CHANGE_TAB, { WXHS: '6', SCALE: '3' })
+    await expectDraft()
+    remove.mockRestore()
+  },
+)
 
 test('if the user discards the drafts of a patrol, deferred saves stay, and drafts that get their own question', async () => {
   const typed = { fields: { WXHS: '7' }, at: '1' }

@@ -8,7 +8,7 @@ import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
-import { NEW_RECORD_MARK, photoPathsOf } from '@/record/form/draft'
+import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed } from '@/record/form/saving'
 import {
@@ -103,8 +103,11 @@ export async function moveNewPointDraftsToTask(
  */
 export async function addToDeclarationDraft(draftKey: string, tab: string, input: Row): Promise<void> {
   const formName = (tab === WRITE_OFF_TAB ? hxScreen : bgScreen).name!
+  const storageKey = draftStorageKey(formName, draftKey)
   const newest = (await findDraftsOfRecord(formName, [draftKey])).at(-1)
-  if (newest) await kept.remove(newest.storageKey)
-  const { files, fields } = newest?.draft ?? {}
-  await addToDraft(formName, draftKey, { files, fields: { ...input, ...fields } })
+  const { files, here, fields, at } = newest?.draft ?? {}
+  const draft = { files, here, fields: { ...input, ...fields }, at }
+  // Delete the old draft only after its content is stored again: the phone may close the app in between.
+  if (newest?.storageKey === storageKey) await kept.set(storageKey, draft)
+  else if ((await addToDraft(formName, draftKey, draft)) && newest) await kept.remove(newest.storageKey)
 }
