@@ -4,8 +4,16 @@
  * declaration form, `wrapStoreOfCreatedRecord` for the record form. The first saves the record form within its own
  * save, so that both forms count as saved afterwards.
  *
- * After a lost response, the next save first looks for the declaration (`find`). If the server has it, each form
- * updates its own part. If not, the one call is sent again.
+ * After a lost response, the next save first asks what the server has (`find` of the declaration form):
+ *
+ * | the server has                                   | the next save                                               |
+ * | ------------------------------------------------ | ----------------------------------------------------------- |
+ * | neither the declaration nor the record           | sends the one call again                                    |
+ * | both, under the keys that were sent              | updates each with its own form                              |
+ * | both, under other keys                           | finds them by the task of the new point, and updates each   |
+ * | a colleague's point with the same code and name  | sends the one call again: the position or the people differ |
+ * | both, under the sent keys, but only since `find` | stops before it sends anything; a retry updates each        |
+ * | unknown: `find` got no response                  | sends nothing                                               |
  */
 import { isAccepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
