@@ -34,7 +34,7 @@ export async function findPendingRanges(code = ''): Promise<DrawnRange[]> {
   await database.batch(changeTrackingStatements(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
-        (select coalesce(nullif(json ->> 'SJLYID', ''), json ->> 'SUBCODE') from local_extra
+        (select coalesce(nullif(json ->> 'SJLYID', ''), t.SUBCODE) from local_extra
           where tbl = '${BASE_VERSION_TYPE}' and guid = t.GUID) as downloadedFor,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
       from ${RANGES} t where ? in ('', t.SUBCODE) and ${isPending} order by t.id desc`,

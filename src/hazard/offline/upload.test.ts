@@ -105,7 +105,7 @@ const { database } = await import('@/platform/db')
 const { insertStatement } = await import('@/common/script/db/db')
 const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
-const { localRecords, CREATE_LOCAL_EXTRA_SQL } = await import('@/common/script/db/localRecords')
+const { localRecords, rangeCodeStatements, CREATE_LOCAL_EXTRA_SQL } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
 const { countUploadItems, findPendingUploadsByRecord } = await import('./pendingUploads')
@@ -114,7 +114,7 @@ const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
 const { kindByName } = await import('../kinds')
-const { moveRangesToNewCodeStatements } = await import('./drawnRanges')
+const { findPendingRanges, moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, createCheckStore } = await import('../review/checkForm')
 const { createPatrolStore } = await import('../review/patrolStore')
 const {
@@ -417,6 +417,13 @@ it('if a point gets a new code on the server, its local ranges get the new code,
   for (const GUID of ['downloaded', 'drawn'])
     expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
   expect(await countUploadItems()).toBe(1)
+})
+
+it('a downloaded range still belongs to its point after the user has changed the code of the point offline', async () => {
+  const [downloaded] = localRowsFromServerData({ 灾害点范围: [{ SPATIALID: 'r', SUBCODE: 'c', BOUNDARY: '[1]' }] })
+  await createDownloadedRowWriter(async () => true)(downloaded!)
+  await database.batch(rangeCodeStatements('c', 'n'))
+  expect(await findPendingRanges('n')).toMatchObject([{ SPATIALID: 'r', downloadedFor: 'n' }])
 })
 
 it('a range whose upload got no response is stored on the server only once', async () => {
