@@ -1799,6 +1799,32 @@ test('while a patrol is being saved, none of its forms accepts input, unless the
   await expect.poll(() => String(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS)).toBe('124')
 })
 
+test('if the user continues offline during the save of a patrol, a photo that they add to a part that was already sent is uploaded later', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  const endSave = server.hold('LANDSLIP_HISTORYApi/SaveWithSH')
+  await form.save.click()
+  // The record was sent before the survey.
+  await expect.poll(() => server.calls('LANDSLIP_HISTORYApi/SaveWithSH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await tab(page, '巡排查记录').click()
+  const panel = form.form.getByRole('tabpanel', { name: '巡排查记录' })
+  await form.addPhoto('多媒体', panel)
+  await expect(panel.getByText('后缘.png')).toBeVisible()
+  endSave()
+  await savedIsSaid(page)
+  await expect.poll(() => localRows(page, 'select * from mediaTable')).toHaveLength(1)
+  await uploadAll(page, app)
+  const { GUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])
+})
+
 test('if the user continues offline during the save of a patrol, and the phone closes the app, the patrol opens offline with the input', async ({
   page,
   app,

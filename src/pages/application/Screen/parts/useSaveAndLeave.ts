@@ -130,9 +130,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     const outcome = await savingForms
     if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
 
-    // If the user has continued offline during the save, and typed on, the page stays open with this input.
+    // If the user has continued offline during the save, and added input or photos, the page stays open with them.
     const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
-    if (!isInputBlocked.value && savedForms.some((form) => form && Object.keys(form.unsavedFields()).length))
+    if (!isInputBlocked.value && savedForms.some((form) => form?.hasUnsavedInput()))
       return showMessage(successText(save, needsFinishAfterUpload))
 
     // Set this first: otherwise a back press would now ask the user about input that is saved.
