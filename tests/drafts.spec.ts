@@ -5,6 +5,7 @@ import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
 import {
   answer,
+  continueOfflineAfter,
   formOn,
   giveCode,
   keptValues,
@@ -348,6 +349,34 @@ test('if the save of a new survey got no response, the app offers the draft for 
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
   await expect(inputOf(form, 'DISASTERUNITNAME')).toHaveValue('')
   await expect(restoring(page)).toHaveCount(0)
+})
+
+test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open(`${APP}/dataCollection/dataCollection`, { projectGUID: 'p', PROJECTNAME: '项目' })
+  await tap(page, '新增')
+  await page.getByRole('button', { name: '滑坡', exact: true }).click()
+  const form = await fillSurvey(page, '新滑坡', '510181019001')
+  const endSave = server.hold('SaveBySH')
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await form.fill('THREATENASSETS', '58')
+  endSave()
+  await savedIsSaid(page)
+  await expect.poll(() => localRows(page, 'select GUID from tbl_landslip_history')).toHaveLength(1)
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await tap(page, '上传')
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  const surveys = server.store.rows('DCXM_LANDSLIP').filter((row) => row.UNIFIEDCODE === '510181019001')
+  expect(surveys).toMatchObject([{ DISASTERUNITNAME: '新滑坡', THREATENASSETS: '58' }])
 })
 
 test('the draft of a survey that was started without a project can be restored and saved in a project', async ({

@@ -5,6 +5,7 @@ import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
+import type { RecordSource } from '../records'
 import { createPhoneSurveyStore } from './phoneSurveyStore'
 import type { HostKeys } from './recordToSave'
 import { createServerSurveyStore } from './serverSurveyStore'
@@ -53,16 +54,30 @@ export function createSurveyStores(
    * survey that it was opened with.
    */
   let host: HostSettings = { ...props }
+  /** Identifies the survey that this page has created online. The form may stay open, and then continue offline. */
+  let created: RecordSource = {}
   const sourceAndTargetFor = (online: boolean) =>
-    props.isPage ? sourceAndTargetForPage(page.query, online) : sourceAndTargetForEmbedded(host, online)
+    props.isPage
+      ? sourceAndTargetForPage({ ...page.query, ...created }, online)
+      : sourceAndTargetForEmbedded(host, online)
 
   /** Some host pages pass the keys as props, others return them from `keys`. The stores ignore all other props. */
   const readHostKeys = (): HostKeys => ({ ...props, ...props.keys?.() })
-  const createServerStore = (): FormStore => ({
-    ...createServerSurveyStore(formTable, sourceAndTargetFor(true), readHostKeys),
-    saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
-    onSaved: () => void (host = { ...props }),
-  })
+  function createServerStore(): FormStore {
+    const sourceAndTarget = sourceAndTargetFor(true)
+    const { source, target } = sourceAndTarget
+    const store = createServerSurveyStore(formTable, sourceAndTarget, readHostKeys)
+    return {
+      ...store,
+      async save(record, context) {
+        const outcome = await store.save(record, context)
+        if (outcome.ok && !source) created = { ...target, sjlyid: outcome.keys[0], UNIFIEDCODE: record.UNIFIEDCODE }
+        return outcome
+      },
+      saveMessages: () => ({ again: BUSY_MESSAGE, ...formTable.saveMessages }),
+      onSaved: () => void (host = { ...props }),
+    }
+  }
   function createPhoneStore(): FormStore {
     const store = createPhoneSurveyStore(formTable, sourceAndTargetFor(false))
     // A record that was opened online and is copied to the phone keeps its source on the server.
