@@ -181,7 +181,12 @@ export default defineConfig({
     rolldownOptions: {
       preserveEntrySignatures: false,
       input: { main: fromRoot('index.html'), ...frames, ...harnessPages },
-      output: { codeSplitting: { groups: createChunkGroups(fromRoot, Object.values(frames)) } },
+      output: {
+        codeSplitting: { groups: createChunkGroups(fromRoot, Object.values(frames)) },
+        // The start files list the names of all others, and hashes can't be compressed. So use short ones.
+        chunkFileNames: 'assets/[name]-[hash:7].js',
+        assetFileNames: 'assets/[name]-[hash:7][extname]',
+      },
     },
   },
   test: {
