@@ -328,6 +328,26 @@ test('if an iPhone closes the database file while the app opens it, the app open
   expect(await rows(page, notes)).toHaveLength(3)
 })
 
+test('after an iPhone has closed the database file, the app still recognises a full phone', async ({
+  page,
+  context,
+  server: { origin },
+}) => {
+  await countFileCalls(page)
+  await page.reload()
+  await run(page, note)
+  await page
+    .workers()
+    .at(-1)!
+    .evaluate(() => Object.assign(self, { callsUntilClosed: 0 }))
+  expect(await run(page, note)).toMatchObject({ ok: true })
+  const devtools = await context.newCDPSession(page)
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 4_000_000 })
+  const ran = await run(page, 'insert into tbl_hc (HCYJ) values (zeroblob(9000000))')
+  expect(ran).toMatchObject({ ok: false, error: expect.stringContaining('存储空间不足') })
+  expect(await rows(page, notes)).toHaveLength(2)
+})
+
 test('if the phone refuses to open the database file, the app says so in Chinese, and later statements try again', async ({
   page,
 }) => {

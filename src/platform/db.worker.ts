@@ -43,13 +43,17 @@ let lastError: unknown
 const noteError = (...parts: unknown[]) => {
   lastError = parts.find((part) => part instanceof Error) ?? lastError
 }
-Object.assign(globalThis, {
-  sqlite3ApiConfig: {
-    error: noteError,
-    warn: noteError,
-    disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } },
-  },
-})
+/** Starts SQLite with its settings. SQLite forgets them at each start. */
+function startSqlite(): Promise<Sqlite3Static> {
+  Object.assign(globalThis, {
+    sqlite3ApiConfig: {
+      error: noteError,
+      warn: noteError,
+      disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } },
+    },
+  })
+  return sqlite3InitModule()
+}
 
 /** Path of the database in the pool of files. */
 let path = ''
@@ -147,7 +151,8 @@ function connect(): Connection {
 /** Whether the phone has closed the database file. A full phone causes the same errors, but can still read the file. */
 function isFileClosed(): boolean {
   try {
-    pool!.exportFile(path)
+    // Read the journal, once there is one: the database may be too large for the memory of a phone.
+    pool!.exportFile(pool!.getFileNames().find((name) => name !== path) ?? path)
     return false
   } catch (e) {
     return e instanceof DOMException
@@ -174,7 +179,7 @@ function openFailure(e: unknown, sqlite3?: Sqlite3Static): OpenFailure {
 async function open(order: OpenRequest): Promise<OpenResult> {
   let sqlite3: Sqlite3Static | undefined
   try {
-    sqlite3 = await sqlite3InitModule()
+    sqlite3 = await startSqlite()
     pool = await openPool(sqlite3)
     path = `/${order.name}`
     const openIfIntact = () => {
@@ -221,7 +226,7 @@ async function reopenAndRepeat(run: () => EngineResult, resultIfCommitted?: SqlR
   lastError = undefined
   try {
     // On an iPhone, new file handles need a new pool, because its old folder handles fail as well.
-    sqlite3 = await sqlite3InitModule()
+    sqlite3 = await startSqlite()
     pool = await openPool(sqlite3)
     const isCommitted = resultIfCommitted && isJournalCleared()
     engine = createEngine(sqlite3, connect())
