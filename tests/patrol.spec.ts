@@ -1080,6 +1080,48 @@ test('offline, a patrol can be saved even if the survey of its hazard point was 
   ])
 })
 
+test('offline, if the survey of a patrol opens only after a retry, the save waits for the survey and includes its input', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
+  await goOffline(page)
+  await page.route(/db\.worker/, async (route) => {
+    const response = await route.fetch()
+    const refuseSurveys = (scope: { refuses?: boolean }) => {
+      scope.refuses = true
+      const refused = new Set<number>()
+      addEventListener('message', ({ data: { id, request } }) => {
+        if (scope.refuses && /^select.*landslip_history/s.test(request.statement?.sql)) refused.add(id)
+      })
+      const reply = postMessage.bind(self) as (answer: Row) => void
+      self.postMessage = (answer: Row) =>
+        reply(refused.has(answer.id) ? { id: answer.id, result: { ok: false, error: '' } } : answer)
+    }
+    await route.fulfill({ response, body: `(${refuseSurveys})(self);${await response.text()}` })
+  })
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '调查表').click()
+  const retry = page.getByRole('button', { name: '本地数据读取失败，点击重试' })
+  await expect(retry).toBeVisible()
+  await form.save.click()
+  await expectText(page, '内容还没有加载完成，请稍候或点击重试')
+  await page
+    .workers()
+    .at(-1)!
+    .evaluate(() => Object.assign(self, { refuses: false }))
+  await retry.click()
+  await villageOn(page).fill('新村')
+  await form.save.click()
+  await expectText(page, SAVED_IN_PART)
+  expect(await keptValues(page, 'draft:')).toEqual([expect.stringMatching(/新村.*"saved"/)])
+})
+
 test('a patrol that was saved online can be corrected offline, and the correction is uploaded later', async ({
   page,
   app,

@@ -98,6 +98,7 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   async function load(key: string): Promise<boolean> {
     const thisLoad = ++latestLoad
     keyIfNew = key
+    refusal.value = ''
     state.value = 'loading'
     const [found] = await Promise.all([openInStore(store), formRecord.loadLists()])
     if (thisLoad !== latestLoad) return false

@@ -3,6 +3,7 @@
  * records on the server. `savePreparedForms` saves them. In between, the page checks that the forms are complete.
  */
 import { nextTick } from 'vue'
+import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { POINT_CHANGED } from '@/core/review'
 import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
 import { findPatrolSaveBlocker } from '@/hazard/review/patrolStore'
@@ -44,6 +45,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
   // If the form of the record still edits the local copy, save the patrol on the phone. After the upload, the user
   // saves the declaration and the survey.
   const toServer = addsPoint || (worksOnline.value && !recordForm?.onPhone())
+  const surveyRefusal = findSurveyForm()?.refusal.value
   const plan = planSave({
     result,
     wantsSubmit,
@@ -53,7 +55,8 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
       !!progressTracker.storedParts.DECLAREGUID ||
       hasUnsavedInputBesidesRecord(tabs) ||
       (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
-    hasSurvey: !findSurveyForm()?.refusal.value,
+    // If the read has failed, the phone may have a survey. The user then has to retry before the save.
+    hasSurvey: !surveyRefusal || surveyRefusal === LOCAL_READ_FAILED_MESSAGE,
   })
   const declarationForm = plan.declarationTab && formIn(plan.declarationTab)
   if (plan.savesSurvey && toServer) await moveSurveyToServer(tabs)
