@@ -209,6 +209,31 @@ test('submitting a patrol in the to-do list also submits its declaration for app
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: record.DECLAREGUID, STATUS: '3' })
 })
 
+for (const [where, hasDatabase, message] of [
+  ['in a private window, which never has a phone database, a patrol can be submitted', false, '提交成功！'],
+  ["if the phone database can't be opened, a patrol is not submitted", true, /本地数据读取失败，不能确认/],
+] as const)
+  test(where, async ({ page, app, server }) => {
+    const task = server.store.rows('TASK_ASSIGNMENT')[0]!
+    const DECLAREGUID = server.store.rows('DECLARE')[0]!.GUID
+    task.XCRECORDGUID = 'record'
+    server.store.rows('XC_RECORD').push({ GUID: 'record', TASKGUID: task.GUID, ISYHDCHANGE: 2, DECLAREGUID })
+    await page.addInitScript((hasDatabase) => {
+      if (hasDatabase) localStorage.setItem('app:hasDatabase', 'true')
+      StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('', 'UnknownError'))
+    }, hasDatabase)
+    await app.signIn('field')
+    await app.open(TODO)
+    const confirm = page.getByRole('alertdialog').getByRole('button', { name: '确定', exact: true })
+    await page.addLocatorHandler(page.getByText('请退出隐私浏览'), () => confirm.click())
+    await select(page, '数据类型').selectOption('巡排查')
+    await frame(page).getByRole('searchbox').fill(task.DISASTERNAME)
+    await page.keyboard.press('Enter')
+    await button(page, '巡排查提交').click()
+    await page.getByRole('alertdialog').getByRole('button', { name: '保存', exact: true }).click()
+    await expect(page.getByText(message)).toBeVisible()
+  })
+
 test('if the server sends no rows, the list is shown as empty and not as failed', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('GetPageListJson', { json: { Success: true, Result: null } })

@@ -3,6 +3,7 @@
 import type { EngineResult } from './db.engine'
 import { toBindable } from './db.values'
 import type { WorkerResponse, OpenResult, WorkerRequest } from './db.worker'
+import { storage } from './storage'
 import { createWindowLock } from './windowLock'
 import type { Database, SqlResult, Statement } from './types'
 
@@ -58,11 +59,18 @@ function stopWorker(reason: string): void {
   pendingReplies.clear()
 }
 
-/** Error of every statement in a browser that can't have a local database. */
-export const BROWSER_TOO_OLD =
+const BROWSER_TOO_OLD =
   '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
 const NO_FILE_ACCESS =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'
+/** Storage key that is set after the first successful opening. */
+const HAS_DATABASE_KEY = 'hasDatabase'
+/**
+ * Whether the error of a statement shows that this browser has never had a phone database. This applies to private
+ * windows of an iPhone: they refuse access to files with the same error as a full phone.
+ */
+export const hasNeverHadDatabase = (error: string): boolean =>
+  error === BROWSER_TOO_OLD || (error === NO_FILE_ACCESS && !storage.get(HAS_DATABASE_KEY))
 
 /**
  * Handles a failed opening. `at`: time of the failure. After `RETRY_MS`, the next statement tries to open the database
@@ -96,7 +104,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   // Try everything twice, because an iPhone may close the app's files at this moment.
   const getFolder = () => navigator.storage.getDirectory()
   const folder = await getFolder().catch(() => getFolder().catch(() => undefined))
-  if (!folder) return reportOpenFailure(s, NO_FILE_ACCESS)
+  if (!folder) return reportOpenFailure(s, NO_FILE_ACCESS, storage.get(HAS_DATABASE_KEY) ? Date.now() : Infinity)
   let answer = await openInNewWorker(s)
   if (!answer.ok && answer.failure) {
     stopWorker('')
@@ -113,6 +121,11 @@ async function open(s: DatabaseSetup): Promise<boolean> {
     s.report(`本地数据库文件已损坏，现已重建，找回 ${rows} 条记录。原文件保留在 ${file}。`)
   }
   await s.prepare({ run, batch, ready: Promise.resolve(true) })
+  try {
+    storage.set(HAS_DATABASE_KEY, true)
+  } catch {
+    // The phone is full. The next opening tries again.
+  }
   state = 'open'
   return true
 }

@@ -1,6 +1,6 @@
 /* Reads and changes the local table `mediaTable`, which lists the files that records have on the phone.
    `offlineMedia.vue` shows them. */
-import { BROWSER_TOO_OLD, database } from '@/platform/db'
+import { database, hasNeverHadDatabase } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { timeText } from '@/core/dates'
@@ -102,7 +102,7 @@ export async function findUnsentFiles(locations: string[] = []): Promise<Row[] |
     values: [JSON.stringify(locations)],
   })
   if (found.ok) return found.rows
-  return found.error === BROWSER_TOO_OLD ? [] : undefined
+  return hasNeverHadDatabase(found.error) ? [] : undefined
 }
 /** Deletes the rows but not the files, which have become pending attachments of a record on the server. */
 export const deleteMediaRows = (rows: Row[]) =>

@@ -3,7 +3,7 @@ import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
-import { BROWSER_TOO_OLD, database } from '@/platform/db'
+import { database, hasNeverHadDatabase } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
@@ -149,7 +149,7 @@ export async function findPendingUploadsByRecord(): Promise<Map<string, PendingU
       sql: `select t.${groupColumn} as groupKey, ${authorColumns(uploadTable)}, ${metadataOf(FAILURE_ROW_TYPE)} as reason
         from ${table} t where ${pendingCondition(uploadTable)}`,
     })
-    if (!found.ok) return found.error === BROWSER_TOO_OLD ? pending : undefined
+    if (!found.ok) return hasNeverHadDatabase(found.error) ? pending : undefined
     for (const row of found.rows) {
       const earlier = pending.get(row.groupKey)
       pending.set(row.groupKey, {

@@ -96,7 +96,7 @@ vi.mock('@/platform/db', async () => {
   const { ready, run, batch } = await (await import('@/platform/db.memory')).openMemoryDatabase()
   const closed = { ok: false, error: 'closed' } as const
   return {
-    BROWSER_TOO_OLD: '',
+    hasNeverHadDatabase: () => false,
     database: {
       ready,
       run: async (one: Parameters<typeof run>[0]) => (world.isClosed ? closed : run(one)),

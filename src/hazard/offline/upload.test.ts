@@ -23,7 +23,7 @@ const saveReply = (key: unknown) => (server.lost ? undefined : reply({ type: 1, 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({
   database: await (await import('@/platform/db.memory')).openMemoryDatabase(),
-  BROWSER_TOO_OLD: 'too old',
+  hasNeverHadDatabase: (error: string) => error === 'too old',
 }))
 /** `isLocked`: the phone can't read any files. */
 const phone = vi.hoisted(() => ({ isLocked: false }))
