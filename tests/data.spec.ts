@@ -250,12 +250,13 @@ test('in a browser where only a worker can write files, a file is stored complet
 
 /**
  * Makes the workers of the database count their calls to files, so that a test can close the files before any call.
- * `openings`: for each of the next workers, how many calls it can make before the phone closes its files.
+ * `openings`: for each of the next workers, how many calls it can make before the phone closes its files. A test can set
+ * `callsUntilClosedAgain`, to close the files a second time.
  */
 const countFileCalls = (page: Page, openings: number[] = []) =>
   page.route(/db\.worker/, async (route) => {
     const response = await route.fetch()
-    const count = (scope: { callsUntilClosed?: number }, callsUntilClosed?: number) => {
+    const count = (scope: { callsUntilClosed?: number; callsUntilClosedAgain?: number }, callsUntilClosed?: number) => {
       const handles: FileSystemSyncAccessHandle[] = []
       Object.assign(scope, { callsUntilClosed, handles })
       const { createSyncAccessHandle } = FileSystemFileHandle.prototype
@@ -271,7 +272,11 @@ const countFileCalls = (page: Page, openings: number[] = []) =>
       for (const name of ['read', 'write', 'flush', 'truncate', 'getSize']) {
         const call = prototype[name]!
         prototype[name] = function (...given) {
-          if (scope.callsUntilClosed === 0) handles.forEach((handle) => handle.close())
+          if (scope.callsUntilClosed === 0) {
+            handles.forEach((handle) => handle.close())
+            scope.callsUntilClosed = scope.callsUntilClosedAgain ?? 0
+            scope.callsUntilClosedAgain = undefined
+          }
           if (scope.callsUntilClosed !== undefined) scope.callsUntilClosed--
           return call.apply(this, given)
         }
@@ -313,6 +318,27 @@ for (const way of ['statement', 'batch'] as const)
     const expected = way === 'batch' ? { HCR: '2', number: 2 } : { HCR: '1', number: 1 }
     expect(await rows(page, stored)).toEqual(Array(moments).fill(expected))
   })
+
+test('if an iPhone closes the database file a second time while the app repeats a statement, the row is stored exactly once', async ({
+  page,
+}) => {
+  await countFileCalls(page)
+  await page.reload()
+  await run(page, note)
+  const worker = page.workers().at(-1)!
+  const insertWithLosses = async (callsUntilClosedAgain: number) => {
+    await worker.evaluate(
+      (n) => Object.assign(self, { callsUntilClosed: 0, callsUntilClosedAgain: n }),
+      callsUntilClosedAgain,
+    )
+    expect(await run(page, note)).toMatchObject({ ok: true, changes: 1 })
+    return worker.evaluate(() => (self as unknown as { callsUntilClosed: number }).callsUntilClosed)
+  }
+  const callsOfRepetition = 1000 - (await insertWithLosses(1000))
+  // The last calls belong to the commit.
+  for (const callsLeft of [1, 2, 3, 4]) await insertWithLosses(callsOfRepetition - callsLeft)
+  expect(await rows(page, notes)).toHaveLength(6)
+})
 
 test('if an iPhone closes the database file while the app opens it, the app opens it again', async ({ page }) => {
   const openings: number[] = []

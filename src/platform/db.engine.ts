@@ -27,7 +27,7 @@ export const FAILURE_TEXTS: Record<FileFailure, string> = {
   closed: '本地数据库暂时无法打开，请稍后重试。',
 }
 
-const CLOSED = { ok: false, error: FAILURE_TEXTS.closed, failure: 'closed' } as const
+export const CLOSED = { ok: false, error: FAILURE_TEXTS.closed, failure: 'closed' } as const
 
 /** How many prepared statements are kept for reuse. */
 const MAX_PREPARED = 60

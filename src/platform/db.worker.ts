@@ -2,6 +2,7 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import type { Database as Connection, SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import {
+  CLOSED,
   FAILURE_TEXTS,
   SqliteEngine,
   isIntact,
@@ -219,20 +220,26 @@ async function open(order: OpenRequest): Promise<OpenResult> {
 
 /**
  * Opens the file again after the phone has closed it, and repeats the statement that failed. Its changes are already in
- * the file if SQLite had completed the commit.
+ * the file if SQLite had completed the commit. The phone can close the file once more meanwhile.
  */
-async function reopenAndRepeat(run: () => EngineResult, resultIfCommitted?: SqlResult): Promise<EngineResult> {
-  let sqlite3: Sqlite3Static | undefined
+async function reopenAndRepeat(
+  run: () => EngineResult,
+  resultIfCommitted?: SqlResult,
+  isLastAttempt = false,
+): Promise<EngineResult> {
   lastError = undefined
   try {
     // On an iPhone, new file handles need a new pool, because its old folder handles fail as well.
-    sqlite3 = await startSqlite()
+    const sqlite3 = await startSqlite()
     pool = await openPool(sqlite3)
     const isCommitted = resultIfCommitted && isJournalCleared()
     engine = createEngine(sqlite3, connect())
-    return isCommitted ? resultIfCommitted : run()
-  } catch (e) {
-    return openFailure(e, sqlite3)
+    if (isCommitted) return resultIfCommitted
+    const result = run()
+    return result.failure === 'closed' && !isLastAttempt ? reopenAndRepeat(run, result.resultIfCommitted, true) : result
+  } catch {
+    // The main window now opens the file in a new worker. If that fails, too, the user reads the reason.
+    return CLOSED
   }
 }
 
