@@ -153,7 +153,11 @@ test('a draft that was started online and continued offline can be restored and 
   await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
 })
 
-test('a draft with an offline photo waits until the phone database can be read', async ({ page, app, server }) => {
+test('a form whose draft has an offline photo waits until the phone database can be read, and keeps what was typed', async ({
+  page,
+  app,
+  server,
+}) => {
   const { record, form } = await editSurvey(page, app, server)
   const photo = form.form.getByRole('button', { name: '后缘.png' })
   await isKept(page, '白果村')
@@ -166,8 +170,12 @@ test('a draft with an offline photo waits until the phone database can be read',
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   const databaseCode = /db\.worker/
-  await page.route(databaseCode, (route) => route.abort())
+  let refuse = () => {}
+  const isTyped = new Promise<void>((done) => (refuse = done))
+  await page.route(databaseCode, (route) => isTyped.then(() => route.abort()))
   await app.open(LANDSLIP, ofList(record))
+  await form.fill('MAPNAME', '新图幅')
+  refuse()
   const message = page.getByRole('alertdialog').filter({ hasText: '本地数据库' })
   await page.addLocatorHandler(message, () => message.getByRole('button', { name: '确定', exact: true }).click())
   const retry = page.getByRole('button', { name: '本地数据读取失败，点击重试' })
@@ -179,6 +187,7 @@ test('a draft with an offline photo waits until the phone database can be read',
     await restoring(page).click({ timeout: 1000 })
   }).toPass()
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
   await form.section('多媒体').click()
   await expect(photo).toBeVisible()
 })

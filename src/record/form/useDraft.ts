@@ -7,7 +7,7 @@ import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
 import { deleteMediaRows, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
-import type { Page } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
 import { useConflictDialog } from './conflictDialog'
 import { isDeferredSave, photoPathsOf, toDeferredSave, withoutLaterInput, type DeferredSave, type Draft } from './draft'
 import { createDraftPhotos } from './draftPhotos'
@@ -116,10 +116,13 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
   /** Resolves when the drafts are restored, with their photos. A save waits until then. */
   let restoring: Promise<void> | undefined
+  /** What the user had typed when the form could not read the photos of its drafts. The retry puts it back. */
+  let typedBeforeRetry: Row = {}
   async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
     deferredSave = undefined
     photos.setLocal([])
     const restored = await restorer.restoreDrafts(drafts)
+    typedBeforeRetry = form.state.value === 'failed' ? form.unsavedFields() : {}
     if (!restored) return
     const { draft, storageKeys } = restored
     if (draft) {
@@ -144,6 +147,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // Read the drafts first: a new record opens with the record key of its draft.
     let drafts = await findDrafts()
     if (!(await form.load(drafts.find(isNotBeingSaved)?.draft.id || NewGuid()))) return
+    Object.assign(record, typedBeforeRetry)
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
