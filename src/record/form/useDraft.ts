@@ -151,8 +151,9 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
-    // If a closed page has saved the drafts meanwhile, read the saved record.
-    else if (drafts.length && (await findDrafts()).length < drafts.length) return load(onLoaded)
+    // If a closed page has saved the drafts of this record meanwhile, read the saved record. For a new record, don't
+    // await anything here: its rows already call `waitForRestore`.
+    else if (!opened.value.isNew && drafts.length && (await findDrafts()).length < drafts.length) return load(onLoaded)
     // A draft that is being saved becomes a record of its own. For an existing record, it is a part of the same record.
     if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
     else if (hasDrafts)
