@@ -106,6 +106,10 @@ test('a stored value that could not be read is neither replaced nor removed', as
   await draft.writeNow()
   await draft.removeForGood()
   await kept.setShort('draft:1', 'new')
+  // Each call begins while the previous one is still running.
+  const change = (key: string) => Promise.all([kept.set(key, 'new'), kept.set(key, 'newer'), kept.remove(key)])
+  expect(await change('draft:1')).toEqual([false, false, false])
+  expect(await change('draft:2')).toEqual([true, true, true])
   expect(await kept.get('draft:1')).toBe('old')
 
   // The value is known now. The other key never had a value.

@@ -31,15 +31,24 @@ async function write(change: (store: IDBObjectStore) => void): Promise<boolean> 
     return false
   }
 }
-function writeNewest(store: IDBObjectStore, key: string, method: 'put' | 'add' = 'put'): void {
+function putNewest(store: IDBObjectStore, key: string): void {
   const value = newestValues.get(key)
   if (value === undefined) store.delete(key)
-  else store[method](value, key)
+  else store.put(value, key)
 }
-async function deleteValue(key: string): Promise<boolean> {
-  if (unreadKeys.has(key)) return false
+/** Stores the newest value of the key. `false`: it could not be written, or it would replace an unread value. */
+async function writeNewest(key: string): Promise<boolean> {
+  if (unreadKeys.has(key)) {
+    const count = await store('readonly', (store) => promisifyRequest(store.count(key))).catch(() => 1)
+    if (!count) unreadKeys.delete(key)
+    // Don't check `count`: another write may have stored a value meanwhile.
+    if (unreadKeys.has(key)) return false
+  }
+  return write((store) => putNewest(store, key))
+}
+function deleteValue(key: string): Promise<boolean> {
   newestValues.set(key, undefined)
-  return write((store) => writeNewest(store, key))
+  return writeNewest(key)
 }
 
 /**
@@ -76,12 +85,8 @@ export const kept = {
   async set(key: string, value: unknown): Promise<boolean> {
     const text = JSON.stringify(value ?? null)
     newestValues.set(key, text)
-    // `add` fails if the key already has a value.
-    const method = unreadKeys.delete(key) ? 'add' : 'put'
-    const done = await write((store) => writeNewest(store, key, method))
-    if (newestValues.get(key) !== text) return done
-    if (done) clearSpare((other) => other === key)
-    else if (method === 'add') unreadKeys.add(key)
+    const done = await writeNewest(key)
+    if (done && newestValues.get(key) === text) clearSpare((other) => other === key)
     return done
   },
   /** Stores a short value in the fallback, after `set` has failed. `false`: the fallback is full too. */
@@ -120,7 +125,7 @@ export const kept = {
     return write((store) => {
       store.delete(beginningWith(prefix))
       // Keep what has been written since.
-      for (const key of newestValues.keys()) if (key.startsWith(prefix)) writeNewest(store, key)
+      for (const key of newestValues.keys()) if (key.startsWith(prefix)) putNewest(store, key)
     })
   },
 }

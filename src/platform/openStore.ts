@@ -45,7 +45,7 @@ export const openStore =
       return await run()
     } catch (error) {
       // The text begins with the name of the error. Errors from a frame are no instances of this page's `DOMException`.
-      if (/^(Quota|Constraint)/.test(String(error))) throw error
+      if (/^Quota/.test(String(error))) throw error
       if (frame === firstFrame) {
         if (Date.now() < nextFrameAt) throw error
         moveToNewFrame()
