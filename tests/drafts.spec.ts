@@ -1,11 +1,12 @@
 /* Drafts: when forms offer to restore them, what is restored, and when they are deleted. */
-import type { Page } from '@playwright/test'
+import type { Frame, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
 import {
   answer,
   continueOfflineAfter,
+  endConnections,
   formOn,
   giveCode,
   keptValues,
@@ -26,8 +27,8 @@ const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const ofList = ({ F_DCXMID, UNIFIEDCODE }: Row) => ({ sjly: '3', sjlyid: F_DCXMID, UNIFIEDCODE, origin: 'st' })
 const CALLS = /\/(api|settings)/
-const drafts = async (page: Page) => (await keptValues(page, 'draft:')).join()
-const isKept = (page: Page, text: string) => expect.poll(() => drafts(page)).toContain(text)
+const drafts = async (page: Page | Frame) => (await keptValues(page, 'draft:')).join()
+const isKept = (page: Page | Frame, text: string) => expect.poll(() => drafts(page)).toContain(text)
 /** Finds the input element of a field. Its value can be read with `toHaveValue` even if the form is read-only. */
 const inputOf = (form: ReturnType<typeof formOn>, field: string) => form.row(field).locator('input, textarea')
 
@@ -410,6 +411,27 @@ test('the draft of a survey that was started without a project can be restored a
   await form.save.click()
   const stored = () => server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '路边滑坡')
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
+})
+
+test('after an iPhone has ended the connections to its storage, a stored draft is offered and new input is stored', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { record, form } = await editSurvey(page, app, server)
+  await isKept(page, '白果村')
+  await app.open('pages/user/offlineData/offlineData')
+  await endConnections(page)
+  await page.evaluate((hash) => void (location.hash = hash), `#/${LANDSLIP}?${new URLSearchParams(ofList(record))}`)
+  await restoring(page).click()
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
+
+  await form.fill('MAPNAME', '新图幅')
+  await isKept(page.frames().at(-1)!, '新图幅')
+  await page.reload()
+  await restoring(page).click()
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
 })
 
 test('if the phone is too full to store drafts, the app does not promise to keep the input', async ({

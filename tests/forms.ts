@@ -1,5 +1,5 @@
 /* Helpers for browser tests that fill in forms. */
-import type { Locator, Page } from '@playwright/test'
+import type { Frame, Locator, Page } from '@playwright/test'
 import type { App } from 'vue'
 import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
@@ -190,7 +190,7 @@ export const giveCode = (page: Page, UNIFIEDCODE: string) =>
   })
 
 /** Reads the values in the app's key-value store whose keys begin with `prefix`. */
-export const keptValues = (page: Page, prefix = '') =>
+export const keptValues = (page: Page | Frame, prefix = '') =>
   page.evaluate(
     (prefix) =>
       new Promise<string[]>((done) => {
@@ -206,6 +206,19 @@ export const keptValues = (page: Page, prefix = '') =>
       }),
     prefix,
   )
+
+/**
+ * Ends the connections of the page to the key-value store, as an iPhone does while the app is in the background. New
+ * frames and a reloaded page can connect again.
+ */
+export const endConnections = (page: Page) =>
+  page.evaluate(() => {
+    const fail = (): never => {
+      throw new DOMException('Connection to Indexed Database server lost', 'UnknownError')
+    }
+    IDBDatabase.prototype.transaction = fail
+    IDBFactory.prototype.open = fail
+  })
 
 /** Makes every write to the key-value store fail until the page is reloaded, as on a full phone. */
 export const refuseToKeep = (page: Page) =>
