@@ -39,9 +39,9 @@ function putNewest(store: IDBObjectStore, key: string): void {
 /** Stores the newest value of the key. `false`: it could not be written, or it would replace an unread value. */
 async function writeNewest(key: string): Promise<boolean> {
   if (unreadKeys.has(key)) {
-    const count = await store('readonly', (store) => promisifyRequest(store.count(key))).catch(() => 1)
-    if (!count) unreadKeys.delete(key)
-    // Don't check `count`: another write may have stored a value meanwhile.
+    const found = await store('readonly', (store) => promisifyRequest(store.getKey(key))).catch(() => key)
+    if (!found) unreadKeys.delete(key)
+    // Don't check `found`: another write may have stored a value meanwhile.
     if (unreadKeys.has(key)) return false
   }
   return write((store) => putNewest(store, key))
@@ -71,9 +71,11 @@ export const kept = {
     try {
       found = await store('readonly', (store) => promisifyRequest<string | undefined>(store.get(key)))
       unreadKeys.delete(key)
-    } catch {
+    } catch (error) {
       found = newestValues.get(key)
-      if (!newestValues.has(key)) unreadKeys.add(key)
+      // Chromium stores a large value in a file. If it has lost this file (`DataError`, `NotReadableError`), the value is
+      // gone, and can be replaced.
+      if (!newestValues.has(key) && !/^(Data|NotR)/.test(String(error))) unreadKeys.add(key)
     }
     found ??= readSpare()[key]
     return found === undefined ? undefined : (JSON.parse(found) as T)

@@ -100,6 +100,19 @@ test('if the phone is full, the connection stays', async () => {
   put.mockRestore()
 })
 
+test('a value that the browser has lost can be replaced', async () => {
+  await kept.set('draft:1', 'old')
+  vi.resetModules()
+  ;({ kept } = await import('./kept'))
+  const get = vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(() => {
+    throw Object.assign(new Error('Data lost due to missing file'), { name: 'NotReadableError' })
+  })
+  expect(await kept.get('draft:1')).toBeUndefined()
+  get.mockRestore()
+  expect(await kept.set('draft:1', 'new')).toBe(true)
+  expect(await kept.get('draft:1')).toBe('new')
+})
+
 const newerWrites: [name: string, write: () => Promise<unknown>, stored: [key: string, value: unknown][]][] = [
   ['removed', () => kept.remove('draft:1'), [['draft:0', 0]]],
   [
