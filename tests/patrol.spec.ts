@@ -2082,3 +2082,38 @@ test('if the user discards the drafts of a patrol, those of the forms that do no
   await page.getByRole('button', { name: '删除', exact: true }).click()
   await expectDraft(page, /^$/)
 })
+
+test('if the user opens a patrol again during its save, its photo is still saved, and only once', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const answerWhetherNew = server.hold('GetEntityByUNIFIEDCODE')
+  const { edit, form } = await editFromList(page, app, server, '一村')
+  // The photo is uploaded only after the save, so that both pages upload it.
+  server.fail('UplodaFile', { silent: true, times: 1 })
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await expectText(page, '上传失败！')
+  await expectDraft(page, '后缘')
+  await form.save.click()
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  await edit()
+  await expect(villageOn(page)).toHaveValue('一村')
+  // The app must not ask whether to discard what it is still saving.
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+
+  await edit()
+  await villageOn(page).fill('二村')
+  await expectDraft(page, /二村.*fileKey/)
+  answerWhetherNew()
+  const photos = () => server.store.rows('mediaBinding').length
+  await expect.poll(photos).toBe(1)
+  await expectDraft(page, /二村.*"files":\[\]/)
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  await expectDraft(page, /^$/)
+  expect(photos()).toBe(1)
+})

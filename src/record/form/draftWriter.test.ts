@@ -9,9 +9,8 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 
 test('if a form gets another draft key on a full phone, its draft stays under the earlier key until the record is saved', async () => {
   let input: string | undefined = 'typed'
-  const writer = createDraftWriter('survey', { id: 1 } as PageRef, () =>
-    input ? { fields: { NAME: input } } : undefined,
-  )
+  const currentDraft = () => (input ? { fields: { NAME: input } } : undefined)
+  const writer = createDraftWriter('survey', { id: 1 } as PageRef, currentDraft, async () => {})
   await writer.start('online', '')
   await writer.writeNow()
   const makeRoom = fillPhone()

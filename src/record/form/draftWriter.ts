@@ -2,20 +2,20 @@
    is still saving: then only the form that opened the draft last writes it. */
 import { createAutosave, kept } from '@/platform/kept'
 import type { PageRef } from '@/platform/types'
-import { draftStorageKey, hasMoreInput, type Draft } from './draft'
+import { draftStorageKey, hasMoreInput, photoPathsOf, type Draft } from './draft'
 
 interface WritingForm {
   page: PageRef
-  /** Returns the draft as it should be stored now. */
-  currentDraft(): Draft | undefined
-  /** Returns the storage key of the draft. The form may have restored its input from drafts with other keys. */
-  storageKey(): string
+  /**
+   * Call this when a closed page has saved or discarded `draft`: from now on, this form stores its draft only if it has
+   * added something. `isSaved`: the form must not save the photos of `draft` again.
+   */
+  leaveOut(draft: Draft | undefined, isSaved: boolean): Promise<void>
 }
 /** For each storage key, the only form that may write the draft. */
 const writingForms = new Map<string, WritingForm>()
-/** Whether the form that writes this draft is on a newer page than `page`. */
-export const isWrittenByNewerPage = (storageKey: string, page: PageRef): boolean =>
-  (writingForms.get(storageKey)?.page.id ?? 0) > page.id
+/** Returns the id of the page whose form writes this draft; 0: there is none. Newer pages have higher ids. */
+export const writingPageId = (storageKey: string): number => writingForms.get(storageKey)?.page.id ?? 0
 /** Stops the form that writes this draft. */
 export const stopWriting = (storageKey: string) => void writingForms.delete(storageKey)
 
@@ -33,16 +33,26 @@ export function markSaving<T>(key: string, save: Promise<T>): Promise<T> {
 
 /**
  * `currentDraft` returns the draft to write; `undefined` deletes the stored draft. Nothing is written before `start`,
- * so that a draft stays unchanged while the user is asked about it. `onStorageFull` is called when the phone has no
- * room.
+ * so that a draft stays unchanged while the user is asked about it. `leaveOutPhotos` is called when a closed page has
+ * saved photos that this form also shows. `onStorageFull` is called when the phone has no room.
  */
 export function createDraftWriter(
   formName: string,
   page: PageRef,
   currentDraft: () => Draft | undefined,
+  leaveOutPhotos: (paths: string[]) => Promise<void>,
   onStorageFull?: () => void,
 ) {
-  const thisForm: WritingForm = { page, currentDraft, storageKey: () => storageKey }
+  const thisForm: WritingForm = {
+    page,
+    async leaveOut(draft, isSaved) {
+      leftOut = draft
+      if (draft && isSaved) await leaveOutPhotos(photoPathsOf(draft))
+      await writeNow()
+    },
+  }
+  /** What a closed page has saved or discarded since this form restored it. */
+  let leftOut: Draft | undefined
   /** The draft as this form has last written it, and as it was when the latest save of the form began. */
   let writtenDraft: Draft | undefined
   let savedDraft: Draft | undefined
@@ -53,7 +63,11 @@ export function createDraftWriter(
   function writeTo(nextStorageKey: string) {
     storageKey = nextStorageKey
     writingForms.set(storageKey, thisForm)
-    autosave = createAutosave(storageKey, () => (writtenDraft = currentDraft()), onStorageFull)
+    autosave = createAutosave(storageKey, draftToWrite, onStorageFull)
+  }
+  function draftToWrite(): Draft | undefined {
+    writtenDraft = currentDraft()
+    return leftOut && !hasMoreInput(writtenDraft, leftOut) ? undefined : writtenDraft
   }
 
   return {
@@ -75,21 +89,20 @@ export function createDraftWriter(
     /** Writes the draft immediately. Resolves when it is stored. */
     writeNow,
     /**
-     * Call this after the input of this form was saved or discarded. Deletes the draft, unless a newer page writes it and
-     * has added input or photos. Returns whether a newer page writes the draft.
+     * Call this after the input of this form was saved (`isSaved`) or discarded. Deletes the draft, unless a newer page
+     * writes it and has added input or photos. Returns whether a newer page writes the draft.
      */
-    async finish(): Promise<boolean> {
+    async finish(isSaved: boolean): Promise<boolean> {
       await writeNow()
-      if (!isWrittenByNewerPage(storageKey, page)) return false
-      const newer = writingForms.get(storageKey)!
-      // Don't await anything before `remove`: the newer page could write the draft meanwhile.
-      if (!hasMoreInput(newer.currentDraft(), savedDraft ?? writtenDraft)) await kept.remove(newer.storageKey())
+      if (writingPageId(storageKey) <= page.id) return false
+      await writingForms.get(storageKey)!.leaveOut(savedDraft ?? writtenDraft, isSaved)
       return true
     },
     /** Whether the phone had no room for the latest input. */
     isStorageFull: () => !!autosave?.hasFailed(),
     markSaving<T>(save: Promise<T>): Promise<T> {
       savedDraft = currentDraft()
+      leftOut = undefined
       return storageKey ? markSaving(storageKey, save) : save
     },
     /** Moves the draft to another draft key. On a full phone, the draft keeps its key. */

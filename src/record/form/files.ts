@@ -1,7 +1,7 @@
 /* The files of a form's record: lists that a component manages, and photos that are stored in fields of the record. */
 import { addToOutbox, type StoredFile } from '@/common/script/outbox'
 import type { PendingAttachment } from '@/components/m-video/attachments'
-import { deletePendingAttachments } from '@/components/m-video/localMedia'
+import { deletePendingAttachments, fileLocation } from '@/components/m-video/localMedia'
 import type { Row } from '@/platform/types'
 import type { FormStore, SaveMethod } from './store'
 import { allRows, type FormTable } from './table'
@@ -45,6 +45,10 @@ export function createFormFiles(table: FormTable, record: Row) {
         const keys = (keyField ? [String(saved[keyField] ?? '')] : recordKeys).filter(Boolean)
         if (keys.length) list.assign(keys)
       }),
+    /** Leaves files out of the next save, because a closed page has saved them. `paths`: see `fileLocation`. */
+    async leaveOut(paths: string[]) {
+      for (const list of lists.values()) list.assign([], (file) => paths.includes(fileLocation(file)))
+    },
     /** Returns the names of the current files. A later save recognises the files by these names. */
     fileNames: () => [...waitingOnline().flatMap(fileNamesOf), ...photosIn(record).map(({ path }) => path)],
 

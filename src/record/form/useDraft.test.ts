@@ -425,6 +425,11 @@ test.each<[string, (newer: OpenRecord) => unknown, number]>([
     await newer.formDraft.writeDraft()
     await closed.formDraft[end]()
     expect(disk.size, end).toBe(left)
+    for (const name of ['typo', 'stored']) {
+      newer.form.record.NAME = name
+      await newer.formDraft.writeDraft()
+    }
+    expect(disk.size, 'after a correction that the user has taken back').toBe(left)
     expect(photos.get('k'), 'the newer page shows this photo').toEqual([{ path: 'since' }])
   }
 })

@@ -93,7 +93,9 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     failedWrites.value++
     warnStorageFull(page)
   }
-  const writer = hasDrafts ? createDraftWriter(formName, page.ref, draftToStore, onStorageFull) : undefined
+  const writer = hasDrafts
+    ? createDraftWriter(formName, page.ref, draftToStore, files.leaveOut, onStorageFull)
+    : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
   const writeDraft = async () => writer?.writeNow()
   const updateDraft = () => void (isStoring && writer?.scheduleWrite())
@@ -106,7 +108,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   function stopAndDeleteDraft() {
     deferredSave = undefined
     isStoring = false
-    return writer?.finish()
+    return writer?.finish(true)
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
@@ -234,7 +236,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       if (withDeferredSave) deferredSave = undefined
       isStoring = false
       // A newer page shows the same photos, and may still need them.
-      if (await writer?.finish()) return
+      if (await writer?.finish(false)) return
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
     },

@@ -102,6 +102,11 @@ export function useOpenPatrol() {
   const updateOpenedKeys = () =>
     void (openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID })
 
+  /**
+   * Whether a closed page was still saving the patrol when this page opened. Then don't let the user discard what the
+   * closed page is sending.
+   */
+  let wasBeingSaved = false
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
   async function restoreAndOpen(): Promise<void> {
@@ -114,8 +119,8 @@ export function useOpenPatrol() {
         skipRestoreQuestion(page)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
       const storedDrafts = await findPageDrafts(draftKey)
-      // A closed page is still saving this patrol: don't let the user discard what it is sending.
-      if (storedDrafts.some(({ isBeingSaved }) => isBeingSaved)) skipRestoreQuestion(page)
+      wasBeingSaved = storedDrafts.some(({ isBeingSaved }) => isBeingSaved)
+      if (wasBeingSaved) skipRestoreQuestion(page)
       const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
         setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
@@ -142,6 +147,7 @@ export function useOpenPatrol() {
     isPendingUpload,
     worksOnline,
     isReadOnly,
+    wasBeingSaved: () => wasBeingSaved,
     /** Resolves when the record is loaded, so that `isReadOnly` is known. */
     recordLoaded,
     isNewPoint,

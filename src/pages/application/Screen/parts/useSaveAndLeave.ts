@@ -23,7 +23,7 @@ import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
-import { isWrittenByNewerPage, markSaving } from '@/record/form/draftWriter'
+import { markSaving, writingPageId } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
@@ -54,8 +54,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * read this only after a save was successful.
    */
   let isRecordOnPhone = false
-  /** Whether the last save got no response. */
-  let hadNoResponse = false
+  /** Whether the last save got no response. `undefined`: this page has not saved the patrol yet. */
+  let hadNoResponse: boolean | undefined
   /** Whether the phone has no room for the input of a form. */
   const isStorageFull = () => forms().some((form) => form.isStorageFull())
   /** Whether the forms accept no input, because the running save would not include it. */
@@ -182,7 +182,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   /** Returns the stored drafts of this patrol, except those that a newer page with the same patrol writes now. */
   const findOwnDrafts = async () =>
-    (await findPageDrafts(draftKey)).filter(({ storageKey }) => !isWrittenByNewerPage(storageKey, page.ref))
+    (await findPageDrafts(draftKey)).filter(({ storageKey }) => writingPageId(storageKey) <= page.ref.id)
 
   // ---- after a successful save
   async function deleteDrafts(): Promise<void> {
@@ -236,7 +236,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * drafts of all forms.
    */
   const staysAsDraft = () =>
-    !isFinished && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
+    !isFinished &&
+    !isStorageFull() &&
+    ((hadNoResponse ?? patrol.wasBeingSaved()) || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
     !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
   const cancelData = askBeforeLeaving({
