@@ -5,7 +5,8 @@ import { CHANGE_TAB, patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
-import type { Row } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
+import { createDraftWriter } from '@/record/form/draftWriter'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
 import { addToDeclarationDraft, discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
@@ -76,7 +77,7 @@ test.each(['t', 't:new:x'])(
   },
 )
 
-test('if the user discards the drafts of a patrol, deferred saves stay, and drafts that get their own question', async () => {
+test('if the user discards the drafts of a patrol, deferred saves stay, drafts that get their own question, and later input', async () => {
   const typed = { fields: { WXHS: '7' }, at: '1' }
   const saved = { ...typed, saved: { ...typed, photos: [] } }
   const drafts = {
@@ -86,12 +87,22 @@ test('if the user discards the drafts of a patrol, deferred saves stay, and draf
     'survey:LANDSLIP:history:t': { ...saved, fields: { WXHS: '8' }, at: '2' },
   }
   for (const [key, draft] of Object.entries(drafts)) await kept.set(`draft:1:${key}`, draft)
-  await discardFirstDrafts(await findPageDrafts('t'))
+  const page = { ref: { id: 1 } } as Page
+  const openForm = createDraftWriter(
+    'declaration:remove',
+    page.ref,
+    () => typed,
+    async () => {},
+  )
+  await openForm.start('t', '')
+  await openForm.writeNow()
+  await discardFirstDrafts(page, await findPageDrafts('t'))
   const left = Object.fromEntries(
     (await findPageDrafts('t')).map(({ storageKey, draft }) => [storageKey, draft.fields]),
   )
   expect(left).toEqual({
     'draft:1:declaration:change:t:new:y': { WXHS: '7' },
+    'draft:1:declaration:remove:t': { WXHS: '7' },
     'draft:1:survey:LANDSLIP:history:t': { WXHS: '7' },
   })
 })

@@ -9,6 +9,7 @@ import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/un
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf } from '@/record/form/draft'
+import { writingPageId } from '@/record/form/draftWriter'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
 import { isUnconfirmed } from '@/record/form/saving'
 import {
@@ -37,13 +38,15 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
 
 /**
  * Discards the first draft of each form, except for deferred saves. If a form has drafts of several new records, it asks
- * a separate question about each of the others.
+ * a separate question about each of the others. A form of this page that is already open keeps its draft: on a slow
+ * line, the user may have typed there before the question appeared.
  */
-export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<void> {
+export async function discardFirstDrafts(page: Page, storedDrafts: StoredDraft[]): Promise<void> {
   const firstDrafts = new Map<string, StoredDraft>()
   for (const stored of [...storedDrafts].reverse())
     firstDrafts.set(stored.storageKey.split(NEW_RECORD_MARK)[0]!, stored)
-  await Promise.all([...firstDrafts.values()].map(discardStoredDraft))
+  const discarded = [...firstDrafts.values()].filter(({ storageKey }) => writingPageId(storageKey) !== page.ref.id)
+  await Promise.all(discarded.map(discardStoredDraft))
 }
 
 /**

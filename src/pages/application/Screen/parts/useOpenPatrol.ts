@@ -124,7 +124,7 @@ export function useOpenPatrol() {
       const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
         setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
-          discardFirstDrafts(unsavedDrafts),
+          discardFirstDrafts(page, unsavedDrafts),
         )
       await progressTracker.restore()
     }
