@@ -14,6 +14,7 @@ import {
   localRows,
   NOT_KEPT,
   refusedToKeep,
+  makeRoom,
   refuseToKeep,
   savedIsSaid,
 } from './forms'
@@ -461,6 +462,11 @@ test('if the phone is too full to store drafts, the app does not promise to keep
   await refuseToKeep(page)
   await notice.fill('F_FullHead', '停水')
   await expect(warning).toContainText('手机存储空间不足，已填写的内容无法保留')
+  await makeRoom(page)
+  await notice.fill('F_FullHead', '停水通知')
+  await isKept(page, '停水通知')
+  await notice.fill('F_FullHead', '停水')
+  await expect(warning).toContainText('已填写的内容会保留')
 })
 
 test('if the phone is too full to store drafts, the app warns the user only once', async ({ page, app, server }) => {

@@ -220,14 +220,17 @@ export const endConnections = (page: Page) =>
     IDBFactory.prototype.open = fail
   })
 
-/** Makes every write to the key-value store fail until the page is reloaded, as on a full phone. */
+/** Makes every write to the key-value store fail until `makeRoom` or a reload of the page, as on a full phone. */
 export const refuseToKeep = (page: Page) =>
   page.evaluate(() => {
+    const { put } = IDBObjectStore.prototype
+    addEventListener('makeRoom', () => (IDBObjectStore.prototype.put = put), { once: true })
     IDBObjectStore.prototype.put = () => {
       document.body.dataset.refused = String(Number(document.body.dataset.refused ?? 0) + 1)
       throw new DOMException('No room', 'QuotaExceededError')
     }
   })
+export const makeRoom = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('makeRoom')))
 export const refusedToKeep = (page: Page) => page.evaluate(() => Number(document.body.dataset.refused ?? 0))
 export const NOT_KEPT = '手机存储空间不足，没保存的内容可能丢失，请尽快保存'
 

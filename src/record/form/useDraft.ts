@@ -87,10 +87,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     const at = noteInputTime()
     return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
   }
-  /** How often the phone had no room for the draft. `isStorageFull` is not reactive, but this number is. */
-  const failedWrites = ref(0)
+  /** The same as `isStorageFull`, for messages on the page. Updated when a write fails, and while the user types. */
+  const showsStorageFull = ref(false)
   function onStorageFull() {
-    failedWrites.value++
+    showsStorageFull.value = true
     warnStorageFull(page)
   }
   const writer = hasDrafts
@@ -98,7 +98,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
   const writeDraft = async () => writer?.writeNow()
-  const updateDraft = () => void (isStoring && writer?.scheduleWrite())
+  function updateDraft() {
+    showsStorageFull.value = !!writer?.isStorageFull()
+    if (isStoring) writer?.scheduleWrite()
+  }
   if (writer) {
     watch(record, updateDraft)
     onAppHidden(() => writer.writeNow())
@@ -187,7 +190,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     isStoringInput: () => isStoring,
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!writer?.isStorageFull(),
-    failedWrites,
+    showsStorageFull,
     waitForRestore: () => restoring,
     /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
     showUnreadPhotos: () => photos.showUnread(),
