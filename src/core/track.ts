@@ -89,17 +89,13 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
   let requestedAt = 0
   let isFindingAddress = false
 
-  /** Tracks of which the phone had no room to store the latest positions. */
-  const incomplete = new WeakSet<Track>()
+  /** Whether the phone had room for the latest positions. */
+  let isStored = true
   /**
    * Stores the track after every point, because the phone may close the app at any time. If the phone's storage is
    * full, the recording continues in memory. An hour on foot takes about 40 kB.
    */
-  async function store(t: Track) {
-    if (await kept.setShort(prefix + t.id, t)) incomplete.delete(t)
-    else incomplete.add(t)
-  }
-  const isStored = (t: Track) => !incomplete.has(t)
+  const store = async (t: Track) => void (isStored = await kept.setShort(prefix + t.id, t))
   const removeStored = (t: Track) => void kept.remove(prefix + t.id)
 
   function addPosition(t: Track, { latitude, longitude }: PositionFix) {
@@ -166,6 +162,7 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       const now = Date.now()
       track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
       lastFixAt = now
+      isStored = true
       Object.assign(state, { recording: true, elapsed: elapsedTimeText(0), waiting: true })
       releaseScreen = device.awake()
       const startedAt = now
@@ -189,13 +186,13 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
       return ended
     },
 
-    /** Whether the phone has stored all positions of the track. */
-    isStored,
+    /** Whether the phone has stored all positions of the latest track. */
+    isStored: () => isStored,
 
     /** Ends the recording when the page closes, and keeps the track on the phone. `false`: the phone is full. */
     leave(): boolean {
-      const ended = endRecording()
-      return !ended || isStored(ended)
+      endRecording()
+      return isStored
     },
 
     /** Ends the recording and deletes the track. */
