@@ -631,6 +631,35 @@ test('if the user saves and leaves a survey while it is going online, its photo 
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([F_DCXMID])
 })
 
+test('if the user opens a survey again during its save, the app does not offer to discard what is being saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { DISASTERUNITNAME } = surveyed(server)
+  await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+  await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERUNITNAME)
+  await tap(page, '搜索')
+  const edit = () => top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+  await edit()
+  const form = formOn(page, LANDSLIP)
+  server.fail('UplodaFile', { silent: true, times: 1 })
+  await form.addPhoto()
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('后缘')
+  // The save first reads the server version.
+  const endReading = server.hold('DCXM_LANDSLIPApi/GetFormJson')
+  await form.save.click()
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  await edit()
+  await expect(form.form.getByText('后缘')).toBeAttached()
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+  endReading()
+  await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(1)
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+})
+
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,
   app,

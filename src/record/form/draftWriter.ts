@@ -53,6 +53,8 @@ export function createDraftWriter(
   }
   /** What a closed page has saved or discarded since this form restored it. */
   let leftOut: Draft | undefined
+  /** Whether a closed page was still saving the draft when this form restored it. */
+  let wasBeingSaved = false
   /** The draft as this form has last written it, and as it was when the latest save of the form began. */
   let writtenDraft: Draft | undefined
   let savedDraft: Draft | undefined
@@ -77,6 +79,7 @@ export function createDraftWriter(
      */
     async start(draftKey: string, newRecordKey: string, restoredKeys: string[] = []): Promise<void> {
       writeTo(draftStorageKey(formName, draftKey, newRecordKey))
+      wasBeingSaved = restoredKeys.some(isBeingSaved)
       if (!restoredKeys.length) return
       // Stop a form that is still saving after its page was closed: it must not write these drafts again.
       for (const key of restoredKeys) writingForms.set(key, thisForm)
@@ -98,11 +101,13 @@ export function createDraftWriter(
       await writingForms.get(storageKey)!.leaveOut(savedDraft ?? writtenDraft, isSaved)
       return true
     },
+    wasBeingSaved: () => wasBeingSaved,
     /** Whether the phone had no room for the latest input. */
     isStorageFull: () => !!autosave?.hasFailed(),
     markSaving<T>(save: Promise<T>): Promise<T> {
       savedDraft = currentDraft()
       leftOut = undefined
+      wasBeingSaved = false
       return storageKey ? markSaving(storageKey, save) : save
     },
     /** Moves the draft to another draft key. On a full phone, the draft keeps its key. */

@@ -188,6 +188,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     },
     markSaving: <T>(save: Promise<T>): Promise<T> => writer?.markSaving(save) ?? save,
     isStoringInput: () => isStoring,
+    /** Whether a closed page was still saving the draft when this form restored it. */
+    wasBeingSaved: () => !!writer?.wasBeingSaved(),
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!writer?.isStorageFull(),
     showsStorageFull,

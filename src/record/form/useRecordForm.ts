@@ -164,11 +164,14 @@ export function useRecordForm(
   /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
   const returnsRecord = table.drafts === 'returned'
   /**
-   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
-   * On a full phone the draft can't be stored.
+   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline, or
+   * because a closed page is still saving it. On a full phone the draft can't be stored.
    */
   const staysAsDraft = () =>
-    !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
+    !returnsRecord &&
+    draft.isStoringInput() &&
+    !draft.isStorageFull() &&
+    (hadNoResponse || draft.wasBeingSaved() || form.isUnconfirmed())
   /** Whether leaving the form would lose input. */
   const hasUnsavedInput = () =>
     draft.isStoringInput() &&
