@@ -1861,7 +1861,8 @@ test('if the user continues offline during the save of a patrol, a photo that th
   await expect(panel.getByText('后缘.png')).toBeVisible()
   endSave()
   await savedIsSaid(page)
-  await expect.poll(() => localRows(page, 'select * from mediaTable')).toHaveLength(1)
+  // The table does not exist until the form has changed to the phone.
+  await expect(async () => expect(await localRows(page, 'select * from mediaTable')).toHaveLength(1)).toPass()
   await uploadAll(page, app)
   const { GUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])
