@@ -8,7 +8,10 @@ import { allRows, type FormTable } from './table'
 
 /** A list of files in a form, such as the photos and videos of a survey. */
 export interface FormFileList {
-  /** Assigns the waiting files to the saved records with these keys. `only` selects some of these files. */
+  /**
+   * Assigns the waiting files to the saved records with these keys, and removes them from the waiting files. `only`
+   * selects some of these files.
+   */
   assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): void
   /** Number of files that belong to no record until the form is saved. */
   waiting(): number
