@@ -2,7 +2,7 @@
    is still saving: then only the form that opened the draft last writes it. */
 import { createAutosave, kept } from '@/platform/kept'
 import type { PageRef } from '@/platform/types'
-import { draftStorageKey, hasMoreInput, photoPathsOf, type Draft } from './draft'
+import { draftStorageKey, hasMoreInput, photoPathsOf, type Draft, type DraftPhotos } from './draft'
 
 interface WritingForm {
   page: PageRef
@@ -10,7 +10,7 @@ interface WritingForm {
    * Call this when a closed page has saved or discarded `draft`: from now on, this form stores its draft only if it has
    * added something. `isSaved`: the form must not save the photos of `draft` again.
    */
-  leaveOut(draft: Draft | undefined, isSaved: boolean): Promise<void>
+  leaveOut(draft: Draft, isSaved: boolean): Promise<void>
 }
 /** For each storage key, the only form that may write the draft. */
 const writingForms = new Map<string, WritingForm>()
@@ -47,7 +47,7 @@ export function createDraftWriter(
     page,
     async leaveOut(draft, isSaved) {
       leftOut = draft
-      if (draft && isSaved) await leaveOutPhotos(photoPathsOf(draft))
+      if (isSaved) await leaveOutPhotos(photoPathsOf(draft))
       await writeNow()
     },
   }
@@ -93,12 +93,14 @@ export function createDraftWriter(
     writeNow,
     /**
      * Call this after the input of this form was saved (`isSaved`) or discarded. Deletes the draft, unless a newer page
-     * writes it and has added input or photos. Returns whether a newer page writes the draft.
+     * writes it and has added input or photos. `photos`: the photos of this form. `savedDraft` may not have their paths:
+     * the phone may still have been copying a photo when the save began. Returns whether a newer page writes the draft.
      */
-    async finish(isSaved: boolean): Promise<boolean> {
+    async finish(isSaved: boolean, photos: DraftPhotos): Promise<boolean> {
       await writeNow()
       if (writingPageId(storageKey) <= page.id) return false
-      await writingForms.get(storageKey)!.leaveOut(savedDraft ?? writtenDraft, isSaved)
+      const draft = { fields: {}, ...(savedDraft ?? writtenDraft), ...photos }
+      await writingForms.get(storageKey)!.leaveOut(draft, isSaved)
       return true
     },
     wasBeingSaved: () => wasBeingSaved,

@@ -434,6 +434,20 @@ test.each<[string, (newer: OpenRecord) => unknown, number]>([
   }
 })
 
+test('if a photo was still being copied when a save began, a newer page does not keep it in the draft after the save', async () => {
+  storeDrafts({})
+  const closed = await openRecord()
+  let endSave = () => {}
+  const save = closed.formDraft.markSaving(new Promise<void>((end) => (endSave = end)))
+  closed.held.push({ kept: 'photo', name: 'photo', ext: 'jpg', node: '' })
+  await closed.formDraft.writeDraft()
+  expect((await openRecord()).held).toEqual(closed.held)
+  await closed.formDraft.finishDraft()
+  expect(disk.size).toBe(0)
+  endSave()
+  await save
+})
+
 test('if a save ends while the record is being opened again, its draft is not restored', async () => {
   storeDrafts({ k: TYPED })
   expect(await openRecord([], false, undefined, () => disk.clear())).toMatchObject({ shown: ['stored', ''], asked: 0 })

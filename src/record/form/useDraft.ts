@@ -108,10 +108,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
   /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
-  function stopAndDeleteDraft() {
+  function stopAndDeleteDraft(savedPhotos = photos.current()) {
     deferredSave = undefined
     isStoring = false
-    return writer?.finish(true)
+    return writer?.finish(true, savedPhotos)
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
@@ -231,9 +231,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       //
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
-      const sent = onPhone() ? [] : photoPathsOf(photos.current())
+      const savedPhotos = photos.current()
+      const sent = onPhone() ? [] : photoPathsOf(savedPhotos)
       photos.setLocal([])
-      await stopAndDeleteDraft()
+      await stopAndDeleteDraft(savedPhotos)
       if (sent.length) await deleteMediaRows((await findUnsentFiles(sent)) ?? [])
     },
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
@@ -241,7 +242,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       if (withDeferredSave) deferredSave = undefined
       isStoring = false
       // A newer page shows the same photos, and may still need them.
-      if (await writer?.finish(false)) return
+      if (await writer?.finish(false, photos.current())) return
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
     },
