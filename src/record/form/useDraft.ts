@@ -121,7 +121,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
   /** Resolves when the drafts are restored, with their photos. A save waits until then. */
   let restoring: Promise<void> | undefined
-  /** What the user had typed when the form could not read the photos of its drafts. The retry puts it back. */
+  /** Input that the user typed before the form failed to read the photos of its drafts. The retry puts it back. */
   let typedBeforeRetry: Row = {}
   async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
     deferredSave = undefined
