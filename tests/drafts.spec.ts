@@ -130,11 +130,11 @@ test('a draft that was started online can be restored offline, and is deleted wh
   await expect.poll(() => drafts(page)).not.toContain('白果村')
 })
 
-test('a draft that was started online and continued offline can be restored and saved online, including its photo', async ({
-  page,
-  app,
-  server,
-}) => {
+/**
+ * Starts a draft online, continues it offline, and adds a photo there. The next page opens online. Returns the survey,
+ * its form, and the photo in the form.
+ */
+async function addPhotoOffline(page: Page, app: App, server: StandIn) {
   const { record, form } = await editSurvey(page, app, server)
   const photo = form.form.getByRole('button', { name: '后缘.png' })
   await isKept(page, '白果村')
@@ -142,9 +142,18 @@ test('a draft that was started online and continued offline can be restored and 
   await tap(page, '恢复')
   await form.addPhoto()
   await expect(photo).toBeVisible()
-
+  await isKept(page, '"here":["_doc')
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  return { record, form, photo }
+}
+
+test('a draft that was started online and continued offline can be restored and saved online, including its photo', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { record, form, photo } = await addPhotoOffline(page, app, server)
   await app.open(LANDSLIP, ofList(record))
   await tap(page, '恢复')
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
@@ -160,17 +169,7 @@ test('a form whose draft has an offline photo waits until the phone database can
   app,
   server,
 }) => {
-  const { record, form } = await editSurvey(page, app, server)
-  const photo = form.form.getByRole('button', { name: '后缘.png' })
-  await isKept(page, '白果村')
-  await openOffline(page, app, record)
-  await tap(page, '恢复')
-  await form.addPhoto()
-  await expect(photo).toBeVisible()
-  await isKept(page, '"here":["_doc')
-
-  await page.unroute(CALLS)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  const { record, form, photo } = await addPhotoOffline(page, app, server)
   const databaseCode = /db\.worker/
   let refuse = () => {}
   const isTyped = new Promise<void>((done) => (refuse = done))
