@@ -51,7 +51,7 @@ export function createDraftWriter(
       await writeNow()
     },
   }
-  /** What a closed page has saved or discarded since this form restored it. */
+  /** The draft that a closed page has saved or discarded since this form restored it. */
   let leftOut: Draft | undefined
   /** Whether a closed page was still saving the draft when this form restored it. */
   let wasBeingSaved = false

@@ -87,7 +87,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     const at = noteInputTime()
     return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
   }
-  /** The same as `isStorageFull`, for messages on the page. Updated when a write fails, and while the user types. */
+  /** Whether messages on the page say that the phone is full. Updated when a write fails, and while the user types. */
   const showsStorageFull = ref(false)
   function onStorageFull() {
     showsStorageFull.value = true
