@@ -361,11 +361,8 @@ test('if the save of a new survey got no response, the app offers the draft for 
   await expect(restoring(page)).toHaveCount(0)
 })
 
-test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
-  page,
-  app,
-  server,
-}) => {
+/** Fills in a new survey, and continues offline while its first save is running. */
+async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
   await app.open(`${APP}/dataCollection/dataCollection`, { projectGUID: 'p', PROJECTNAME: '项目' })
   await tap(page, '新增')
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
@@ -430,6 +427,15 @@ test('after an iPhone has ended the connections to its storage, a stored draft i
   await isKept(page.frames().at(-1)!, '新图幅')
   await page.reload()
   await restoring(page).click()
+  return { form, endSave }
+}
+
+test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { form, endSave } = await goOfflineDuringFirstSave(page, app, server)
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
 })
@@ -445,6 +451,17 @@ test('if the phone is too full to store drafts, the app does not promise to keep
   await refuseToKeep(page)
   await form.fill('VILLAGE', '青林村')
   const refuse = server.hold('SaveBySH', { json: { Success: false, Result: { message: '项目已关闭' } } })
+test('if the user continues offline during the save of a new survey that still succeeds, they read it, and the list shows the survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { endSave } = await goOfflineDuringFirstSave(page, app, server)
+  endSave()
+  await savedIsSaid(page)
+  await expect(top(page).locator('.row-card', { hasText: '新滑坡' })).toHaveCount(1)
+})
+
   await form.save.click()
   await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
   await expect(form.form).toHaveCount(0)

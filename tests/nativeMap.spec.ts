@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 import { expect, hears, slowDown, test } from './fixture'
-import { keptValues, leaveDuringSave } from './forms'
+import { keptValues } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MAP = 'pages/mapview/mapview'
@@ -448,27 +448,26 @@ for (const lost of ['request', 'response'])
     expect([point.LOCATION, server.store.rows('mediaBinding').length]).toEqual(['新位置', 1])
   })
 
-test('if the user opens a monitoring point again during its save, a photo that they add there is saved with the point', async ({
+test('if the user opens a monitoring point again during its save, it shows the new photo after the save', async ({
   page,
   app,
   server,
 }) => {
-  const [point] = server.store.rows('JC_MONITORPOINTINFO') as [Row]
   await app.open(MAP)
   await layer(page, '监测预警')
   await openList(page)
   await tap(page, '巡查')
   const location = top(page).locator('[data-field="LOCATION"] textarea')
   await location.fill('新位置')
-  const endSave = server.hold('JC_MONITORPOINTINFO/SaveForm')
-  await tap(page, '提交')
-  await leaveDuringSave(page)
-  await tap(page, '巡查')
-  await expect(location).toHaveValue('新位置')
+  const photos = top(page).locator('.files img')
+  await expect(photos).toHaveCount(1)
   await photograph(page)
-  endSave()
-  await expect.poll(() => point.LOCATION).toBe('新位置')
-  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('裂缝.png')
+  const endUpload = server.hold('ReportMultimedia')
   await tap(page, '提交')
-  await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])
+  await expect.poll(() => server.calls('ReportMultimedia')).toHaveLength(1)
+  await tap(page, '巡查')
+  await expect(page.getByText('上次的保存还没有结束，请稍候...').first()).toBeVisible()
+  endUpload()
+  await expect(location).toHaveValue('新位置')
+  await expect(photos).toHaveCount(2)
 })

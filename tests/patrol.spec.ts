@@ -19,6 +19,7 @@ import {
   localRows,
   refuseToKeep,
   savedIsSaid,
+  signInAgain,
 } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
@@ -2026,48 +2027,171 @@ for (const [XCINFO, end] of [
     }
   })
 
-test('if the user opens a patrol again during its save, only what they add there stays as a draft', async ({
+const STILL_SAVING = '上次的保存还没有结束，请稍候...'
+/** Opens a task from the list of tasks. */
+async function openTask(page: Page, app: App, { PROJECTGUID, DISASTERNAME }: Row) {
+  await app.open('pages/application/Screen/Screen', { projectGUID: PROJECTGUID })
+  const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: DISASTERNAME })
+  const open = () => row.getByRole('button', { name: /^(巡查|编辑)$/ }).click()
+  await open()
+  return open
+}
+const newTask = (server: StandIn): Row => find(server, 'TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)
+
+/** Saves the patrol, and leaves it while the server handles `call`. The returned function ends this call. */
+async function leaveWhileSaving(page: Page, server: StandIn, call: string, whileSaving = async () => {}) {
+  const { form, save } = formOn(page, ROUTE)
+  const endSave = server.hold(call)
+  await save.click()
+  await expect.poll(() => server.calls(call)).toHaveLength(1)
+  await whileSaving()
+  await leaveDuringSave(page)
+  await expect(form).toHaveCount(0)
+  return endSave
+}
+
+test('if the user opens a new patrol again during its first save, the page waits, and changes what was saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = newTask(server)
+  const open = await openTask(page, app, task)
+  const form = await fillChange(page, '一村')
+  const endSave = await leaveWhileSaving(page, server, 'XC_RECORDApi/SaveEntity')
+  await open()
+  await expectText(page, STILL_SAVING)
+  endSave()
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('裂缝加宽')
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+  await villageOn(page).fill('二村')
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  const records = server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)
+  expect(records).toHaveLength(1)
+  // The task list did not show the declaration yet when the user opened the patrol again.
+  const surveys = server.store.rows('LANDSLIP_HISTORY').filter(({ VILLAGE }) => /[一二]村/.test(VILLAGE))
+  expect(surveys).toMatchObject([{ SJLYID: records[0]!.DECLAREGUID, VILLAGE: '二村' }])
+  await expectDraft(page, /^$/)
+})
+
+test('if the user opens a patrol from the to-do list during its save, the form waits, and shows what was saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = newTask(server)
+  await openTask(page, app, task)
+  await fillRecord(page)
+  const endSave = await leaveWhileSaving(page, server, 'XC_RECORDApi/SaveEntity')
+  await page.evaluate(
+    ([route, data]) => void (location.hash = `#/${route}?type=edit&data=${encodeURIComponent(data)}`),
+    [TO_DO, JSON.stringify({ GUID: task.GUID })] as const,
+  )
+  await expectText(page, STILL_SAVING)
+  endSave()
+  await expect(formOn(page, TO_DO).row('XCINFO').locator('textarea')).toHaveValue('裂缝加宽')
+})
+
+test('if the user continues offline during the save of a patrol, they can correct the patrol as soon as the save has ended', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { row, edit, form } = await editFromList(page, app, server, '一村')
-  async function saveAndOpenAgain(village: string) {
-    const endSave = server.hold('SaveWithSH')
-    const before = server.calls('SaveWithSH').length
-    await form.save.click()
-    await expect.poll(() => server.calls('SaveWithSH').length).toBe(before + 1)
-    await leaveDuringSave(page)
-    await expect(form.form).toHaveCount(0)
-    await edit()
-    await expect(villageOn(page)).toHaveValue(village)
-    return endSave
-  }
-  // The user only looks at the patrol: then nothing may prevent them from submitting it in the list.
-  let endSave = await saveAndOpenAgain('一村')
-  await expectDraft(page, '一村')
-  await page.goBack()
-  await expect(form.form).toHaveCount(0)
+  await app.signIn('field')
+  const task = newTask(server)
+  await download(page, app, task.DISASTERNAME)
+  const open = await openTask(page, app, task)
+  const form = await fillChange(page, '一村')
+  const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH', () =>
+    continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined)),
+  )
+  await open()
+  await expectText(page, STILL_SAVING)
   endSave()
-  await expectDraft(page, /^$/)
-
-  await edit()
+  await form.fill('XCINFO', '又下了雨')
+  await openSurvey(page)
   await villageOn(page).fill('二村')
-  endSave = await saveAndOpenAgain('二村')
-  await villageOn(page).fill('三村')
-  await expectDraft(page, '三村')
-  endSave()
-  // The save deletes its progress, and then its drafts.
-  await expect.poll(() => keptValues(page, 'filed:')).toEqual([])
-  await page.waitForTimeout(1000)
-  await expectDraft(page, '三村')
   await form.save.click()
   await expect(form.form).toHaveCount(0)
-  await row.getByRole('button', { name: '提交' }).click()
-  await page.getByRole('button', { name: '确定', exact: true }).click()
-  await expectText(page, '提交成功！')
+  await expectDraft(page, '二村')
+  await uploadAll(page, app)
+  expect(server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)).toMatchObject([
+    { XCINFO: '又下了雨' },
+  ])
 })
+
+test('if the user declares a change and opens the patrol again during this save, it has only one declaration', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = newTask(server)
+  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
+  server.store.rows('XC_RECORD').push({ GUID: 'patrol', TASKGUID: task.GUID, ...saved })
+  Object.assign(task, { XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '0' })
+  const open = await openTask(page, app, task)
+  const form = formOn(page, ROUTE)
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await openSurvey(page)
+  await villageOn(page).fill('一村')
+  const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
+  await open()
+  await expectText(page, STILL_SAVING)
+  endSave()
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+  await villageOn(page).fill('二村')
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  expect(server.store.rows('DECLARE').filter(({ WXHS }) => WXHS === '12')).toHaveLength(1)
+})
+
+for (const [button, held, sent] of [
+  ['保存', 'DECLAREApi/SaveBySH', ['DECLARE/SaveBySH']],
+  ['提交', 'HISTORYApi/SaveWithSH', ['DECLARE/SaveBySH', 'XC_RECORD/SaveEntity', 'LANDSLIP_HISTORY/SaveWithSH']],
+] as const)
+  test(`if another user signs in after a tap on "${button}" in a patrol, the rest is not sent, and their own draft stays`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    const task = newTask(server)
+    const open = await openTask(page, app, task)
+    const form = await fillChange(page, '一村')
+    let endSave = () => {}
+    const isOver = new Promise<void>((done) => (endSave = done))
+    await page.route(new RegExp(held), async (route) => {
+      const response = await route.fetch()
+      await isOver
+      await route.fulfill({ response })
+    })
+    await (button === '提交' ? submitAll(page) : form.save.click())
+    await expect.poll(() => server.calls(held)).toHaveLength(1)
+    await leaveDuringSave(page)
+    await expect(form.form).toHaveCount(0)
+    const go = (address: string) => page.evaluate((address) => void (location.hash = `#/${address}`), address)
+    await go('pages/index')
+    await page.locator('.menu-bar button').last().click()
+    await tap(page, '退出登录')
+    await tap(page, '确定')
+    await signInAgain(page, 'xianji')
+    await go(`pages/application/Screen/Screen?projectGUID=${task.PROJECTGUID}`)
+    await open()
+    await form.fill('XCINFO', '乙的记录')
+    await expectDraft(page, '乙的记录')
+    endSave()
+    await page.waitForTimeout(2000)
+    expect(saves(server)).toEqual(sent)
+    await expectDraft(page, '乙的记录')
+  })
 
 test('if the user discards the drafts of a patrol, those of the forms that do not open are deleted too', async ({
   page,
@@ -2082,39 +2206,4 @@ test('if the user discards the drafts of a patrol, those of the forms that do no
   await page.getByRole('button', { name: '不恢复', exact: true }).click()
   await page.getByRole('button', { name: '删除', exact: true }).click()
   await expectDraft(page, /^$/)
-})
-
-test('if the user opens a patrol again during its save, its photo is still saved, and only once', async ({
-  page,
-  app,
-  server,
-}) => {
-  test.slow()
-  const answerWhetherNew = server.hold('GetEntityByUNIFIEDCODE')
-  const { edit, form } = await editFromList(page, app, server, '一村')
-  // The photo is uploaded only after the save, so that both pages upload it.
-  server.fail('UplodaFile', { silent: true, times: 1 })
-  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
-  await expectText(page, '上传失败！')
-  await expectDraft(page, '后缘')
-  await form.save.click()
-  await leaveDuringSave(page)
-  await expect(form.form).toHaveCount(0)
-  await edit()
-  await expect(villageOn(page)).toHaveValue('一村')
-  // The app must not ask whether to discard what it is still saving.
-  await page.goBack()
-  await expect(form.form).toHaveCount(0)
-
-  await edit()
-  await villageOn(page).fill('二村')
-  await expectDraft(page, /二村.*fileKey/)
-  answerWhetherNew()
-  const photos = () => server.store.rows('mediaBinding').length
-  await expect.poll(photos).toBe(1)
-  await expectDraft(page, /二村.*"files":\[\]/)
-  await form.save.click()
-  await expect(form.form).toHaveCount(0)
-  await expectDraft(page, /^$/)
-  expect(photos()).toBe(1)
 })

@@ -4,7 +4,7 @@
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
-import { drag, expect, hears, inputMethod, test, way } from './fixture'
+import { drag, expect, hears, inputMethod, test, way, type App } from './fixture'
 import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows } from './forms'
 
 const APP = 'pages/application'
@@ -631,33 +631,113 @@ test('if the user saves and leaves a survey while it is going online, its photo 
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([F_DCXMID])
 })
 
-test('if the user opens a survey again during its save, the app does not offer to discard what is being saved', async ({
+/** Opens a survey from its list. The returned function opens it again. */
+async function editSurveyFromList(page: Page, app: App, server: StandIn) {
+  await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+  await top(page).getByPlaceholder('请输入灾情名称').fill(surveyed(server).DISASTERUNITNAME)
+  await tap(page, '搜索')
+  const edit = () => top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+  await edit()
+  return edit
+}
+
+for (const [title, end] of [
+  ['shows what was saved', 'succeeds'],
+  ['restores the input without a question if the save was refused', 'is refused'],
+  ['opens the record on the phone with the input if the network is lost and the user continues offline', 'is lost'],
+] as const)
+  test(`if the user opens a survey again during its save, the page waits, and ${title}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const record = surveyed(server)
+    const edit = await editSurveyFromList(page, app, server)
+    const form = formOn(page, LANDSLIP)
+    const village = form.row('VILLAGE').locator('input, textarea')
+    await village.fill('一村')
+    // The photo is uploaded only after the save.
+    server.fail('UplodaFile', { silent: true, times: 1 })
+    await form.addPhoto()
+    await expectDraft(page, '后缘')
+    const isRefused = end === 'is refused'
+    let endSave = server.hold('SaveBySH', isRefused ? { json: { Success: false, Message: '编号重复' } } : undefined)
+    if (end === 'is lost') {
+      const isOver = new Promise<void>((done) => (endSave = done))
+      await page.route(/SaveBySH/, async (route) => (await isOver, await route.abort()))
+    }
+    await form.save.click()
+    await expectText(page, /保存中/)
+    await leaveDuringSave(page)
+    await expect(form.form).toHaveCount(0)
+    await edit()
+    await expectText(page, '上次的保存还没有结束，请稍候...')
+    await expect(village).toHaveCount(0)
+
+    if (end === 'is lost') await continueOfflineAfter(page, server, endSave)
+    else endSave()
+    await expect(village).toHaveValue('一村')
+    await expect(form.form.getByText('后缘')).toBeAttached()
+    expect(server.store.rows('mediaBinding')).toHaveLength(end === 'succeeds' ? 1 : 0)
+    await village.fill('二村')
+    await form.save.click()
+    await expect(form.form).toHaveCount(0)
+    if (end === 'is lost')
+      return expect
+        .poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history'))
+        .toEqual([{ VILLAGE: '二村' }])
+    expect(record.VILLAGE).toBe('二村')
+    await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(1)
+    await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+  })
+
+test('if the user continues offline during a save, types on, and opens the survey again, the later input is there', async ({
   page,
   app,
   server,
 }) => {
-  const { DISASTERUNITNAME } = surveyed(server)
-  await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
-  await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERUNITNAME)
-  await tap(page, '搜索')
-  const edit = () => top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
-  await edit()
+  const edit = await editSurveyFromList(page, app, server)
   const form = formOn(page, LANDSLIP)
-  server.fail('UplodaFile', { silent: true, times: 1 })
-  await form.addPhoto()
-  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('后缘')
-  // The save first reads the server version.
-  const endReading = server.hold('DCXM_LANDSLIPApi/GetFormJson')
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await village.fill('一村')
+  const endSave = server.hold('SaveBySH')
   await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await village.fill('二村')
   await leaveDuringSave(page)
   await expect(form.form).toHaveCount(0)
   await edit()
-  await expect(form.form.getByText('后缘')).toBeAttached()
-  await page.goBack()
-  await expect(form.form).toHaveCount(0)
-  endReading()
-  await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(1)
-  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+  await expectText(page, '上次的保存还没有结束，请稍候...')
+  endSave()
+  await expect(village).toHaveValue('二村')
+})
+
+test('if the user opens a household card again during its save, it shows what was saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE } = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!
+  const { DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)!
+  await app.open(`${APP}/qcqf/qcqfList`)
+  await top(page).getByPlaceholder('请输入灾害点名称').fill(DISASTERNAME)
+  await tap(page, '搜索')
+  const edit = async () => {
+    await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+    return openHousehold(page)
+  }
+  const card = await edit()
+  await card.fill('ADDRESS', '新地址')
+  const endSave = server.hold('ESCUNDERSTANDCARDApi/SaveForm')
+  await card.save.click()
+  await leaveDuringSave(page)
+  await expect(card.form).toHaveCount(0)
+  const opening = edit()
+  await expectText(page, '上次的保存还没有结束，请稍候...')
+  endSave()
+  await opening
+  await expect(card.row('ADDRESS').locator('input, textarea')).toHaveValue('新地址')
 })
 
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({

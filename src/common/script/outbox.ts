@@ -126,11 +126,11 @@ export const countPendingFiles = async () => (await kept.keys(keyPrefix())).leng
 
 /**
  * Adds the files of a saved record to the outbox and starts the upload. Resolves when the entries are stored on the
- * phone.
+ * phone. `sent` resolves when the app has tried to upload them.
  */
-export async function addToOutbox(entries: PendingFile[]): Promise<void> {
+export async function addToOutbox(entries: PendingFile[]): Promise<{ sent: Promise<void> }> {
   const at = Date.now().toString(36)
   for (const [n, pendingFile] of entries.entries())
     await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, pendingFile)
-  void outbox.runAgain()
+  return { sent: outbox.runAgain() }
 }

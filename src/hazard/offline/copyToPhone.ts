@@ -37,18 +37,18 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
  * offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {
-  // Refuse a form that was read from one family of survey tables and would be saved to another. An upload can't do
-  // that: it always changes the record that was read.
-  if (recordFamilyOf(source.sjly) !== recordFamilyOf(target.sjly)) return false
-  const survey: Row = { ...record, SJLY: target.sjly || record.SJLY, SJLYID: target.sjlyid || record.SJLYID }
+  // An upload always changes the record that was read. So a form that would save it to another family of survey tables,
+  // as in a patrol, can't continue. Copy the record all the same: the user can then open the patrol again offline.
+  const canContinue = recordFamilyOf(source.sjly) === recordFamilyOf(target.sjly)
+  const { sjly, sjlyid } = canContinue ? target : source
+  const survey: Row = { ...record, SJLY: sjly || record.SJLY, SJLYID: sjlyid || record.SJLYID }
   const store = createDownloadedRowWriter(async () => false)
-  for (const row of localRowsFromServerData({
-    基本信息: [toHazardListRow(survey, kind.name, true)],
-    [kind.name]: [survey],
-  })) {
+  // The survey of a declaration is not approved yet, so don't list it as the survey of its point.
+  const listed = recordFamilyOf(survey.SJLY) === 'history' ? [] : [toHazardListRow(survey, kind.name, true)]
+  for (const row of localRowsFromServerData({ 基本信息: listed, [kind.name]: [survey] })) {
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
   await updateLocalSurvey(kind, String(survey.UNIFIEDCODE ?? ''), survey)
-  return true
+  return canContinue
 }

@@ -240,6 +240,7 @@ vi.mock('@/platform/pages', async (original) => ({
 vi.mock('@/common/script/keepInput', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/sessionExpired', () => ({
   isSessionExpired: () => false,
+  signedInUserId: () => '',
   // A closed app can't show a message. The function returns whether it has shown the message.
   createUserNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))

@@ -236,8 +236,10 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     }
   }
 
+  const draftKey = patrolDraftKey || draftKeyOfPatrol(TASKGUID, XCRECORDID)
   return {
-    draftKey: patrolDraftKey || draftKeyOfPatrol(TASKGUID, XCRECORDID),
+    draftKey,
+    sharedKeys: () => [draftKey],
     open: (id) => open(id),
     reread: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: saveOnline, find } : { save: saveOffline, onPhone: true }),

@@ -70,7 +70,7 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
       await form.waitForPendingWork()
       if (!(await addToDraft(form.unsavedInput()))) return
       await form.finishDraft()
-      skipRestoreQuestion(page)
+      skipRestoreQuestion(page.ref)
       recreate()
     },
     async discard(how?: { withDeferredSave: boolean }): Promise<void> {

@@ -2,6 +2,7 @@
 import { session } from '@/common/script/session'
 import type { Page } from '@/platform/types'
 import type { FormStore, OpenedForm } from '@/record/form/store'
+import { pointKey } from '@/record/form/runningSaves'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'
@@ -88,9 +89,20 @@ export function createSurveyStores(
       saveMessages: phoneMessages,
       copyToPhone: isAlwaysOnPhone
         ? undefined
-        : ({ record }) => copySurveyToPhone(formTable.kind, record!, source!, target),
+        : async ({ record }) => {
+            const canContinue = await copySurveyToPhone(formTable.kind, record!, source!, target)
+            // The offline list below may already be open: it shows the survey only now.
+            if (canContinue) page.bus.emit('disasterAddSuccess', true)
+            return canContinue
+          },
     }
   }
-  const storeFor = (online: boolean) => (online && !isAlwaysOnPhone ? createServerStore() : createPhoneStore())
+  const storeFor = (online: boolean): FormStore => ({
+    ...(online && !isAlwaysOnPhone ? createServerStore() : createPhoneStore()),
+    sharedKeys({ UNIFIEDCODE }) {
+      const code = UNIFIEDCODE || sourceAndTargetFor(online).source?.UNIFIEDCODE
+      return code ? [pointKey(code), `survey:${code}`] : []
+    },
+  })
   return { storeFor, createServerStore, sourceAndTargetFor }
 }

@@ -26,9 +26,14 @@ export interface DraftInput {
 }
 /**
  * Asks the user which values to keep in fields that a colleague has changed, too. Returns the fields in which the user
- * keeps their own value, with these values. If the user closes the page instead, the promise stays open.
+ * keeps their own value, with these values. `undefined`: the user has closed the page instead.
  */
-export type ChooseValues = (clashes: string[][], mine: Row, serverVersion: Row, baseVersion: Row) => Promise<Row>
+export type ChooseValues = (
+  clashes: string[][],
+  mine: Row,
+  serverVersion: Row,
+  baseVersion: Row,
+) => Promise<Row | undefined>
 
 /** Merges a draft into `record`, which the form has just opened. */
 export function applyDraft(

@@ -3,6 +3,7 @@
  * - `useDraft.ts`: connects an open form with its draft.
  * - `restoreDrafts.ts`: what happens to the drafts of a record when the user opens the record again.
  * - `restoreQuestion.ts`: the question whether to restore drafts. All forms of a page share the answer.
+ * - `runningSaves.ts`: makes a record wait while a closed page is still saving it, before its drafts are read.
  * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
  * - `draftInput.ts`: the unsaved input of an open form, and how it is restored. `applyDraft.ts` merges it.
  * - `draftPhotos.ts`: the photos of an open form's draft.
@@ -12,7 +13,6 @@
 import { session } from '@/common/script/session'
 import { fileLocation } from '@/components/m-video/localMedia'
 import type { DraftInput } from './applyDraft'
-import { changedFieldValues } from './changedFields'
 import type { Waiting } from './files'
 import { emptyProgress } from './saving'
 
@@ -63,10 +63,6 @@ export const withoutLaterInput = ({ saved, files = [], here = [] }: DraftPhotos 
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
-/** Whether `draft` has input or photos that `earlier` does not have. */
-export const hasMoreInput = (draft: Draft = { fields: {} }, earlier: Draft = { fields: {} }): boolean =>
-  Object.keys(changedFieldValues(draft.fields, earlier.fields)).length > 0 ||
-  photoPathsOf(draft).some((photo) => !photoPathsOf(earlier).includes(photo))
 /** Merges two drafts of one record. If both contain a field, the value in `later` is used. */
 export function mergeDrafts(earlier: Draft, later: Draft): Draft {
   // `before` contains the values that the record had before the user typed. If both drafts contain a field, only the

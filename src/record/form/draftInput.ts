@@ -102,9 +102,9 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
   }
   /**
    * Restores a draft into the opened record. If a colleague has changed fields that the draft contains, `choose` asks
-   * the user which values to keep. If the user closes the page instead, `restore` never resolves.
+   * the user which values to keep. `false`: the user has closed the page instead, and the input is not restored.
    */
-  async function restore(draft: DraftInput, choose?: ChooseValues): Promise<void> {
+  async function restore(draft: DraftInput, choose?: ChooseValues): Promise<boolean> {
     const { fields, before, first = {} } = draft
     let restored = fields
     draftRecordKeys = recordKeysIn(before ?? {})
@@ -116,6 +116,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     if (merge) {
       const { merged, clashes, ask } = merge
       const chosen = clashes.length && choose ? await ask(choose) : {}
+      if (!chosen) return false
       restored = changedFieldValues({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
       // The form has just set some values itself, such as the current time. Replace them with the values that it set
@@ -136,6 +137,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     if (!opened.value.isNew)
       for (const { typed } of progress.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
     formRecord.updateBlockCounts()
+    return true
   }
 
   return {

@@ -2,7 +2,6 @@ import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
-import type { PageRef } from '@/platform/types'
 import { createDraftWriter } from './draftWriter'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -10,7 +9,7 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 test('if a form gets another draft key on a full phone, its draft stays under the earlier key until the record is saved', async () => {
   let input: string | undefined = 'typed'
   const currentDraft = () => (input ? { fields: { NAME: input } } : undefined)
-  const writer = createDraftWriter('survey', { id: 1 } as PageRef, currentDraft, async () => {})
+  const writer = createDraftWriter('survey', currentDraft)
   await writer.start('online', '')
   await writer.writeNow()
   const makeRoom = fillPhone()

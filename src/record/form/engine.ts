@@ -88,19 +88,22 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
   // ---- opening
   /** Record key that the record gets if it is new. Also set while an existing record is open. */
   let keyIfNew = ''
-  async function openInStore(from: FormStore): Promise<OpenedForm | undefined> {
-    const found = await from.open(keyIfNew)
+  async function openInStore(from: FormStore, saved?: Row): Promise<OpenedForm | undefined> {
+    const found = await from.open(keyIfNew, saved)
     if (!from.onPhone || !found?.record) return found
     return { ...found, onPhone: true, key: found.key || (found.isNew ? keyIfNew : String(found.record.GUID)) }
   }
   let latestLoad = 0
-  /** Opens the record. Returns `false` if the record did not load, or if `load` was called again meanwhile. */
-  async function load(key: string): Promise<boolean> {
+  /**
+   * Opens the record. `saved`: see `FormStore.open`. Returns `false` if the record did not load, or if `load` was called
+   * again meanwhile.
+   */
+  async function load(key: string, saved?: Row): Promise<boolean> {
     const thisLoad = ++latestLoad
     keyIfNew = key
     refusal.value = ''
     state.value = 'loading'
-    const [found] = await Promise.all([openInStore(store), formRecord.loadLists()])
+    const [found] = await Promise.all([openInStore(store, saved), formRecord.loadLists()])
     if (thisLoad !== latestLoad) return false
     if (!found || found.refused) {
       refusal.value = found?.refused ?? (store.onPhone ? LOCAL_READ_FAILED_MESSAGE : '')

@@ -1,7 +1,7 @@
 /* The files of a form's record: lists that a component manages, and photos that are stored in fields of the record. */
 import { addToOutbox, type StoredFile } from '@/common/script/outbox'
 import type { PendingAttachment } from '@/components/m-video/attachments'
-import { deletePendingAttachments, fileLocation } from '@/components/m-video/localMedia'
+import { deletePendingAttachments } from '@/components/m-video/localMedia'
 import type { Row } from '@/platform/types'
 import type { FormStore, SaveMethod } from './store'
 import { allRows, type FormTable } from './table'
@@ -10,9 +10,9 @@ import { allRows, type FormTable } from './table'
 export interface FormFileList {
   /**
    * Assigns the waiting files to the saved records with these keys, and removes them from the waiting files. `only`
-   * selects some of these files.
+   * selects some of these files. A returned promise resolves after their upload.
    */
-  assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): void
+  assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): unknown
   /** Number of files that belong to no record until the form is saved. */
   waiting(): number
   /** Returns the waiting files that are sent to the server, not stored on the phone with the record. */
@@ -42,16 +42,17 @@ export function createFormFiles(table: FormTable, record: Row) {
       lists.forEach((list, keyField) =>
         list.resume(waiting.flatMap(({ of = '', ...file }) => (of === keyField ? [file] : []))),
       ),
-    /** Assigns the files of the lists to the saved records. `saved`: the fields of the form after the save. */
+    /**
+     * Assigns the files of the lists to the saved records. `saved`: the fields of the form after the save. Resolves
+     * after the upload.
+     */
     assign: (recordKeys: string[], saved: Row) =>
-      lists.forEach((list, keyField) => {
-        const keys = (keyField ? [String(saved[keyField] ?? '')] : recordKeys).filter(Boolean)
-        if (keys.length) list.assign(keys)
-      }),
-    /** Leaves files out of the next save, because a closed page has saved them. `paths`: see `fileLocation`. */
-    async leaveOut(paths: string[]) {
-      for (const list of lists.values()) list.assign([], (file) => paths.includes(fileLocation(file)))
-    },
+      Promise.all(
+        [...lists].map(([keyField, list]) => {
+          const keys = (keyField ? [String(saved[keyField] ?? '')] : recordKeys).filter(Boolean)
+          return keys.length ? list.assign(keys) : undefined
+        }),
+      ),
     /** Returns the names of the current files. A later save recognises the files by these names. */
     fileNames: () => [...waitingOnline().flatMap(fileNamesOf), ...photosIn(record).map(({ path }) => path)],
 
@@ -71,9 +72,8 @@ export function createFormFiles(table: FormTable, record: Row) {
      * save (`names`) from the current record to the separate record.
      */
     async moveSentFiles(target: FormStore['photoTarget'], recordKey: string, names: string[]) {
-      lists.forEach((list) =>
-        list.assign([recordKey], (file) => fileNamesOf(file).some((name) => names.includes(name))),
-      )
+      for (const list of lists.values())
+        list.assign([recordKey], (file) => fileNamesOf(file).some((name) => names.includes(name)))
       const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)
       for (const field of photoFields)

@@ -18,7 +18,7 @@ export function createOtherDrafts(
       addToDraft(formName, store.draftKey, { ...input, here: localPhotos() }, asDeferredSave),
     /** Discards the drafts, except for deferred saves. */
     async discardDraftsOf(store: FormStore): Promise<void> {
-      for (const stored of await findDrafts(store)) if (!stored.isBeingSaved) await discardStoredDraft(stored)
+      for (const stored of await findDrafts(store)) await discardStoredDraft(stored)
     },
     /**
      * Asks the user about the drafts, and returns those that the user has not discarded, the newest last. Their photos

@@ -1,7 +1,8 @@
 /*
  * What happens to the drafts of a record when the user opens the record again:
  * - If the server already has the input of a draft, the draft is deleted.
- * - If the draft is a deferred save, or if it is still being saved, it is restored without a question.
+ * - If the draft is a deferred save, or if its save has just failed (`runningSaves.ts`), it is restored without a
+ *   question.
  * - Otherwise the app asks the user, and asks again before it deletes anything. If they don't want the draft, its input
  *   and its photos are deleted. A deferred save within the draft is restored. The photos of the record itself stay.
  */
@@ -56,8 +57,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     if (!photoPathsOf(draft).length && !hasLaterInput && !hasSavedSteps && !form.wouldChangeRecord(draft))
       return 'delete'
 
-    const needsNoQuestion = isDeferredSave(draft) || drafts.some(({ isBeingSaved }) => isBeingSaved)
-    const isWanted = needsNoQuestion || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
+    const isWanted = isDeferredSave(draft) || (await askOnceToRestore(page, questionNumber, summaryOf(draft)))
     if (isWanted === undefined) return undefined
     const toRestore = isWanted ? draft : withoutLaterInput(draft)
     if (!toRestore) return 'delete'
@@ -65,8 +65,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     // If an earlier draft was discarded, the form still has the record key of that draft.
     if (opened.value.isNew && draft.id && draft.id !== form.keyIfNew()) await form.load(draft.id)
     if (state.value !== 'ready') return undefined
-    await form.restore(toRestore, choose)
-    return toRestore
+    return (await form.restore(toRestore, choose)) ? toRestore : undefined
   }
 
   return {
@@ -126,7 +125,7 @@ export function createDraftRestorer({ page, table, form, files, store, choose }:
     /** Asks the user about the drafts of another record, and discards those that they don't want. */
     async askAndDiscard(drafts: StoredDraft[]): Promise<void> {
       for (const stored of drafts) {
-        if (stored.isBeingSaved || isDeferredSave(stored.draft)) continue
+        if (isDeferredSave(stored.draft)) continue
         if ((await askOnceToRestore(page, 0, summaryOf(stored.draft))) === false) await discardStoredDraft(stored)
       }
     },

@@ -83,12 +83,12 @@ export async function askOnceToRestore(page: Page, n: number, summary: DraftSumm
   return answers[n].restores
 }
 /**
- * Makes a page restore up to two drafts without a question. For a page that replaces a form while the user is filling
- * it in: the new form continues with the input of the old form.
+ * Makes a page restore up to two drafts without a question. For a page that continues with the input of another form or
+ * page: the user has just typed it.
  */
-export const skipRestoreQuestion = (page: Page) => {
+export const skipRestoreQuestion = (page: PageRef) => {
   const restores = Promise.resolve(true)
-  answersByPage.set(page.ref, [{ restores }, { restores }])
+  answersByPage.set(page, [{ restores }, { restores }])
 }
 /**
  * Makes a page ask the user again whether to restore drafts. For a page that starts another record: the answers for the

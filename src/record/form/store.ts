@@ -154,9 +154,15 @@ export interface FormStore extends SaveMethod {
   ownsEarlierDraft?(typed: Row): boolean
   /**
    * Reads the record. `id`: record key to use if the record is new; with a restored draft, the record key from that
-   * draft. `undefined`: the record could not be read, for example because there was no response.
+   * draft. `saved`: the record as another page has just saved it, for a store that does not read the record itself.
+   * `undefined`: the record could not be read, for example because there was no response.
    */
-  open(id: string): Promise<OpenedForm | undefined>
+  open(id: string, saved?: Row): Promise<OpenedForm | undefined>
+  /**
+   * Returns keys that identify the record in other forms, too, such as its task or its hazard point. The form opens only
+   * when no closed page is saving a record with one of these keys. `record`: empty until the record is loaded.
+   */
+  sharedKeys?(record: Row): string[]
   /**
    * Reads the server version before a save, so that the save keeps changes by colleagues. Default: `open`. If the
    * result contains no record, there are no changes to keep. `opened`: the record as it was opened or last saved.

@@ -23,12 +23,10 @@ import {
   type Draft,
   type DraftPhotos,
 } from './draft'
-import { isBeingSaved, stopWriting } from './draftWriter'
 
 export interface StoredDraft {
   storageKey: string
   draft: Draft
-  isBeingSaved: boolean
 }
 
 // ---- the drafts of one form
@@ -43,7 +41,7 @@ async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
         if (!draft) return []
         const { before, ...input } = draft
         const keepsBefore = draft.gone || draft.copied || !key.includes(NEW_RECORD_MARK)
-        return [{ storageKey: key, draft: keepsBefore ? { ...input, before } : input, isBeingSaved: isBeingSaved(key) }]
+        return [{ storageKey: key, draft: keepsBefore ? { ...input, before } : input }]
       })
       .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
   )
@@ -116,8 +114,6 @@ export async function deleteDraftPhotos({ files = [], here = [] }: DraftPhotos, 
 /** Deletes a draft and its photos, even if it is a deferred save. Doesn't delete photos in `fields`. */
 export async function deleteStoredDraft({ storageKey, draft }: StoredDraft): Promise<void> {
   await deleteDraftPhotos(draft)
-  // Stop a form that is still saving after its page was closed: it must not write the draft again.
-  stopWriting(storageKey)
   await kept.remove(storageKey)
 }
 /** Deletes a draft and its photos, except for its deferred save. */
@@ -133,10 +129,10 @@ export async function discardStoredDraft(stored: StoredDraft): Promise<void> {
  * too.
  */
 export async function movePhotosToMediaTable(
-  { storageKey, draft: { files = [] }, isBeingSaved }: StoredDraft,
+  { storageKey, draft: { files = [] } }: StoredDraft,
   recordKey: string,
 ): Promise<void> {
-  if (!files.length || isBeingSaved) return
+  if (!files.length) return
   const paths = files.map(fileLocation)
   const rows = await findUnsentFiles(paths)
   if (!rows) return
@@ -151,18 +147,18 @@ export async function movePhotosToMediaTable(
 export interface PageDraft extends StoredDraft {
   draftKey: string
 }
-/** Returns the user's drafts whose draft key begins with `prefix`, from all forms. */
-export async function findDraftsByPrefix(prefix: string): Promise<PageDraft[]> {
+/** Returns the drafts of a user whose draft key begins with `prefix`, from all forms. */
+export async function findDraftsByPrefix(prefix: string, userId?: string): Promise<PageDraft[]> {
   const positionIn = (storageKey: string) => storageKey.indexOf(`:${prefix}`)
-  const storageKeys = (await kept.keys(draftPrefixOf())).filter((key) => positionIn(key) > 0)
+  const storageKeys = (await kept.keys(draftPrefixOf(userId))).filter((key) => positionIn(key) > 0)
   return (await readDrafts(storageKeys)).map((stored) => {
     const draftKey = stored.storageKey.slice(positionIn(stored.storageKey) + 1).split(NEW_RECORD_MARK)[0]!
-    return { ...stored, draftKey, isBeingSaved: stored.isBeingSaved || isBeingSaved(draftKey) }
+    return { ...stored, draftKey }
   })
 }
 /** Returns the drafts of all forms of the page with this draft key, whether the forms are open or not. */
-export const findPageDrafts = async (draftKey: string): Promise<PageDraft[]> =>
-  (await findDraftsByPrefix(draftKey)).filter((stored) => stored.draftKey === draftKey)
+export const findPageDrafts = async (draftKey: string, userId?: string): Promise<PageDraft[]> =>
+  (await findDraftsByPrefix(draftKey, userId)).filter((stored) => stored.draftKey === draftKey)
 /**
  * Moves drafts to the page with the draft key `nextDraftKey`. `change` can change a draft before it is stored there.
  */

@@ -8,11 +8,13 @@ import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import type { PendingAttachment } from '@/components/m-video/attachments'
-import type { Page, Row } from '@/platform/types'
+import type { Page, PageRef, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { createFormFiles } from './files'
 import type { ConflictChoice, Decisions } from '../choices'
 import { outcomeOf, refusedOutcome, type FormStore, type OpenedForm, type Outcome } from './store'
+import { trackSave } from './runningSaves'
+import { emptyProgress } from './saving'
 import { text, type FormTable } from './table'
 import { useDraft } from './useDraft'
 
@@ -125,7 +127,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       // The second question asks whether to delete the draft. The user always agrees.
       return 'ok'
     }
-    const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
+    const page = { ref: { route: 'x', alive: true }, dialog, loading: () => () => {} } as unknown as Page
     const files = createFormFiles(table, form.record)
     const formDraft = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
     watch(
@@ -141,12 +143,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       formDraft,
       async save() {
         end = undefined
-        const over = formDraft.markSaving(
-          form.save({ storeProgress: formDraft.writeDraft }).then((outcome) => {
-            if (outcome.ok) formDraft.finishDraft()
-            return outcome.ok
-          }),
-        )
+        const over = form.save({ storeProgress: formDraft.writeDraft }).then((outcome) => {
+          if (outcome.ok) formDraft.finishDraft()
+          return outcome.ok
+        })
+        void trackSave(page.ref, formDraft.saveKeys(), over, async () => undefined)
         while (!end) await new Promise((turn) => setImmediate(turn))
         return { end: end as (ends: Ends) => void, over }
       },
@@ -160,7 +161,13 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     const before = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
     open = makeForm(key)
     saving = false
-    await open.formDraft.load()
+    let isLoaded = false
+    void open.formDraft.load().then(() => (isLoaded = true))
+    // The page may wait until an earlier save of this record has ended.
+    for (let turns = 0; !isLoaded; turns++) {
+      await new Promise((turn) => setImmediate(turn))
+      if (turns > 5) await answer(nameCount % 2 ? 'response lost' : 'well')
+    }
     const onTheirWay = pendingSaves.map(({ name }) => name)
     if (!key) expect(onTheirWay, 'a draft that is being saved is not offered').not.toContain(open.form.record.NAME)
     const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
@@ -278,7 +285,6 @@ const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'sa
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
-let pageCount = 0
 /**
  * Opens an existing record. `answers`: the user's answers to the questions, in turn. In a conflict the user chooses the
  * colleague's value. `whileOpening` is called while the record is being read.
@@ -295,7 +301,7 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
     save: async () => refusedOutcome('no'),
   }
   const form = createForm(whole, store)
-  const page = { ref: { id: ++pageCount, route: 'x', alive: true }, dialog } as unknown as Page
+  const page = { ref: { route: 'x', alive: true }, dialog } as unknown as Page
   const files = createFormFiles(whole, form.record)
   const pendingFiles: PendingAttachment[] = []
   const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, assign: () => {} }
@@ -410,48 +416,36 @@ test('if the user does not answer whether to restore drafts, the drafts stay unc
   expect([...disk]).toEqual(before)
 })
 
-type OpenRecord = Awaited<ReturnType<typeof openRecord>>
-test.each<[string, (newer: OpenRecord) => unknown, number]>([
-  ['nothing, the draft is deleted', () => {}, 0],
-  ['text, the draft stays', ({ form }) => (form.record.TEAM = 'later'), 1],
-  ['a photo, the draft stays', ({ formDraft }) => formDraft.noteFileChange(['later'], true), 1],
-])('if a newer page has opened the record when a save ends, and has added %s', async (_, add, left) => {
-  for (const end of ['finishDraft', 'discardInput'] as const) {
-    photos.set('k', [{ path: 'since' }])
-    storeDrafts({ k: { ...TYPED, here: ['since'] } })
-    const closed = await openRecord(['ok'], true)
-    const newer = await openRecord(['ok'], true)
-    await add(newer)
-    await newer.formDraft.writeDraft()
-    await closed.formDraft[end]()
-    expect(disk.size, end).toBe(left)
-    for (const name of ['typo', 'stored']) {
-      newer.form.record.NAME = name
-      await newer.formDraft.writeDraft()
-    }
-    expect(disk.size, 'after a correction that the user has taken back').toBe(left)
-    expect(photos.get('k'), 'the newer page shows this photo').toEqual([{ path: 'since' }])
-  }
-})
-
-test('if a photo was still being copied when a save began, a newer page does not keep it in the draft after the save', async () => {
-  storeDrafts({})
-  const closed = await openRecord()
+test('if a form notices only after opening that another page is still saving its record, it waits, and keeps what the user has typed', async () => {
+  // The other page is saving a new record. Only the server can tell that it is this record.
+  const tries = [{ data: { NAME: 'new' }, typed: { NAME: 'new' }, at: '1' }]
+  disk.clear()
+  disk.set(
+    'draft:1:report:k:new:x',
+    JSON.stringify({ fields: { NAME: 'new' }, achieved: { ...emptyProgress(), tries } }),
+  )
+  let record = { GUID: 's', NAME: 'new', TEAM: '' }
   let endSave = () => {}
-  const save = closed.formDraft.markSaving(new Promise<void>((end) => (endSave = end)))
-  closed.held.push({ kept: 'photo', name: 'photo', ext: 'jpg', node: '' })
-  await closed.formDraft.writeDraft()
-  expect((await openRecord()).held).toEqual(closed.held)
-  await closed.formDraft.finishDraft()
-  expect(disk.size).toBe(0)
-  endSave()
-  await save
-})
-
-test('if a save ends while the record is being opened again, its draft is not restored', async () => {
-  storeDrafts({ k: TYPED })
-  expect(await openRecord([], false, undefined, () => disk.clear())).toMatchObject({ shown: ['stored', ''], asked: 0 })
-  expect(disk.size).toBe(0)
+  const save = new Promise<void>((end) => (endSave = end)).then(() => {
+    record = { ...record, NAME: 'saved' }
+    disk.clear()
+  })
+  void trackSave({} as PageRef, ['draft:1:report:k:new:x'], save, async () => undefined)
+  const store: FormStore = {
+    draftKey: 's',
+    open: async () => ({ record, key: 's' }),
+    save: async () => refusedOutcome('no'),
+    async find() {
+      form.record.TEAM = 'typed'
+      setTimeout(endSave)
+      return 's'
+    },
+  }
+  const form = createForm(whole, store)
+  const page = { ref: { route: 'x', alive: true }, loading: () => () => {} } as unknown as Page
+  const files = createFormFiles(whole, form.record)
+  await useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => false }).load()
+  expect(form.record).toMatchObject({ NAME: 'saved', TEAM: 'typed' })
 })
 
 test('if the user leaves before the record is open, the drafts stay unchanged', async () => {

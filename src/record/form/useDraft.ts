@@ -9,7 +9,15 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { useConflictDialog } from './conflictDialog'
-import { isDeferredSave, photoPathsOf, toDeferredSave, withoutLaterInput, type DeferredSave, type Draft } from './draft'
+import {
+  draftStorageKey,
+  isDeferredSave,
+  photoPathsOf,
+  toDeferredSave,
+  withoutLaterInput,
+  type DeferredSave,
+  type Draft,
+} from './draft'
 import { createDraftPhotos } from './draftPhotos'
 import { createDraftWriter } from './draftWriter'
 import type { Form } from './engine'
@@ -18,6 +26,7 @@ import { keepInputWithPage } from './keepInputWithPage'
 import { createOtherDrafts } from './otherDrafts'
 import { createDraftRestorer } from './restoreDrafts'
 import { forgetRestoreAnswers } from './restoreQuestion'
+import { isSavedElsewhere, isSaving, waitForSaves } from './runningSaves'
 import type { FormStore } from './store'
 import {
   addToDraft,
@@ -53,6 +62,12 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   }
   /** Each new record has a draft of its own. '': the record is not new. */
   const keyOfNewRecord = () => (opened.value.isNew ? form.keyIfNew() : '')
+  /** Returns the keys under which `runningSaves.ts` knows the saves of this record. */
+  function saveKeys(): string[] {
+    const newRecordKey = store().appendOnly === 'one' ? '' : keyOfNewRecord()
+    const ofDrafts = draftKeys().map((draftKey) => draftStorageKey(formName, draftKey, newRecordKey))
+    return [...ofDrafts, ...(store().sharedKeys?.(record) ?? [])]
+  }
   const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
   const mediaKey = ref('')
@@ -93,9 +108,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     showsStorageFull.value = true
     warnStorageFull(page)
   }
-  const writer = hasDrafts
-    ? createDraftWriter(formName, page.ref, draftToStore, files.leaveOut, onStorageFull)
-    : undefined
+  const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
   const writeDraft = async () => writer?.writeNow()
   function updateDraft() {
@@ -108,27 +121,31 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
   /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
-  function stopAndDeleteDraft(savedPhotos = photos.current()) {
+  function stopAndDeleteDraft() {
     deferredSave = undefined
     isStoring = false
-    return writer?.finish(true, savedPhotos)
+    return writeDraft()
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
 
   // ---- opening a record
-  const { choosing, choose } = useConflictDialog(table)
+  const { choosing, choose } = useConflictDialog(table, page.ref)
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
   /** Resolves when the drafts are restored, with their photos. A save waits until then. */
   let restoring: Promise<void> | undefined
-  /** Input that the user typed before the form failed to read the photos of its drafts. The retry puts it back. */
-  let typedBeforeRetry: Row = {}
+  /**
+   * Input that the user typed before the form had to load its record again: it could not read the photos of its drafts,
+   * or it noticed that another page was still saving the record. This input is put back.
+   */
+  let typedBeforeReload: Row = {}
   async function restoreAndStart(drafts: StoredDraft[]): Promise<void> {
     deferredSave = undefined
     photos.setLocal([])
     const restored = await restorer.restoreDrafts(drafts)
-    typedBeforeRetry = form.state.value === 'failed' ? form.unsavedFields() : {}
-    if (!restored) return
+    typedBeforeReload = form.state.value === 'failed' ? form.unsavedFields() : {}
+    // A closed page must not change the drafts: another page may have opened them.
+    if (!restored || !(page.ref.alive || isSaving(page.ref))) return
     const { draft, storageKeys } = restored
     if (draft) {
       await nextTick()
@@ -143,29 +160,37 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
     await deletePhotoRows()
   }
-  /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
-  async function load(onLoaded = () => {}): Promise<void> {
-    const findDrafts = async (): Promise<StoredDraft[]> =>
+  /**
+   * Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. `keys`: see
+   * `waitForSaves`.
+   */
+  async function load(onLoaded = () => {}, keys = saveKeys()): Promise<void> {
+    const saved = hasDrafts && !form.isLocked() ? await waitForSaves(page, keys) : undefined
+    const findDrafts = async () =>
       hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
-    const isNotBeingSaved = ({ isBeingSaved }: StoredDraft) => !isBeingSaved
     const [firstKey] = draftKeys()
-    // Read the drafts first: a new record opens with the record key of its draft.
-    let drafts = await findDrafts()
-    if (!(await form.load(drafts.find(isNotBeingSaved)?.draft.id || NewGuid()))) return
-    Object.assign(record, typedBeforeRetry)
+    // Read the drafts first: a new record opens with the record key of its draft. A draft that another page is still
+    // saving becomes a record of its own.
+    let drafts = (await findDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
+    if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
+    // An earlier load may have ended without its drafts, when the phone went online or offline.
+    mediaKey.value = ''
+    Object.assign(record, typedBeforeReload)
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
-    // If a closed page has saved the drafts of this record meanwhile, read the saved record. For a new record, don't
-    // await anything here: its rows already call `waitForRestore`.
-    else if (!opened.value.isNew && drafts.length && (await findDrafts()).length < drafts.length) return load(onLoaded)
-    // A draft that is being saved becomes a record of its own. For an existing record, it is a part of the same record.
-    if (opened.value.isNew) drafts = drafts.filter(isNotBeingSaved)
-    else if (hasDrafts)
-      drafts = [
-        ...drafts,
-        ...(await restorer.findDraftsThatCreatedRecord(await findDraftsOfNewRecords(formName), drafts)),
-      ]
+    // For a new record, don't await anything here: its rows already call `waitForRestore`.
+    if (!opened.value.isNew && hasDrafts) {
+      const ofNewRecords = await findDraftsOfNewRecords(formName)
+      drafts = [...drafts, ...(await restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts))]
+      // Only now all drafts of the record are known: another page may be saving one of them.
+      const draftsAndRecord = [...saveKeys(), ...drafts.map(({ storageKey }) => storageKey)]
+      if (!form.isLocked() && isSavedElsewhere(page.ref, draftsAndRecord)) {
+        typedBeforeReload = form.unsavedFields()
+        form.state.value = 'loading'
+        return load(onLoaded, draftsAndRecord)
+      }
+    }
     // A read-only record opens without its drafts. They stay on the phone. The same applies if the page was closed
     // meanwhile: no component could take over their photos.
     restoring = form.isLocked() || !page.ref.alive ? undefined : restoreAndStart(drafts)
@@ -186,10 +211,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       forgetRestoreAnswers(page)
       await load(onLoaded)
     },
-    markSaving: <T>(save: Promise<T>): Promise<T> => writer?.markSaving(save) ?? save,
+    saveKeys,
     isStoringInput: () => isStoring,
-    /** Whether a closed page was still saving the draft when this form restored it. */
-    wasBeingSaved: () => !!writer?.wasBeingSaved(),
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => !!writer?.isStorageFull(),
     showsStorageFull,
@@ -231,18 +254,16 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       //
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
-      const savedPhotos = photos.current()
-      const sent = onPhone() ? [] : photoPathsOf(savedPhotos)
+      const sent = onPhone() ? [] : photoPathsOf(photos.current())
       photos.setLocal([])
-      await stopAndDeleteDraft(savedPhotos)
+      await stopAndDeleteDraft()
       if (sent.length) await deleteMediaRows((await findUnsentFiles(sent)) ?? [])
     },
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
       if (withDeferredSave) deferredSave = undefined
       isStoring = false
-      // A newer page shows the same photos, and may still need them.
-      if (await writer?.finish(false, photos.current())) return
+      await writeDraft()
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
     },

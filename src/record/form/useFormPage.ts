@@ -12,6 +12,7 @@ import {
   type Failure,
   type UserNotifier,
 } from './outcomeMessages'
+import { trackSave } from './runningSaves'
 import type { Outcome } from './store'
 import type { RecordForm } from './useRecordForm'
 
@@ -143,5 +144,5 @@ export function useFormPage(
   const mayHaveArrived = () => form.attempts().length > 0 || form.staysAsDraft()
   page.onUnload(() => void (!finished && mayHaveArrived() && page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)))
   const leave = askBeforeLeaving({ ...form, hasUnsavedInput: () => !finished && form.hasUnsavedInput() })
-  return { save: () => save(), leave }
+  return { save: () => trackSave(page.ref, form.saveKeys(), save(), form.finishForNextPage), leave }
 }

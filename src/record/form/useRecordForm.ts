@@ -2,10 +2,11 @@
    parts, see engine.ts. */
 import { computed, inject, nextTick, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
-import { isSessionExpired } from '@/common/script/sessionExpired'
+import { isSessionExpired, signedInUserId } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
+import type { Row } from '@/platform/types'
 import { selectStore } from '../store'
 import { createForm, type Form } from './engine'
 import { createFormFiles, type FormFileList } from './files'
@@ -94,10 +95,14 @@ export function useRecordForm(
    * Copies an existing record to the phone, so that the user can open it offline. Call this if the phone goes offline
    * during a save: the form changes its store only after the save, and the phone may close the app before that.
    */
-  function copyToPhone(): void {
-    const isExisting = state.value === 'ready' && !opened.value.isNew
-    const copying = isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
-    lastSwitch = Promise.allSettled([lastSwitch, copying])
+  function copyToPhone(): Promise<unknown> {
+    // Don't copy the same record twice at once: the phone would store it twice.
+    return (lastSwitch = lastSwitch
+      .then(() => {
+        const isExisting = state.value === 'ready' && !opened.value.isNew
+        return isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
+      })
+      .catch(() => undefined))
   }
   /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
@@ -105,7 +110,7 @@ export function useRecordForm(
    * the files, and the store that it began with.
    */
   function switchStore(online: boolean): Promise<void> {
-    if (!online && runningSave) copyToPhone()
+    if (!online && runningSave) void copyToPhone()
     const thisSwitch = Promise.allSettled([lastSwitch, runningSave]).then(async () => {
       const isOpen = state.value === 'ready'
       // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from
@@ -156,6 +161,12 @@ export function useRecordForm(
   /** Whether the rows accept no input, because the running save would not include it. The page with the form sets this. */
   const isInputBlocked = inject(INPUT_BLOCK, () => ref(false), true)
   let runningSave: Promise<Outcome> | undefined
+  const userId = signedInUserId()
+  /** Stops a save if another user has signed in since the form was opened: it would be stored under their name. */
+  const onlyForThisUser = (method: SaveMethod): SaveMethod => ({
+    ...method,
+    save: async (...saved) => (signedInUserId() === userId ? method.save(...saved) : notSentOutcome),
+  })
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
   const hasInput = () => Object.keys(form.unsavedFields()).length > 0
@@ -164,14 +175,11 @@ export function useRecordForm(
   /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
   const returnsRecord = table.drafts === 'returned'
   /**
-   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline, or
-   * because a closed page is still saving it. On a full phone the draft can't be stored.
+   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
+   * On a full phone the draft can't be stored.
    */
   const staysAsDraft = () =>
-    !returnsRecord &&
-    draft.isStoringInput() &&
-    !draft.isStorageFull() &&
-    (hadNoResponse || draft.wasBeingSaved() || form.isUnconfirmed())
+    !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
   /** Whether leaving the form would lose input. */
   const hasUnsavedInput = () =>
     draft.isStoringInput() &&
@@ -183,6 +191,8 @@ export function useRecordForm(
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.unsavedFields())
 
+  /** Resolves when the files of the latest save are uploaded. */
+  let sendingFiles: Promise<unknown> | undefined
   /** Whether this form has ever saved a record. */
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
@@ -210,7 +220,7 @@ export function useRecordForm(
     if (!(await draft.showUnreadPhotos())) return stoppedOutcome(`${LOCAL_READ_FAILED_MESSAGE}，请稍后重试`)
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
     // Use the store as it is now: the phone may have gone offline since the tap.
-    const saveMethod = wrapStore?.(store) ?? store
+    const saveMethod = onlyForThisUser(wrapStore?.(store) ?? store)
     const outcome = await form.save({
       saveMethod: store.photoTarget ? files.withoutPhotos(saveMethod) : saveMethod,
       storeProgress: draft.writeDraft,
@@ -228,7 +238,7 @@ export function useRecordForm(
       wasSaved = true
       // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
       // anything in between: `finishDraft` still needs the list of these files.
-      files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
+      sendingFiles = files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
       // the draft to be deleted: `finishDraft` stops storing input at once.
       if (!returnsRecord) {
@@ -258,7 +268,7 @@ export function useRecordForm(
     if (state.value !== 'ready') return refusedOutcome()
     const hideBusyMessage = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
     try {
-      const outcome = await (runningSave = draft.markSaving(saveAndSendFiles(wrapStore).then(correctIfSessionExpired)))
+      const outcome = await (runningSave = saveAndSendFiles(wrapStore).then(correctIfSessionExpired))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome.ok ? outcome : { ...outcome, message: correctPromise(outcome.message, draft.isStorageFull()) }
     } finally {
@@ -302,6 +312,19 @@ export function useRecordForm(
     isSaved,
     /** Returns the save that is running. `undefined`: no save is running. */
     runningSave: () => runningSave,
+    /**
+     * Call this after a save. Resolves with the record when another page can open it: later input is in the draft, the
+     * files are uploaded, and if the network is lost, the record is on the phone. `isNetworkLost`: the save got no
+     * response.
+     */
+    async finishForNextPage(isNetworkLost = hadNoResponse): Promise<Row | undefined> {
+      // The user may have continued offline during the save, and typed on.
+      await draft.writeDraft()
+      await sendingFiles
+      // An open form copies its record itself when the user continues offline.
+      if (!page.ref.alive && (isNetworkLost || !isOnline())) await copyToPhone()
+      return opened.value.isNew ? undefined : opened.value.record
+    },
     /**
      * Makes a save wait for `work`, which adds something to the record. If `work` resolves to `undefined` or `false`,
      * the work has failed, and the save is stopped.

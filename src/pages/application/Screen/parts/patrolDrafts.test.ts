@@ -5,8 +5,7 @@ import { CHANGE_TAB, patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
-import type { Page, Row } from '@/platform/types'
-import { createDraftWriter } from '@/record/form/draftWriter'
+import type { Row } from '@/platform/types'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
 import { addToDeclarationDraft, discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
@@ -49,9 +48,12 @@ test.each([
   expect(await whyNotSubmittable({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
 })
 
-test('on a full phone, a retry after a restart still knows which parts of a patrol the server has', async () => {
+test.each([
+  ['the first patrol', {}],
+  ['an existing patrol', { GUID: 'r' }],
+])('on a full phone, a retry after a restart still knows which parts of %s the server has', async (_, listedRecord) => {
   const makeRoom = fillPhone()
-  const openPage = () => trackPartsOnServer('t', {}, async () => {})
+  const openPage = () => trackPartsOnServer('t', listedRecord, async () => {})
   openPage().updateProgress({ DECLAREGUID: 'd' })
   await vi.waitFor(async () => expect(await kept.keys()).toHaveLength(1))
   const progress = openPage()
@@ -83,20 +85,14 @@ test('if the user discards the drafts of a patrol, deferred saves stay, drafts t
   const drafts = {
     'patrol:t': typed,
     'declaration:change:t:new:x': typed,
+    'declaration:remove:t': typed,
     'declaration:change:t:new:y': { ...typed, at: '2' },
     'survey:LANDSLIP:history:t': { ...saved, fields: { WXHS: '8' }, at: '2' },
   }
   for (const [key, draft] of Object.entries(drafts)) await kept.set(`draft:1:${key}`, draft)
-  const page = { ref: { id: 1 } } as Page
-  const openForm = createDraftWriter(
-    'declaration:remove',
-    page.ref,
-    () => typed,
-    async () => {},
-  )
-  await openForm.start('t', '')
-  await openForm.writeNow()
-  await discardFirstDrafts(page, await findPageDrafts('t'))
+  const found = await findPageDrafts('t')
+  await kept.set('draft:1:declaration:remove:t', { ...typed, at: '3' })
+  await discardFirstDrafts(found)
   const left = Object.fromEntries(
     (await findPageDrafts('t')).map(({ storageKey, draft }) => [storageKey, draft.fields]),
   )

@@ -8,9 +8,9 @@ import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
-import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf } from '@/record/form/draft'
-import { writingPageId } from '@/record/form/draftWriter'
+import { draftStorageKey, NEW_RECORD_MARK, photoPathsOf, type Draft } from '@/record/form/draft'
 import { askOnceToRestore, forgetRestoreAnswers, type DraftSummary } from '@/record/form/restoreQuestion'
+import { isSavedElsewhere } from '@/record/form/runningSaves'
 import { isUnconfirmed } from '@/record/form/saving'
 import {
   addToDraft,
@@ -38,15 +38,15 @@ export function summarizeDrafts(storedDrafts: StoredDraft[], name = ''): DraftSu
 
 /**
  * Discards the first draft of each form, except for deferred saves. If a form has drafts of several new records, it asks
- * a separate question about each of the others. A form of this page that is already open keeps its draft: on a slow
- * line, the user may have typed there before the question appeared.
+ * a separate question about each of the others. A draft that has changed since it was found stays: on a slow line, the
+ * user may have typed into an open form before the question appeared.
  */
-export async function discardFirstDrafts(page: Page, storedDrafts: StoredDraft[]): Promise<void> {
+export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<void> {
   const firstDrafts = new Map<string, StoredDraft>()
   for (const stored of [...storedDrafts].reverse())
     firstDrafts.set(stored.storageKey.split(NEW_RECORD_MARK)[0]!, stored)
-  const discarded = [...firstDrafts.values()].filter(({ storageKey }) => writingPageId(storageKey) !== page.ref.id)
-  await Promise.all(discarded.map(discardStoredDraft))
+  for (const stored of firstDrafts.values())
+    if ((await kept.get<Draft>(stored.storageKey))?.at === stored.draft.at) await discardStoredDraft(stored)
 }
 
 /**
@@ -60,7 +60,9 @@ export async function offerToRestoreUnsavedPoint(
   draftKey: string,
   newPointPrefix: string,
 ): Promise<true | undefined> {
-  const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(({ isBeingSaved }) => !isBeingSaved)
+  const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(
+    (stored) => !isSavedElsewhere(page.ref, [stored.draftKey]),
+  )
   const [firstDraft] = drafts
   if (!firstDraft) return true
   const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
@@ -87,7 +89,6 @@ export async function moveNewPointDraftsToTask(
   point: Row,
 ): Promise<void> {
   for (const { draftKey: newPointDraftKey, record, drafts } of await findDraftsOfReportedPoint(listedRecord, point)) {
-    if (drafts.some(({ isBeingSaved }) => isBeingSaved)) continue
     // The save that got no response sent the record together with the declaration. So store the record as an
     // unconfirmed save in the draft of its own form.
     const sentRecord = { ...record, DECLAREGUID: listedRecord.DECLAREGUID }

@@ -55,10 +55,10 @@ export function trackPartsOnServer(
   return {
     storedParts,
     updateProgress,
-    /** Continues from the progress of an earlier page, unless the task list already has the record. */
+    /** Continues from the progress of an earlier page, unless the task list already has the declaration. */
     async restore(): Promise<void> {
       const earlierProgress = await kept.get<PatrolProgress>(storageKey)
-      if (earlierProgress && !listedRecord.GUID) Object.assign(storedParts, earlierProgress)
+      if (earlierProgress && !listedRecord.DECLAREGUID) Object.assign(storedParts, earlierProgress)
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),

@@ -5,8 +5,9 @@
  * form changes it instead of creating it again (`record/form/saving.ts`).
  */
 import { submitPatrol } from '@/common/hazard/submitPatrol'
+import { signedInUserId } from '@/common/script/sessionExpired'
 import type { Row } from '@/platform/types'
-import type { Outcome, SaveMethod } from '@/record/form/store'
+import { notSentOutcome, type Outcome, type SaveMethod } from '@/record/form/store'
 import { wrapStoreOfNewDeclaration, wrapStoreOfCreatedRecord } from './saveNewPoint'
 
 /** Keys of the parts of a patrol that the server has, from this save or an earlier one. '': the part is not saved. */
@@ -49,6 +50,7 @@ export interface PatrolToSave {
 /** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
 export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
   const { recordForm, declarationForm, surveyForm, newPointProject, submitsNow, storedParts, updateProgress } = patrol
+  const userId = signedInUserId()
   const forms = [declarationForm, recordForm, surveyForm]
   const isUnsaved = (form: SavableForm | undefined): form is SavableForm => !!form && !form.isSaved()
   // Ask the server whether the patrol may be saved, before any part is sent. The save of the record also asks this, but
@@ -70,6 +72,8 @@ export async function savePatrol(patrol: PatrolToSave): Promise<Outcome> {
   }
 
   // Submit last: once an approval has the patrol, nothing of it can be changed.
+  // Another user may have signed in during the save.
+  if (submitsNow && signedInUserId() !== userId) return notSentOutcome
   const submitted = submitsNow ? await submitPatrol(storedParts.XC_RECORDGUID, storedParts.DECLAREGUID) : undefined
   return submitted && !submitted.ok ? submitted : { ok: true, keys: [], todo: submitted?.todo }
 }

@@ -23,6 +23,7 @@ import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
 import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
+import { pointKey, waitForSaves } from '@/record/form/runningSaves'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import {
   addToDeclarationDraft,
@@ -103,28 +104,37 @@ export function useOpenPatrol() {
     void (openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID })
 
   /**
-   * Whether a closed page was still saving the patrol when this page opened. Then don't let the user discard what the
-   * closed page is sending.
+   * Replaces this page if a closed page has just saved the patrol with another declaration or result than the task list
+   * showed. Returns whether it did. For the first patrol of a task this is not necessary: its forms find the record by
+   * the task.
    */
-  let wasBeingSaved = false
+  function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Row): boolean {
+    // A record without a result contains the form's default value.
+    const current: Row = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
+    const isCurrent = Object.entries(current).every(([key, value]) => String(value ?? '') === (query[key] ?? ''))
+    if (isCurrent || !XCRECORDGUID || GUID !== XCRECORDGUID) return false
+    const next = page.replace('pages/application/Screen/tabForm/tabForm', { ...query, ...current })
+    if (next) skipRestoreQuestion(next)
+    return true
+  }
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
   async function restoreAndOpen(): Promise<void> {
     if (type !== 'browse') {
+      const saved = await waitForSaves(page, [draftKey, pointKey(UNIFIEDCODE)])
+      if (!page.ref.alive || (saved && reopenAsSaved(saved))) return
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
         if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix))) return
         // The user has answered. From now on all drafts of this point are from this page, such as the survey of a kind
         // that the user chose before, so restore them without a question.
-        skipRestoreQuestion(page)
+        skipRestoreQuestion(page.ref)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
       const storedDrafts = await findPageDrafts(draftKey)
-      wasBeingSaved = storedDrafts.some(({ isBeingSaved }) => isBeingSaved)
-      if (wasBeingSaved) skipRestoreQuestion(page)
       const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
         setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
-          discardFirstDrafts(page, unsavedDrafts),
+          discardFirstDrafts(unsavedDrafts),
         )
       await progressTracker.restore()
     }
@@ -147,7 +157,6 @@ export function useOpenPatrol() {
     isPendingUpload,
     worksOnline,
     isReadOnly,
-    wasBeingSaved: () => wasBeingSaved,
     /** Resolves when the record is loaded, so that `isReadOnly` is known. */
     recordLoaded,
     isNewPoint,

@@ -16,6 +16,7 @@ import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { localRecords } from '@/common/script/db/localRecords'
 import { offerToWorkOffline } from '@/common/script/network'
 import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
+import { session } from '@/common/script/session'
 import { useSubmit } from '@/common/script/submit'
 import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
@@ -23,10 +24,10 @@ import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
-import { markSaving, writingPageId } from '@/record/form/draftWriter'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
+import { pointKey, trackSave } from '@/record/form/runningSaves'
 import { provideInputBlock } from '@/record/form/useRecordForm'
 import { hasUnsavedInputBesidesRecord, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
@@ -54,8 +55,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * read this only after a save was successful.
    */
   let isRecordOnPhone = false
-  /** Whether the last save got no response. `undefined`: this page has not saved the patrol yet. */
-  let hadNoResponse: boolean | undefined
+  /** Whether the last save got no response. */
+  let hadNoResponse = false
   /** Whether the phone has no room for the input of a form. */
   const isStorageFull = () => forms().some((form) => form.isStorageFull())
   /** Whether the forms accept no input, because the running save would not include it. */
@@ -78,7 +79,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
-    if (savingForms && mode === 'offline') for (const form of forms()) form.copyToPhone()
+    if (savingForms && mode === 'offline') for (const form of forms()) void form.copyToPhone()
     formSwitch = savingForms ? savingForms.then(switchForms) : switchForms()
   })
 
@@ -180,9 +181,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     showMessage(failureText(outcome, { failed: '' }))
   }
 
-  /** Returns the stored drafts of this patrol, except those that a newer page with the same patrol writes now. */
-  const findOwnDrafts = async () =>
-    (await findPageDrafts(draftKey)).filter(({ storageKey }) => writingPageId(storageKey) <= page.ref.id)
+  /** During a save, another user may sign in and open the same task: their drafts must stay. */
+  const userId = session.userId()
+  const findOwnDrafts = () => findPageDrafts(draftKey, userId)
 
   // ---- after a successful save
   async function deleteDrafts(): Promise<void> {
@@ -225,7 +226,11 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const saveData = (wantsSubmit: boolean) =>
     submit(async () => {
       if (isFinished) return
-      runningSave = markSaving(draftKey, saveForms(wantsSubmit))
+      const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
+      runningSave = trackSave(page.ref, keys, saveForms(wantsSubmit), async () => {
+        const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
+        return patrolRecord
+      })
       await runningSave.finally(() => {
         runningSave = undefined
         isInputBlocked.value = isFinished
@@ -236,9 +241,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
    * drafts of all forms.
    */
   const staysAsDraft = () =>
-    !isFinished &&
-    !isStorageFull() &&
-    ((hadNoResponse ?? patrol.wasBeingSaved()) || forms().some((form) => form.staysAsDraft()))
+    !isFinished && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
     !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
   const cancelData = askBeforeLeaving({

@@ -243,6 +243,8 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
   return {
     onSaved,
     draftKey: `documents:${UNIFIEDCODE || 'new'}`,
+    // New documents get their point in the form, and can then be opened from the list.
+    sharedKeys: (record) => [record['plan.UNIFIEDCODE'] || UNIFIEDCODE],
     async open() {
       if (!UNIFIEDCODE) return { record: combineRecords({ plan: blankPlan(), work: blankWork() }), isNew: true }
       const found = await readPointWithDocuments(UNIFIEDCODE, responses)

@@ -160,8 +160,9 @@ export function createHouseholdStore(query: Query): FormStore {
   }
   return {
     draftKey: query.type === 'detail' ? '' : `household:${GUID || point}`,
-    open: async () => ({
-      record: { ...card, GUID },
+    // The list below this page still shows the card as it was before a save that has just ended.
+    open: async (_, saved) => ({
+      record: { ...card, ...saved, GUID },
       prefilled,
       key: GUID,
       isNew: !GUID,
