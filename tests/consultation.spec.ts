@@ -109,10 +109,15 @@ test('a user creates a consultation with members, changes it and ends it', async
   expect(server.store.find('YJHS', 'HSNAME', '银杏街道撤离会商')).toMatchObject({ REMARKS: '七点在村口集合' })
   await expect(form.row('HSNAME').locator('input')).toHaveValue('银杏街道撤离会商')
   // The server refuses to end the consultation, so the user has to try again.
-  server.fail('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
+  const refuse = server.hold('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } } })
   await button(page, '结束会商').click()
   await page.getByRole('button', { name: '确定' }).click()
+  // The fields accept no input until the server has responded: it would not be saved.
+  const inertName = form.form.locator('[inert] [data-field~="HSNAME"]')
+  await expect(inertName).toBeVisible()
+  refuse()
   await expect(page.getByText('保存失败!')).toBeVisible()
+  await expect(inertName).toHaveCount(0)
   await button(page, '结束会商').click()
   await page.getByRole('button', { name: '确定' }).click()
   await expect(top(page).getByText('已结束')).toHaveCount(2)
