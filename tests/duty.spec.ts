@@ -81,6 +81,36 @@ test('the app shows a check-in only after the server has saved it', async ({ pag
   await page.screenshot({ path: 'test-results/calendar.png' })
 })
 
+test('the user can check in later if the phone does not answer the first requests for its position', async ({
+  page,
+  app,
+  context,
+}) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
+  await page.addInitScript(() => {
+    const { getCurrentPosition } = Geolocation.prototype
+    let unanswered = 3
+    Geolocation.prototype.getCurrentPosition = function (...args) {
+      if (unanswered-- <= 0) getCurrentPosition.apply(this, args)
+    }
+  })
+  await page.clock.install()
+  await app.signIn('field')
+  await app.open('pages/application/daka/daka')
+  const checkIn = async () => {
+    await page.getByRole('button', { name: '签到' }).click()
+    await expect(page.getByRole('button', { name: '定位中...' })).toBeVisible()
+    await page.clock.fastForward(30_000)
+  }
+  // Each check-in requests an exact position first, and then a less exact one.
+  await checkIn()
+  await page.clock.fastForward(30_000)
+  await expect(page.getByText('没有取到当前位置')).toBeVisible()
+  await checkIn()
+  await expect(page.getByRole('button', { name: '已签到' })).toBeDisabled()
+})
+
 test('a user can add a forecast warning for a hazard point', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/forecastwarning/forecastwarninglist')

@@ -137,7 +137,8 @@ export function createTrackRecorder({ name, userId, device, onPoint, onGap }: Tr
     const ownRequest = (requestedAt = Date.now())
     const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
     if (ownRequest === requestedAt) requestedAt = 0
-    if (t !== track) return
+    // A request that was slower than the next one may return an older position.
+    if (t !== track || ownRequest < lastFixAt) return
     state.waiting = !fix
     if (!fix) return
     state.accuracyWarning = inaccuracyWarning(fix.accuracy) || undefined

@@ -12,10 +12,20 @@ export function setAddressService(service: AddressService) {
   addressOf = service
 }
 
+/**
+ * How long to wait for a position. The browser's own timeout begins only after the user has given the permission, and
+ * browsers inside other apps may never ask for it.
+ */
+const POSITION_TIMEOUT_MS = 30_000
+/** The phone has no position. This is not a refusal by the user, so a less exact request may follow. */
+const UNAVAILABLE = { code: 2 } as GeolocationPositionError
+
 function requestPosition(options: PositionOptions) {
-  return new Promise<GeolocationPosition | GeolocationPositionError>((done) =>
-    navigator.geolocation ? navigator.geolocation.getCurrentPosition(done, done, options) : done({ code: 2 } as never),
-  )
+  return new Promise<GeolocationPosition | GeolocationPositionError>((done) => {
+    setTimeout(() => done(UNAVAILABLE), POSITION_TIMEOUT_MS)
+    if (navigator.geolocation) navigator.geolocation.getCurrentPosition(done, done, options)
+    else done(UNAVAILABLE)
+  })
 }
 
 /**

@@ -50,7 +50,11 @@ export function createStoreForNewReport({
   find,
   readLateFields,
 }: ReportOptions): FormStore {
-  const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
+  const locate = () => device.locate({ datum: 'wgs84' })
+  // Ask twice: the user may need more than a minute to answer the question for the permission.
+  const position = locate()
+    .then((at) => at ?? locate())
+    .then((at) => at && { at })
   return {
     draftKey,
     appendOnly: 'many',
