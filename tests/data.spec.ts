@@ -455,6 +455,9 @@ test('the user can choose files, and the app can store, list, upload, download a
   for (const at of ['/none', address])
     expect(await page.evaluate((at) => files.download(at, '_doc/download/b.pdf'), at)).toBeUndefined()
   expect(await page.evaluate(() => files.list('_doc/download'))).toEqual(['准考证'])
+  // Some servers declare a drawing as HTML.
+  await page.route('/plan.svg', (route) => route.fulfill({ contentType: 'text/html', body: '<svg/>' }))
+  expect(await page.evaluate(() => files.download('/plan.svg', 'tmp/plan.svg'))).toMatchObject({ size: 6 })
 
   for (const path of ['_doc/../.database', '_doc/media/../../.database', '.database', '_doc', 'tmp\\..\\x'])
     expect(await page.evaluate((path) => files.remove(path), path)).toBe(false)

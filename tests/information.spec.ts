@@ -28,7 +28,7 @@ test('if the photo of a new article could not be uploaded, the app uploads it af
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
   await expect(form.row('PHOTOS').getByRole('button', { name: 'a.png' })).toBeVisible()
   // The server returns a web page instead of a result. The app treats that as no response, so the photo stays pending.
-  server.fail('ReportMultimedia', { status: 200, text: '<!DOCTYPE html><title>系统维护中</title>', times: 1 })
+  server.fail('ReportMultimedia', { status: 200, text: "<script>top.location='/login'</script>", times: 1 })
   await submit(page).click()
   await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
   await expect(page.getByText('照片已保留')).toBeVisible()

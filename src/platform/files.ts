@@ -391,9 +391,9 @@ export const files: Files = {
     parsePathOrThrow(to)
     const data = await fetchBlob(address, progress)
     // An HTML response to a download of another type is the error page of a firewall or proxy, and must not be stored
-    // as the file.
-    const isPage = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
-    if (!data || (isPage && effectiveStatus(200, await data.slice(0, 99).text()) !== 200)) return undefined
+    // as the file. Look into the response, because some servers also declare SVG and KML files as HTML.
+    const isHtml = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
+    if (!data || (isHtml && /^\s*<(!doctype|html)\b/i.test(await data.slice(0, 99).text()))) return undefined
     try {
       const file = await write(to, data)
       progress?.(100)

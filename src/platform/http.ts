@@ -57,11 +57,11 @@ function parseJson(text: string): unknown {
  */
 export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504
 /**
- * Returns the status of a response. An HTML page with status 200 gets status 503, because it comes from a firewall or
- * from the server's maintenance and contains no data.
+ * Returns the status of a response to a call that gets JSON. A page with status 200 gets status 503, because it comes
+ * from a firewall or from the server's maintenance and contains no data.
  */
 export const effectiveStatus = (status: number, text: string): number =>
-  status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status
+  status === 200 && /^\s*</.test(text) ? 503 : status
 
 async function request(r: HttpRequest): Promise<Reply | undefined> {
   const stop = new AbortController()
