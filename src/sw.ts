@@ -38,13 +38,16 @@ async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response
   return response
 }
 
-/** Downloads the build. Files that are the same in the running build are not downloaded again. */
-async function fetchBuild(): Promise<void> {
+/**
+ * Downloads the build. Files that are the same in the running build are not downloaded again. Stops early if
+ * `isCancelled` returns true.
+ */
+async function fetchBuild(isCancelled = () => false): Promise<void> {
   const cache = await caches.open(CACHE)
   const remaining = [...files]
   let done = 0
   const downloadNext = async () => {
-    for (let file = remaining.pop(); file; file = remaining.pop()) {
+    for (let file = remaining.pop(); file && !isCancelled(); file = remaining.pop()) {
       const key = cacheKeyOf(file, root)
       // The browser's own cache may contain an incomplete file. The server would only confirm that the file has not
       // changed, and not send it again. In this case, download the file without that cache.
@@ -56,13 +59,27 @@ async function fetchBuild(): Promise<void> {
   await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, downloadNext))
 }
 
+/** Whether the next build is being installed, or waits until it can become active. */
+const hasNextBuild = () => Boolean(self.registration.installing ?? self.registration.waiting)
+
+/** Downloads files again that are missing on the phone, for example because a cleaner app has deleted them. */
+async function fetchMissingFiles(): Promise<void> {
+  const stored = new Set((await (await caches.open(CACHE)).keys()).map(({ url }) => url))
+  if (files.every((file) => stored.has(cacheKeyOf(file, root)))) return
+  // Look for a next build first: its files must not be stored as files of this build.
+  await self.registration.update()
+  // Stop as soon as there is a next build: it has its own files, and can't become active during this download.
+  await fetchBuild(hasNextBuild)
+}
+let pendingFetch: Promise<void> | undefined
+
 async function dropOldBuilds(): Promise<void> {
   const cache = await caches.open(CACHE)
   const current = new Set(files.map((file) => cacheKeyOf(file, root)))
   for (const { url } of await cache.keys()) {
     // Stop if the next build is being installed, because this function would delete its files. The next build does this
     // clean-up later.
-    if (self.registration.installing ?? self.registration.waiting) return
+    if (hasNextBuild()) return
     if (!current.has(url)) await cache.delete(url)
   }
 }
@@ -73,6 +90,8 @@ self.addEventListener('activate', (e) => e.waitUntil(dropOldBuilds().then(() => 
 
 self.addEventListener('message', (e) => {
   if (e.data === 'take over') void self.skipWaiting()
+  if (e.data === 'fetch missing files')
+    e.waitUntil((pendingFetch ??= fetchMissingFiles().finally(() => (pendingFetch = undefined))))
 })
 
 self.addEventListener('fetch', (e) => {

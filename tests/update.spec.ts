@@ -143,6 +143,30 @@ test('a script that was damaged during its download is loaded again, even if the
   await waitForInstall(page)
 })
 
+test('if the phone has deleted files of the app, the next start downloads them again', async ({
+  page,
+  host,
+  context,
+}) => {
+  const countFiles = () => page.evaluate(async () => (await (await caches.open('build')).keys()).length)
+  await start(page, host.server.origin)
+  await waitForInstall(page)
+  const all = await countFiles()
+  // The start page doesn't need the file of the second case.
+  for (const part of ['', 'store.worker']) {
+    await page.evaluate(async (part) => {
+      const cache = await caches.open('build')
+      for (const request of await cache.keys()) if (request.url.includes(part)) await cache.delete(request)
+    }, part)
+    expect(await countFiles()).toBeLessThan(all)
+    await start(page, host.server.origin)
+    await expect.poll(countFiles).toBe(all)
+  }
+  await context.setOffline(true)
+  await page.reload()
+  await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
+})
+
 test('the app can be installed even if an administrator has changed its name and an image on the server', async ({
   page,
   host,

@@ -70,12 +70,17 @@ export const update: Update = {
 }
 
 /**
- * Registers the service worker after the first page has loaded. The service worker stores the build on the phone, and
- * looks for a new build at later starts.
+ * Registers the service worker after the first page has loaded. The service worker stores the build on the phone. At
+ * later starts, it looks for a new build, and for files that the phone has lost.
  */
 export function registerServiceWorker(): void {
   if (!('serviceWorker' in navigator) || import.meta.hot) return
-  const begin = () => setTimeout(() => void navigator.serviceWorker.register('sw.js').catch(() => undefined), 1500)
+  const register = () =>
+    navigator.serviceWorker
+      .register('sw.js')
+      .then(({ active }) => active?.postMessage('fetch missing files'))
+      .catch(() => undefined)
+  const begin = () => setTimeout(register, 1500)
   if (document.readyState === 'complete') begin()
   else addEventListener('load', begin, { once: true })
 }
