@@ -183,7 +183,8 @@ test('a script that failed to load when the app started is loaded when the netwo
   await app.open(OFFLINE_DATA)
   await failure
   await reconnect(page)
-  expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
+  // Some browsers request the script again only after a reload.
+  await expect(async () => expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])).toPass()
 })
 
 test('offline, a list on a map shows the records on the phone, and online it shows the records of the server again', async ({

@@ -145,13 +145,19 @@ test('if the network fails right after the sign-in page has loaded, the user can
     firstBuild.includes(basename(route.request().url())) ? route.continue() : route.abort(),
   )
   await app.open('pages/login/login')
+  const startPage = new URL('/', page.url()).href
+  await page.route(startPage, (route) => route.abort())
   await signIn(page, 'diaocha')
   await expect(page.getByText('登陆失败')).toBeVisible()
   await button(page, '立即注册').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await page.unroute('**/assets/*')
-  await signIn(page, 'diaocha')
-  await expect(tabs(page)).toHaveCount(5)
+  await page.unroute(startPage)
+  // Some browsers request the missing scripts only after a reload, which empties the form.
+  await expect(async () => {
+    await signIn(page, 'diaocha')
+    await expect(tabs(page)).toHaveCount(5, { timeout: 5000 })
+  }).toPass()
   // The phone database also works after the network failure.
   expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
@@ -278,6 +284,8 @@ test('if a new version was deployed after the app was loaded, a sign-in loads th
   server,
 }) => {
   app.expectError(/preload CSS|dynamically imported/)
+  // The app has used up the reloads that missing scripts can cause, so only the sign-in can load the new version.
+  await page.addInitScript(() => sessionStorage.setItem('app-reloads', '3'))
   const firstBuild = readFileSync(`${testBuildFolder}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
     firstBuild.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),

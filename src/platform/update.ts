@@ -85,16 +85,38 @@ export function registerServiceWorker(): void {
   else addEventListener('load', begin, { once: true })
 }
 
-// ---- missing files of a replaced build
+// ---- missing files of the running build
+/** Requests the start page of the app from the server. '': no response. */
+async function readStartPage(): Promise<string> {
+  const reply = await fetch(location.pathname, { cache: 'no-store' }).catch(() => undefined)
+  return reply?.ok ? reply.text() : ''
+}
+
+const RELOADS_KEY = 'app-reloads'
+const MOST_RELOADS = 3
+/**
+ * Reloads the app if scripts fail to load repeatedly although the server responds. Chromium 150 remembers that a script
+ * has failed, and requests it again only after a reload.
+ */
+export function reloadIfScriptsFail(): void {
+  let hasFailed = false
+  addEventListener('vite:preloadError', async () => {
+    const reloads = Number(sessionStorage.getItem(RELOADS_KEY))
+    const isRepeated = hasFailed
+    hasFailed = true
+    if (!isRepeated || reloads >= MOST_RELOADS || !(await readStartPage())) return
+    // Don't disturb a user who is typing. The app soon tries to load its missing scripts again.
+    if (document.activeElement?.matches('input, textarea')) return
+    sessionStorage.setItem(RELOADS_KEY, String(reloads + 1))
+    location.reload()
+  })
+}
+
 /** Whether the server has a newer build. The server then no longer has the files of the running build. */
 async function isBuildReplaced(): Promise<boolean> {
   const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
-  try {
-    const reply = await fetch(location.pathname, { cache: 'no-store' })
-    return Boolean(script) && reply.ok && !(await reply.text()).includes(script!)
-  } catch {
-    return false
-  }
+  const startPage = await readStartPage()
+  return Boolean(script && startPage) && !startPage.includes(script!)
 }
 
 const RELOADED_KEY = 'app-reloaded'

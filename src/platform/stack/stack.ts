@@ -3,7 +3,7 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { createEventHub, type EventHub } from '../bus'
 import type { FrameWithBridge, PageRef, Pages, Query, QueryInput, Route } from '../types'
-import { clearReloadMark, reloadIfReplaced } from '../update'
+import { clearReloadMark, reloadIfReplaced, reloadIfScriptsFail } from '../update'
 import { onWindowChange, watchWindowSize, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
@@ -377,6 +377,7 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
 export function startPages(startOptions: StartOptions) {
   startSettings = startOptions
   pageRows = new Map(startOptions.table.map((row) => [row[0], row]))
+  reloadIfScriptsFail()
   watchWindowSize()
   onWindowChange(() => {
     const page = top()
