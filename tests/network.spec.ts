@@ -105,10 +105,11 @@ test('if the user chose to stay offline, the app waits for a while before it off
   await expect(top(page).getByRole('button', { name: '通讯录' })).toBeVisible()
 })
 
-test('when the network is back, the app of a trainee returns to online mode without a question', async ({
+test('when the network is back, the app of a trainee returns to online mode without a question, whatever the browser reports', async ({
   page,
   app,
 }) => {
+  await page.addInitScript(() => Object.defineProperty(Navigator.prototype, 'onLine', { get: () => false }))
   await app.signIn('trainee')
   await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
   await workOffline(page)

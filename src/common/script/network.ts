@@ -48,9 +48,9 @@ const SIGN_IN_FIRST = {
  * Whether the hazard side responds at the moment. A refusal counts as a response, but an error of the gateway does not.
  */
 async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
-  if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
+ * Don't ask `navigator.onLine`: with some VPNs, browsers wrongly report that there is no network.
   return !!reply && !isGatewayError(reply.statusCode)
 }
 
