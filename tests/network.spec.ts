@@ -199,6 +199,8 @@ test('offline, a list on a map shows the records on the phone, and online it sho
   await localRows(page, "insert into tbl_task_assignment (GUID, DISASTERNAME, STATUS) values ('1', '甲坡', '待巡查')")
   server.fail('/api/', { status: 502 })
   await page.evaluate(() => void (location.hash = '#/pages/application/Screen/Screen'))
+  // This test runs without a service worker.
+  await expect(question(page)).toContainText('要有网络才能重新打开')
   await question(page).getByRole('button', { name: '离线继续' }).click()
   await expect(list.getByText('甲坡')).toBeVisible()
   server.fail('/api/', {})

@@ -130,6 +130,7 @@ test('offline, the hub page shows only the entries that work offline', async ({ 
   await expect(page.getByRole('heading', { name: '值班表（8）' })).toBeVisible()
   await context.setOffline(true)
   await page.goBack()
+  await expect(question(page, '网络已断开')).not.toContainText('要有网络才能重新打开')
   await answer(page, '网络已断开', '离线继续')
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })

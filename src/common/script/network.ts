@@ -31,6 +31,11 @@ const NETWORK_GONE = {
   ok: '离线继续',
   cancel: '稍后再说',
 }
+/**
+ * Added to the text of `NETWORK_GONE` if no service worker has stored the app on the phone. Browsers in messengers on an
+ * iPhone, for example, have no service worker.
+ */
+const NOT_STORED = '\n注意：本应用关闭后，要有网络才能重新打开。'
 const NETWORK_BACK = {
   title: '网络已恢复',
   text: '恢复在线后，新填写的内容直接保存到服务器。已填写的内容会保留。',
@@ -46,11 +51,11 @@ const SIGN_IN_FIRST = {
 
 /**
  * Whether the hazard side responds at the moment. A refusal counts as a response, but an error of the gateway does not.
+ * Don't ask `navigator.onLine`: with some VPNs, browsers wrongly report that there is no network.
  */
 async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
- * Don't ask `navigator.onLine`: with some VPNs, browsers wrongly report that there is no network.
   return !!reply && !isGatewayError(reply.statusCode)
 }
 
@@ -59,7 +64,8 @@ let noQuestionUntil = 0
 
 async function askToGoOffline(): Promise<boolean> {
   if (await isServerResponding()) return false
-  if (session.mode !== 'online' || (await messages.dialog(NETWORK_GONE)) !== 'ok') {
+  const text = NETWORK_GONE.text + (navigator.serviceWorker?.controller ? '' : NOT_STORED)
+  if (session.mode !== 'online' || (await messages.dialog({ ...NETWORK_GONE, text })) !== 'ok') {
     noQuestionUntil = Date.now() + ASK_LATER_MS
     return session.mode === 'offline'
   }
