@@ -13,16 +13,20 @@ test('in the profile, the user can set a photo and a region, and can change the 
   )
   await page.goto('/tests/harness/widgets.html#/w/profile')
 
-  const choosePicture = async (button: string) => {
-    await page.getByRole('button', { name: button, exact: true }).click()
+  const openAlbum = async () => {
+    await page.getByRole('button', { name: '选择照片', exact: true }).click()
     const chooser = page.waitForEvent('filechooser')
     await page.getByText('从相册选择').click()
-    await (await chooser).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+    return chooser
   }
+  const choosePicture = async () =>
+    (await openAlbum()).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+  // The user cancels the first choice. Chromium 109 to 112 send no event then.
+  await openAlbum()
   server.fail('/api/file/upload', { status: 500, times: 1 })
-  await choosePicture('选择照片')
+  await choosePicture()
   await expect(page.getByText('上传失败！')).toBeVisible()
-  await choosePicture('选择照片')
+  await choosePicture()
   await expect(page.getByRole('button', { name: '更换' })).toBeVisible()
   await expect(page.getByRole('button', { name: '查看图片' })).toBeVisible()
 
