@@ -301,6 +301,61 @@ test('if a form has two drafts, the app offers the second draft after the user h
 })
 
 test('a report whose save got no response can be restored from its draft and is stored only once', async ({
+for (const [name, route, field] of [
+  ['knowledge article', `${APP}/fzknowledge/addfzknowledge`, 'CONTEND'],
+  ['notice', NOTICE, 'text'],
+  ['forecast warning', `${APP}/forecastwarning/addforecastwarning`, 'WARNINGCONTENT'],
+] as const)
+  test(`in the form for a new ${name}, the button "取消" asks before it deletes the input and its draft`, async ({
+    page,
+    app,
+  }) => {
+    await app.open(route)
+    const form = formOn(page, route)
+    await form.fill(field, '雨后先看裂缝')
+    await isKept(page, '雨后先看裂缝')
+    await tap(page, '取消')
+    await tap(page, '继续填写')
+    await expect(inputOf(form, field)).toHaveValue('雨后先看裂缝')
+    await tap(page, '取消')
+    await tap(page, '清空')
+    await expect(inputOf(form, field)).toHaveValue('')
+    await expect.poll(() => drafts(page)).toBe('')
+    // Without input, there is nothing to ask.
+    await tap(page, '取消')
+    await page.waitForTimeout(500)
+    await expect(page.getByRole('alertdialog')).toHaveCount(0)
+  })
+
+test('if the user empties a notice whose save got no response, and types it again, it is published once', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open(`${APP}/noticemessage/noticemessagelist`)
+  await tap(page, '新增')
+  const form = formOn(page, NOTICE)
+  const write = async () => {
+    await form.fill('F_FullHead', '停电')
+    await form.fill('F_AuthorName', '值班室')
+  }
+  await write()
+  const cancel = top(page).getByRole('button', { name: '取消' })
+  const endSave = server.hold('NewsApi/SaveForm')
+  await page.route(/NewsApi\/SaveForm/, async (route) => (await route.fetch(), route.abort()), { times: 1 })
+  await tap(page, '提交')
+  await expect(cancel).toBeDisabled()
+  endSave()
+  await expect(page.getByText(/不会重复提交/)).toBeVisible()
+  await cancel.click()
+  await tap(page, '清空')
+  await expect(inputOf(form, 'F_FullHead')).toHaveValue('')
+  await write()
+  await tap(page, '提交')
+  await expect(form.form).toHaveCount(0)
+  expect(server.calls('NewsApi/SaveForm')).toHaveLength(1)
+})
+
   page,
   app,
   server,
