@@ -166,21 +166,25 @@ test("if the response to an approver's decision is lost, a retry does not save t
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
-test('a date filter covers its start date and its end date completely, even if both are the same day', async ({
-  page,
-  app,
-  server,
-}) => {
-  await app.signIn('field')
-  await app.open('pages/user/processed/processed')
-  await expect(cards(page).first()).toBeVisible()
-  await top(page).getByRole('button', { name: '筛选' }).click()
-  await pickToday(page)
-  await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
-  const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
-  const lastFilter = () => JSON.parse(server.calls('WorkProgressList').at(-1)!.body.queryJson)
-  await expect.poll(lastFilter).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
-})
+for (const [list, route] of [
+  ['processed tasks', 'pages/user/processed/processed'],
+  ['tasks to download', 'pages/application/downLoad/downLoad'],
+])
+  test(`the date filter of the ${list} covers its start date and its end date completely, even if both are the same day`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await app.open(route)
+    await expect(cards(page).first()).toBeVisible()
+    await top(page).getByRole('button', { name: '筛选' }).click()
+    await pickToday(page)
+    await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
+    const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+    const lastFilter = () => JSON.parse(server.calls('WorkProgressList').at(-1)!.body.queryJson)
+    await expect.poll(lastFilter).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
+  })
 
 test('if the response to a saved decision was lost, the approver cannot replace this decision with another one', async ({
   page,

@@ -1,6 +1,7 @@
 /* Filter panels for the lists of the hazard side. */
 import { dictionary } from '@/common/script/dictionary'
 import { removeOptionCodes, optionsWithoutCodes, type Option } from '@/core/options'
+import type { Row } from '@/platform/types'
 import { withAllOption, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
@@ -18,6 +19,16 @@ const times: FilterSection[] = [
   { title: '开始时间', kind: 'time', field: 'STARTTIME' },
   { title: '结束时间', kind: 'time', field: 'ENDTIME' },
 ]
+const wholeDay = (picked: string | undefined, time: string) => picked && `${picked.slice(0, 10)} ${time}`
+/**
+ * Makes a filter cover its first and its last day completely. The filter contains the times at which the user picked
+ * these days.
+ */
+export const withWholeDays = (filter: Row): Row => ({
+  ...filter,
+  STARTTIME: wholeDay(filter.STARTTIME, '00:00:00'),
+  ENDTIME: wholeDay(filter.ENDTIME, '23:59:59'),
+})
 interface WorkLists {
   /** Options for the type of work (处理类型). */
   cllxList?: Option[]
