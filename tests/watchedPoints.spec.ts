@@ -287,6 +287,20 @@ test('a danger report stores the name of the person who receives it and the name
   })
 })
 
+test('if the phone gives only an approximate position, a danger report warns the user', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  const { UNIFIEDCODE, LONGITUDE, LATITUDE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: Number(LONGITUDE), latitude: Number(LATITUDE), accuracy: 2600 })
+  await app.signIn('field')
+  await app.open(`${WATCHED}/qcqfSB`, { UNIFIEDCODE })
+  await expect(page.getByText('定位不准，可能偏差 2.6 公里')).toBeVisible()
+})
+
 test('a colleague can see the photos of a danger report', async ({ page, app, server }) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
