@@ -1,7 +1,8 @@
 /* Tests whether users can read all texts and reach all buttons, even on small screens and with enlarged text. */
+import { createCanvas, loadImage } from '@napi-rs/canvas'
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
-import { expect, test, type App } from './fixture'
+import { drag, expect, hears, test, way, type App } from './fixture'
 import { sign } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -66,6 +67,30 @@ test.describe(() => {
     expect(await sizeOf(page, '何静')).toBeGreaterThan(await sizeOf(page, subjectName))
     await button(page, '考生签字').scrollIntoViewIfNeeded()
     await expect.poll(() => isVisible(page, '何静')).toBe(true)
+  })
+
+  test('in a browser that darkens all pages, examiners can see their signature while they draw it', async ({
+    page,
+    app,
+    server,
+  }) => {
+    const session = await page.context().newCDPSession(page)
+    await session.send('Emulation.setAutoDarkModeOverride', { enabled: true })
+    const examiner = server.accounts.find((a) => a.account === 'kaoping')!
+    const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
+    server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
+    await app.open('pages/appraisal/detail/Operat', { id })
+    await button(page, '考评员签字').click()
+    const pad = page.locator('.van-signature canvas')
+    await expect(pad).toBeVisible()
+    await hears(page)
+    const { x, y } = (await pad.boundingBox())!
+    await drag(page, way({ x: x + 40, y: y + 60 }, 160, 0))
+    const screenshot = await loadImage(await pad.screenshot())
+    const pixels = createCanvas(screenshot.width, screenshot.height).getContext('2d')
+    pixels.drawImage(screenshot, 0, 0)
+    const [line, paper] = [60, 90].map((down) => pixels.getImageData(240, down * 2, 1, 1).data[0]!) as [number, number]
+    expect(paper - line).toBeGreaterThan(100)
   })
 
   test('after the examiner submits a marking sheet, the list of examinees keeps its scroll position', async ({
