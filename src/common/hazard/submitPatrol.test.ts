@@ -202,6 +202,30 @@ test('if the server refused a declaration, the app sends it again only when the 
   expect(await findRefusedDeclarations()).toEqual([])
 })
 
+test.each(['decisions', 'commit'])(
+  'if the user submits a refused declaration again and the request "%s" gets no response, the app sends the declaration later',
+  async (call) => {
+    server.refuses = '没有审批人'
+    await submitPatrol('r', 'd')
+    server.refuses = ''
+    failure = [call, 'before']
+    expect(await submitPatrol('r', 'd')).toMatchObject(SENT_LATER)
+    await restartOnline()
+    expect(server.approvals).toBe(1)
+    expect(await kept.keys()).toEqual([])
+  },
+)
+
+test('if a colleague has sent a refused declaration and the approval has refused it, the app does not send it again by itself', async () => {
+  server.refuses = '没有审批人'
+  await submitPatrol('r', 'd')
+  failure = ['decisions', 'before']
+  expect(await submitPatrol('r', 'd')).toMatchObject(SENT_LATER)
+  Object.assign(server, { refuses: '', AUDITSTATUS: '2', approvals: 1, decisions: 1 })
+  await restartOnline()
+  expect(server.approvals).toBe(1)
+})
+
 test.each([
   ['if a patrol found a change, it is submitted with its declaration', '2', 'd', true, 1],
   [

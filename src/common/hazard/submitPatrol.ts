@@ -150,7 +150,7 @@ async function sendDeclaration(storageKey: string, pending: PendingSubmission, t
     return { ok: true }
   }
   const refused = refusalReason(reply)
-  await kept.setShort(storageKey, { ...pending, refused } satisfies PendingSubmission)
+  await kept.setShort(storageKey, { ...pending, decided, refused } satisfies PendingSubmission)
   return { ok: false, message: refused }
 }
 
@@ -186,6 +186,10 @@ async function submit(patrolKey: string, declarationKey: string): Promise<Submit
     }
     if (!reply && (!declarationKey || (await findStatus(pending, token))?.state !== 'declarationUnsent'))
       return UNCONFIRMED
+  } else if (status === 'declarationUnsent' && earlier?.refused !== undefined) {
+    // The user submits a refused declaration again. Remove the refusal from the note: otherwise the app would not send
+    // the declaration later by itself.
+    await kept.setShort(storageKey, { ...earlier, ...pending, refused: undefined } satisfies PendingSubmission)
   }
   if (declarationKey && status !== 'over') return sendDeclaration(storageKey, pending, token)
   await kept.remove(storageKey)
