@@ -158,7 +158,7 @@ export const debrisflowForm: SurveyFormTable = {
         text('6.植被覆盖率(%)', 'VEGETATIONCOVERAGE'),
         text('7.冲淤变幅(m)', 'EROSIONAMPLITUDE'),
         pick('8.岩性因素', 'ROCKFACTOR', dict('ROCKFACTORNS')),
-        text('9.松散物储量(104m³/km²)', 'LOOSEMATRESERVES'),
+        text('9.松散物储量(10⁴m³/km²)', 'LOOSEMATRESERVES'),
         text('10.山坡坡度(°)', 'MOUNTAINSLOPE'),
         pick('11.沟槽横断面', 'TRENCHCCROSSSECTIONAL', dict('TRENCHCCROSSSECTIONALNS')),
         text('12.松散物平均厚度(m)', 'LOOSEMATAVERAGETHICK'),

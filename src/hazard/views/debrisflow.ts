@@ -124,7 +124,7 @@ export const debrisflowView: SurveyViewTable = {
         plain('6.植被覆盖率(%)', 'VEGETATIONCOVERAGE'),
         plain('7.冲淤变幅(m)', 'EROSIONAMPLITUDE'),
         named('8.岩性因素', 'ROCKFACTOR', dict('ROCKFACTORNS')),
-        plain('9.松散物储量(104m3/km2)', 'LOOSEMATRESERVES'),
+        plain('9.松散物储量(10⁴m³/km²)', 'LOOSEMATRESERVES'),
         plain('10.山坡坡度(°)', 'MOUNTAINSLOPE'),
         named('11.沟槽横断面', 'TRENCHCCROSSSECTIONAL', dict('TRENCHCCROSSSECTIONALNS')),
         plain('12.松散物平均厚度(m)', 'LOOSEMATAVERAGETHICK'),

@@ -86,6 +86,11 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
     )
     expect(lost).toEqual([])
   })
+
+  test('units of the survey form and view have powers of ten with a raised exponent', () => {
+    const labels = [...formRows(allRows(form)), ...shown].map(({ label }) => label)
+    expect(labels.filter((label) => /10\dm/.test(label))).toEqual([])
+  })
 })
 
 test.each(['滑坡', '崩塌'])(
