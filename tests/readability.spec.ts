@@ -136,6 +136,36 @@ test.describe(() => {
   })
 })
 
+test('a long word without blanks is not cut off in the title of a notice or training', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('trainee')
+  const longWord = 'https://example.com/'.padEnd(90, 'a')
+  for (const [table, field, route, key] of [
+    ['notice', 'title', 'pages/main/maindetail/noticeDetail', 'ID'],
+    ['theoryClass', 'name', 'pages/training/detail/trainingdetail', 'id'],
+  ] as const) {
+    const record = server.store.rows(table)[0]!
+    record[field] = longWord
+    await app.open(route, { [key]: String(record.id) })
+    const title = top(page).getByRole('heading', { name: longWord })
+    await expect(title).toBeVisible()
+    expect(await title.evaluate((one) => one.scrollWidth - one.clientWidth)).toBe(0)
+  }
+})
+
+test('the options of a menu use its whole width', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/selectXM')
+  await button(page, '10万调查').click()
+  const name = '1:1万地质灾害调查与风险区划'
+  const option = page.getByRole('menuitem', { name })
+  await expect(option).toBeVisible()
+  expect(await linesOf(option, name)).toBe(1)
+})
+
 test('the button for approving a declaration has another colour than the other buttons', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/AuditList/AuditList')
