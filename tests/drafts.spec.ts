@@ -185,8 +185,9 @@ test('a form whose draft has an offline photo waits until the phone database can
   await page.unroute(databaseCode)
   await expect(async () => {
     await retry.click({ timeout: 1000 }).catch(() => undefined)
-    await restoring(page).click({ timeout: 1000 })
+    await expect(restoring(page)).toBeVisible({ timeout: 1000 })
   }).toPass()
+  await restoring(page).click()
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
   await form.section('多媒体').click()
@@ -300,7 +301,6 @@ test('if a form has two drafts, the app offers the second draft after the user h
   expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
-test('a report whose save got no response can be restored from its draft and is stored only once', async ({
 for (const [name, route, field] of [
   ['knowledge article', `${APP}/fzknowledge/addfzknowledge`, 'CONTEND'],
   ['notice', NOTICE, 'text'],
@@ -356,6 +356,7 @@ test('if the user empties a notice whose save got no response, and types it agai
   expect(server.calls('NewsApi/SaveForm')).toHaveLength(1)
 })
 
+test('a report whose save got no response can be restored from its draft and is stored only once', async ({
   page,
   app,
   server,
@@ -426,6 +427,15 @@ async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
   await form.save.click()
   await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  return { form, endSave }
+}
+
+test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { form, endSave } = await goOfflineDuringFirstSave(page, app, server)
   await form.fill('THREATENASSETS', '58')
   endSave()
   await savedIsSaid(page)
@@ -439,6 +449,17 @@ async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   const surveys = server.store.rows('DCXM_LANDSLIP').filter((row) => row.UNIFIEDCODE === '510181019001')
   expect(surveys).toMatchObject([{ DISASTERUNITNAME: '新滑坡', THREATENASSETS: '58' }])
+})
+
+test('if the user continues offline during the save of a new survey that still succeeds, they read it, and the list shows the survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { endSave } = await goOfflineDuringFirstSave(page, app, server)
+  endSave()
+  await savedIsSaid(page)
+  await expect(top(page).locator('.row-card', { hasText: '新滑坡' })).toHaveCount(1)
 })
 
 test('the draft of a survey that was started without a project can be restored and saved in a project', async ({
@@ -482,15 +503,6 @@ test('after an iPhone has ended the connections to its storage, a stored draft i
   await isKept(page.frames().at(-1)!, '新图幅')
   await page.reload()
   await restoring(page).click()
-  return { form, endSave }
-}
-
-test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
-  page,
-  app,
-  server,
-}) => {
-  const { form, endSave } = await goOfflineDuringFirstSave(page, app, server)
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
 })
@@ -506,17 +518,6 @@ test('if the phone is too full to store drafts, the app does not promise to keep
   await refuseToKeep(page)
   await form.fill('VILLAGE', '青林村')
   const refuse = server.hold('SaveBySH', { json: { Success: false, Result: { message: '项目已关闭' } } })
-test('if the user continues offline during the save of a new survey that still succeeds, they read it, and the list shows the survey', async ({
-  page,
-  app,
-  server,
-}) => {
-  const { endSave } = await goOfflineDuringFirstSave(page, app, server)
-  endSave()
-  await savedIsSaid(page)
-  await expect(top(page).locator('.row-card', { hasText: '新滑坡' })).toHaveCount(1)
-})
-
   await form.save.click()
   await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
   await expect(form.form).toHaveCount(0)
