@@ -2125,11 +2125,8 @@ test('if the user continues offline during the save of a patrol, they can correc
   ])
 })
 
-test('if the user declares a change and opens the patrol again during this save, it has only one declaration', async ({
-  page,
-  app,
-  server,
-}) => {
+/** Opens a patrol that was saved without a result, and fills in a declaration. */
+async function declareChange(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
   const task = newTask(server)
   const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
@@ -2139,6 +2136,15 @@ test('if the user declares a change and opens the patrol again during this save,
   const form = formOn(page, ROUTE)
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
+  return { open, form }
+}
+
+test('if the user declares a change and opens the patrol again during this save, it has only one declaration', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { open, form } = await declareChange(page, app, server)
   await openSurvey(page)
   await villageOn(page).fill('一村')
   const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
@@ -2152,6 +2158,34 @@ test('if the user declares a change and opens the patrol again during this save,
   await expect(form.form).toHaveCount(0)
   expect(server.store.rows('DECLARE').filter(({ WXHS }) => WXHS === '12')).toHaveLength(1)
 })
+
+for (const how of ['leaves the form', 'declines the draft'] as const)
+  test(`if a declaration was saved without its patrol, and the user then ${how}, a later save declares nothing`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { open, form } = await declareChange(page, app, server)
+    server.fail('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '服务器忙' } }, times: 1 })
+    if (how === 'leaves the form') {
+      await form.save.click()
+      await expectText(page, /服务器忙/)
+      await tap(page, '取消')
+      await tap(page, '离开')
+      await open()
+    } else {
+      const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
+      endSave()
+      await expectText(page, /服务器忙/)
+      await open()
+      await tap(page, '不恢复')
+      await tap(page, '删除')
+    }
+    await form.fill('NOTE', '只加备注')
+    await form.save.click()
+    await expect(form.form).toHaveCount(0)
+    expect(find(server, 'XC_RECORD', 'GUID', 'patrol')).toMatchObject({ NOTE: '只加备注', DECLAREGUID: '' })
+  })
 
 for (const [button, held, sent] of [
   ['保存', 'DECLAREApi/SaveBySH', ['DECLARE/SaveBySH']],

@@ -133,9 +133,10 @@ export function useOpenPatrol() {
       const storedDrafts = await findPageDrafts(draftKey)
       const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
-        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
-          discardFirstDrafts(unsavedDrafts),
-        )
+        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), async () => {
+          await discardFirstDrafts(unsavedDrafts)
+          await progressTracker.discard()
+        })
       await progressTracker.restore()
     }
     if (query.DECLAREGUID && worksOnline.value) {
