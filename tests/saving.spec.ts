@@ -713,6 +713,32 @@ test('if the user continues offline during a save, types on, and opens the surve
   await expect(village).toHaveValue('二村')
 })
 
+test('if the user continues offline during a save that they have left, and the phone closes the app, they can correct the survey offline', async ({
+  page,
+  app,
+  server,
+}) => {
+  const edit = await editSurveyFromList(page, app, server)
+  const form = formOn(page, LANDSLIP)
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await village.fill('一村')
+  server.hold('SaveBySH')
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  await edit()
+  await expectText(page, '上次的保存还没有结束，请稍候...')
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await expect.poll(() => localRows(page, 'select GUID from tbl_landslip_history')).toHaveLength(1)
+  await page.reload()
+  await restore(page)
+  await expect(village).toHaveValue('一村')
+  await village.fill('二村')
+  await form.save.click()
+  await expect.poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history')).toEqual([{ VILLAGE: '二村' }])
+})
+
 test('if the user opens a household card again during its save, it shows what was saved', async ({
   page,
   app,

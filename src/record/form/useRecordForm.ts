@@ -5,6 +5,7 @@ import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { isSessionExpired, signedInUserId } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
+import { bus } from '@/platform/bus'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { selectStore } from '../store'
@@ -267,12 +268,18 @@ export function useRecordForm(
     }
     if (state.value !== 'ready') return refusedOutcome()
     const hideBusyMessage = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
+    // The page of the form handles this event while it is open. After the user has left, copy the record to the phone
+    // here: the phone may close the app before the save ends.
+    const stopListening = bus.on('sessionMode', (mode) => {
+      if (mode === 'offline' && !page.ref.alive) void copyToPhone()
+    })
     try {
       const outcome = await (runningSave = saveAndSendFiles(wrapStore).then(correctIfSessionExpired))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome.ok ? outcome : { ...outcome, message: correctPromise(outcome.message, draft.isStorageFull()) }
     } finally {
       runningSave = undefined
+      stopListening()
       hideBusyMessage()
     }
   }
