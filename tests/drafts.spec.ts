@@ -417,8 +417,8 @@ test('if the save of a new survey got no response, the app offers the draft for 
   await expect(restoring(page)).toHaveCount(0)
 })
 
-/** Fills in a new survey, and continues offline while its first save is running. */
-async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
+/** Fills in a new survey, and starts its first save. `endSave` ends this save. */
+async function startFirstSave(page: Page, app: App, server: StandIn) {
   await app.open(`${APP}/dataCollection/dataCollection`, { projectGUID: 'p', PROJECTNAME: '项目' })
   await tap(page, '新增')
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
@@ -426,9 +426,26 @@ async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
   const endSave = server.hold('SaveBySH')
   await form.save.click()
   await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
-  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
   return { form, endSave }
 }
+async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
+  const save = await startFirstSave(page, app, server)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  return save
+}
+
+test('if the user leaves a new survey during its save, the list shows the survey after the save', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { form, endSave } = await startFirstSave(page, app, server)
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  await expect(top(page).getByText('暂无数据')).toBeVisible()
+  endSave()
+  await expect(top(page).locator('.row-card', { hasText: '新滑坡' })).toHaveCount(1)
+})
 
 test('if the user continues offline during the save of a new survey and types on, this input is saved on the phone and changes the same survey', async ({
   page,

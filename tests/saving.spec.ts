@@ -739,32 +739,44 @@ test('if the user continues offline during a save that they have left, and the p
   await expect.poll(() => localRows(page, 'select VILLAGE from tbl_landslip_history')).toEqual([{ VILLAGE: '二村' }])
 })
 
-test('if the user opens a household card again during its save, it shows what was saved', async ({
-  page,
-  app,
-  server,
-}) => {
-  const { UNIFIEDCODE } = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!
-  const { DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)!
-  await app.open(`${APP}/qcqf/qcqfList`)
-  await top(page).getByPlaceholder('请输入灾害点名称').fill(DISASTERNAME)
-  await tap(page, '搜索')
-  const edit = async () => {
-    await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
-    return openHousehold(page)
-  }
-  const card = await edit()
-  await card.fill('ADDRESS', '新地址')
-  const endSave = server.hold('ESCUNDERSTANDCARDApi/SaveForm')
-  await card.save.click()
-  await leaveDuringSave(page)
-  await expect(card.form).toHaveCount(0)
-  const opening = edit()
-  await expectText(page, '上次的保存还没有结束，请稍候...')
-  endSave()
-  await opening
-  await expect(card.row('ADDRESS').locator('input, textarea')).toHaveValue('新地址')
-})
+for (const isSaving of [true, false])
+  test(`if the user opens a household card again ${isSaving ? 'during' : 'after'} a save that they have left, it shows what was saved`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { UNIFIEDCODE } = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!
+    const { DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)!
+    await app.open(`${APP}/qcqf/qcqfList`)
+    await top(page).getByPlaceholder('请输入灾害点名称').fill(DISASTERNAME)
+    await tap(page, '搜索')
+    const openPoint = () => top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+    const edit = async () => {
+      await openPoint()
+      return openHousehold(page)
+    }
+    const card = await edit()
+    await card.fill('ADDRESS', '新地址')
+    const endSave = server.hold('ESCUNDERSTANDCARDApi/SaveForm')
+    await card.save.click()
+    await leaveDuringSave(page)
+    await expect(card.form).toHaveCount(0)
+    if (isSaving) {
+      const opening = edit()
+      await expectText(page, '上次的保存还没有结束，请稍候...')
+      endSave()
+      await opening
+    } else {
+      await openPoint()
+      await page.getByRole('tab', { name: '避灾明白卡' }).click()
+      const firstCard = formOn(page, DOCUMENTS).form.getByRole('listitem').first()
+      await expect(firstCard).not.toContainText('新地址')
+      endSave()
+      await expect(firstCard).toContainText('新地址')
+      await openHousehold(page)
+    }
+    await expect(card.row('ADDRESS').locator('input, textarea')).toHaveValue('新地址')
+  })
 
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,

@@ -56,6 +56,7 @@ export const notifySessionExpired = () =>
   createUserNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
 
 /**
- * Bus event: the user has left a form whose save got no response. Lists reload, because the record may have been saved.
+ * Bus event: the user has left a form whose save got no response, or whose save has ended since. Lists reload, because
+ * the record may have been saved.
  */
 export const LEFT_UNCONFIRMED_FORM_EVENT = 'perhapsSaved'

@@ -21,10 +21,11 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
   onMounted(() => {
     if (!list.restartCount) list.restart()
   })
-  const { reloadOn = [] } = source
-  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: LEFT_UNCONFIRMED_FORM_EVENT }] : [])
+  const { reloadOn = [], reloadOnShow } = source
+  const showsSavedRecords = reloadOn.length > 0 || reloadOnShow
+  for (const { event, exclusive } of showsSavedRecords ? [...reloadOn, { event: LEFT_UNCONFIRMED_FORM_EVENT }] : [])
     onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
-  if (source.reloadOnShow)
+  if (reloadOnShow)
     page.onShow((first) => {
       if (!first && isAlive) list.restart()
     })

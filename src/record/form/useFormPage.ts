@@ -89,6 +89,8 @@ export function useFormPage(
   function announceSave(): void {
     saved = true
     if (saveMessages.event) page.bus.emit(saveMessages.event, saveMessages.payload ?? { msg: '页面更新' })
+    // If the user has left during the save, the list has called `isSaved` too early.
+    else if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
   }
 
   /** Tells the user that the record is saved, and leaves the page, runs `afterSave`, or keeps the form open. */
