@@ -130,8 +130,7 @@ export function useOpenPatrol() {
         // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page.ref)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
-      const storedDrafts = await findPageDrafts(draftKey)
-      const unsavedDrafts = storedDrafts.filter(({ draft }) => !isDeferredSave(draft))
+      const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
         setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), async () => {
           await discardFirstDrafts(unsavedDrafts)
