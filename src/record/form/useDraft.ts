@@ -180,12 +180,12 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
     // For a new record, don't await anything here: its rows already call `waitForRestore`.
-    if (!opened.value.isNew && hasDrafts) {
+    if (!opened.value.isNew && hasDrafts && !form.isLocked()) {
       const ofNewRecords = await findDraftsOfNewRecords(formName)
       drafts = [...drafts, ...(await restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts))]
       // Only now all drafts of the record are known: another page may be saving one of them.
       const draftsAndRecord = [...saveKeys(), ...drafts.map(({ storageKey }) => storageKey)]
-      if (!form.isLocked() && isSavedElsewhere(page.ref, draftsAndRecord)) {
+      if (isSavedElsewhere(page.ref, draftsAndRecord)) {
         typedBeforeReload = form.unsavedFields()
         form.state.value = 'loading'
         return load(onLoaded, draftsAndRecord)
