@@ -3,8 +3,8 @@ import { createAutosave, kept } from '@/platform/kept'
 import { draftStorageKey, type Draft } from './draft'
 
 /**
- * For each storage key, the `autosave` of the form that has opened the draft last. Only this form writes the draft: a
- * photo of a closed page may still be uploading, and would otherwise bring back the older input of that page.
+ * For each storage key, the `autosave` of the form that has opened the draft last. Only this form writes the draft: the
+ * phone may still be storing a photo of a closed page, and then the older input of that page would come back.
  */
 const newestAutosaves = new Map<string, ReturnType<typeof createAutosave>>()
 
