@@ -1858,12 +1858,22 @@ test('if the user continues offline during the save of a patrol, a photo that th
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
   await tab(page, '巡排查记录').click()
   const panel = form.form.getByRole('tabpanel', { name: '巡排查记录' })
+  // When the save ends, the phone is still copying the photo, and has not uploaded it.
+  const endUpload = server.hold('UplodaFile')
+  await page.evaluate(() => {
+    const { createWritable } = FileSystemFileHandle.prototype
+    FileSystemFileHandle.prototype.createWritable = async function () {
+      await new Promise((soon) => setTimeout(soon, 2000))
+      return createWritable.call(this)
+    }
+  })
   await form.addPhoto('多媒体', panel)
   await expect(panel.getByText('后缘.png')).toBeVisible()
   endSave()
   await savedIsSaid(page)
   // The table does not exist until the form has changed to the phone.
   await expect(async () => expect(await localRows(page, 'select * from mediaTable')).toHaveLength(1)).toPass()
+  endUpload()
   await uploadAll(page, app)
   const { GUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([GUID])

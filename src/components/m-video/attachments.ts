@@ -194,13 +194,19 @@ export function useAttachments(
     groups.value.find(({ nodeID }) => nodeID === file.node)?.files.push(file)
     return file
   }
-  /** Adds and uploads files that the user has chosen. `node`: key of their group. */
-  function add(node: string, chosen: LocalFile[]) {
-    for (const local of chosen) {
+  /**
+   * Adds and uploads files that the user has chosen. `node`: key of their group. Resolves when the phone has copied the
+   * files, even if that failed.
+   */
+  async function add(node: string, chosen: LocalFile[]): Promise<true> {
+    const copies = chosen.map((local) => {
       const file = addToGroup(local, { node, name: local.name, ext: local.ext.toLowerCase() })
-      if (onChanged) void keepCopy(file)
+      const copy = onChanged && keepCopy(file)
       void enqueue(file)
-    }
+      return copy
+    })
+    await Promise.all(copies)
+    return true
   }
 
   // ---- deleting

@@ -137,6 +137,8 @@ export function useRecordForm(
   /** Keeps the input and the pending files. `false`: the other store can't take over the record. */
   async function continueInStore(nextStore: FormStore): Promise<boolean> {
     await draft.waitForRestore()
+    // A photo that the phone is still copying could not be moved to the other store.
+    await Promise.all(pendingWork)
     const waitingFiles = files.waitingOnline()
     const isOpen = state.value === 'ready'
     if (!isOpen) form.setStore(nextStore)
@@ -153,9 +155,7 @@ export function useRecordForm(
    * `false`: the data could not be read.
    */
   async function refreshCopy(): Promise<boolean> {
-    if (!form.isFromLocalCopy()) return true
-    await Promise.all(pendingWork)
-    return continueInStore(store)
+    return form.isFromLocalCopy() ? continueInStore(store) : true
   }
 
   // ---- saving
