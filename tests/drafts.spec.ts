@@ -11,6 +11,7 @@ import {
   giveCode,
   keptValues,
   leaveDuringSave,
+  stayOffline,
   localRows,
   NOT_KEPT,
   refusedToKeep,
@@ -431,6 +432,7 @@ async function startFirstSave(page: Page, app: App, server: StandIn) {
 async function goOfflineDuringFirstSave(page: Page, app: App, server: StandIn) {
   const save = await startFirstSave(page, app, server)
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await stayOffline(page)
   return save
 }
 
@@ -517,7 +519,8 @@ test('after an iPhone has ended the connections to its storage, a stored draft i
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
 
   await form.fill('MAPNAME', '新图幅')
-  await isKept(page.frames().at(-1)!, '新图幅')
+  // The app may replace its frame once more, and then removes the old one.
+  await expect(async () => expect(await drafts(page.frames().at(-1)!)).toContain('新图幅')).toPass()
   await page.reload()
   await restoring(page).click()
   await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')

@@ -154,6 +154,14 @@ export async function continueOfflineAfter(page: Page, server: StandIn, endReque
   for (const call of failing) server.fail(call, {})
 }
 
+/**
+ * Lets the test continue offline although the server responds: the app then asks from time to time whether to go online.
+ */
+export async function stayOffline(page: Page) {
+  const stay = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stay, () => stay.click())
+}
+
 /** Leaves a form while it is being saved. During a save, the user has to press the back key twice. */
 export async function leaveDuringSave(page: Page) {
   const address = page.url()

@@ -20,6 +20,7 @@ import {
   refuseToKeep,
   savedIsSaid,
   signInAgain,
+  stayOffline,
 } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
@@ -100,9 +101,7 @@ async function loseNetwork(page: Page) {
 /** Switches the app to offline mode. This takes effect when the test opens the next page. */
 async function goOffline(page: Page) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  // The server still responds, so the app asks whether to go online again.
-  const stayOffline = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stayOffline, () => stayOffline.click())
+  await stayOffline(page)
 }
 /** Switches the app to online mode and uploads everything that is pending. The upload must not ask a question. */
 async function uploadAll(page: Page, app: App) {
@@ -1218,8 +1217,7 @@ test('survey input of an offline patrol is shown only in that patrol, and not in
   await download(page, app, DISASTERNAME)
   const connect = (mode: '1' | '2') => page.evaluate((mode) => localStorage.setItem('app:isOnline', mode), mode)
   await connect('2')
-  const stayOffline = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stayOffline, () => stayOffline.click())
+  await stayOffline(page)
   const { row, form: patrol } = formOn(page, ROUTE)
   const team = row('TEAM').locator('input')
   const survey = patrol.getByRole('tabpanel', { name: '调查表' })
@@ -1856,6 +1854,7 @@ test('if the user continues offline during the save of a patrol, a photo that th
   // The record was sent before the survey.
   await expect.poll(() => server.calls('LANDSLIP_HISTORYApi/SaveWithSH')).toHaveLength(1)
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await stayOffline(page)
   await tab(page, '巡排查记录').click()
   const panel = form.form.getByRole('tabpanel', { name: '巡排查记录' })
   // When the save ends, the phone is still copying the photo, and has not uploaded it.
@@ -2120,6 +2119,7 @@ test('if the user continues offline during the save of a patrol, they can correc
   const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH', () =>
     continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined)),
   )
+  await stayOffline(page)
   await open()
   await expectText(page, STILL_SAVING)
   endSave()

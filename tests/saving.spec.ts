@@ -5,7 +5,7 @@ import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { drag, expect, hears, inputMethod, test, way, type App } from './fixture'
-import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows } from './forms'
+import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows, stayOffline } from './forms'
 
 const APP = 'pages/application'
 const COLLECTION = `${APP}/dataCollection`
@@ -674,8 +674,10 @@ for (const [title, end] of [
     await expectText(page, '上次的保存还没有结束，请稍候...')
     await expect(village).toHaveCount(0)
 
-    if (end === 'is lost') await continueOfflineAfter(page, server, endSave)
-    else endSave()
+    if (end === 'is lost') {
+      await continueOfflineAfter(page, server, endSave)
+      await stayOffline(page)
+    } else endSave()
     await expect(village).toHaveValue('一村')
     await expect(form.form.getByText('后缘')).toBeAttached()
     expect(server.store.rows('mediaBinding')).toHaveLength(end === 'succeeds' ? 1 : 0)
@@ -704,6 +706,7 @@ test('if the user continues offline during a save, types on, and opens the surve
   await form.save.click()
   await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await stayOffline(page)
   await village.fill('二村')
   await leaveDuringSave(page)
   await expect(form.form).toHaveCount(0)
@@ -730,6 +733,7 @@ test('if the user continues offline during a save that they have left, and the p
   await edit()
   await expectText(page, '上次的保存还没有结束，请稍候...')
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await stayOffline(page)
   await expect.poll(() => localRows(page, 'select GUID from tbl_landslip_history')).toHaveLength(1)
   await page.reload()
   await restore(page)
