@@ -2146,6 +2146,7 @@ async function declareChange(page: Page, app: App, server: StandIn) {
   const form = formOn(page, ROUTE)
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
+  await openSurvey(page)
   return { open, form }
 }
 
@@ -2155,7 +2156,6 @@ test('if the user declares a change and opens the patrol again during this save,
   server,
 }) => {
   const { open, form } = await declareChange(page, app, server)
-  await openSurvey(page)
   await villageOn(page).fill('一村')
   const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
   await open()
