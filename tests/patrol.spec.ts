@@ -2197,6 +2197,32 @@ for (const how of ['leaves the form', 'declines the draft'] as const)
     expect(find(server, 'XC_RECORD', 'GUID', 'patrol')).toMatchObject({ NOTE: '只加备注', DECLAREGUID: '' })
   })
 
+test('if only the survey of a patrol was refused, and the user discards it, the patrol keeps its declaration, even if the task list is still old', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { open, form } = await declareChange(page, app, server)
+  await openSurvey(page)
+  await villageOn(page).fill('一村')
+  server.fail('HISTORYApi/SaveWithSH', { json: { Success: false, Result: { message: '服务器忙' } }, times: 1 })
+  await form.save.click()
+  await expectText(page, /服务器忙/)
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'GUID', 'patrol')
+  const showNewList = server.hold('TASK_ASSIGNMENTApi/GetPageListJson')
+  await tap(page, '取消')
+  await tap(page, '离开')
+  await open()
+  await tab(page, '隐患点变更').click()
+  await expect(form.row('WXHS').locator('input')).toHaveValue('12')
+  showNewList()
+  await form.fill('WXHS', '15')
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  expect(find(server, 'XC_RECORD', 'GUID', 'patrol').DECLAREGUID).toBe(DECLAREGUID)
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS).toBe('15')
+})
+
 for (const [button, held, sent] of [
   ['保存', 'DECLAREApi/SaveBySH', ['DECLARE/SaveBySH']],
   ['提交', 'HISTORYApi/SaveWithSH', ['DECLARE/SaveBySH', 'XC_RECORD/SaveEntity', 'LANDSLIP_HISTORY/SaveWithSH']],

@@ -10,7 +10,6 @@ import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { findPageDrafts } from '@/record/form/storedDrafts'
 import type { StoredParts, SavableForm } from './savePatrol'
 
 /** Phones have stored this progress, so the names of its fields can't change. */
@@ -63,16 +62,6 @@ export function trackPartsOnServer(
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
     remove: () => kept.remove(storageKey),
-    /**
-     * Call this after the user has discarded the drafts. If the task list has the record, forgets a declaration that was
-     * saved without it: otherwise the next save would declare what the user has discarded. A deferred save still needs
-     * the progress.
-     */
-    async discard(): Promise<void> {
-      if (!listedRecord.GUID || (await findPageDrafts(draftKey)).length) return
-      Object.assign(storedParts, progressFromRecord(listedRecord))
-      await kept.remove(storageKey)
-    },
     /**
      * Returns the key of the saved declaration if it fits the result of the patrol (`ISYHDCHANGE`). '': there is none,
      * or it was saved for another result.

@@ -38,7 +38,7 @@ async function moveSurveyToServer({ findSurveyForm }: PatrolTabs): Promise<void>
  * `requiredForms`: the forms that must be complete.
  */
 export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean) {
-  const { addsPoint, draftKey, isNewPoint, worksOnline, progressTracker } = patrol
+  const { addsPoint, draftKey, isNewPoint, worksOnline } = patrol
   const { formIn, findSurveyForm } = tabs
   const recordForm = formIn(RECORD_TAB)
   const result = String(recordForm?.record.ISYHDCHANGE ?? '')
@@ -51,8 +51,10 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     wantsSubmit,
     isNewPoint: isNewPoint.value,
     toServer,
+    // Don't look at `storedParts` here: it can contain a declaration that was saved without its record, and whose input
+    // the user has discarded since.
     hasMoreThanRecord:
-      !!progressTracker.storedParts.DECLAREGUID ||
+      !!recordForm?.record.DECLAREGUID ||
       hasUnsavedInputBesidesRecord(tabs) ||
       (await hasDraft([patrolFormNames.change, patrolFormNames.survey], draftKey)),
     // If the read has failed, the phone may have a survey. The user then has to retry before the save.

@@ -132,10 +132,9 @@ export function useOpenPatrol() {
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
       const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
-        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), async () => {
-          await discardFirstDrafts(unsavedDrafts)
-          await progressTracker.discard()
-        })
+        setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
+          discardFirstDrafts(unsavedDrafts),
+        )
       await progressTracker.restore()
     }
     if (query.DECLAREGUID && worksOnline.value) {

@@ -250,7 +250,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       await Promise.all(forms().map((form) => form.discardInput()))
       await Promise.all((await findOwnDrafts()).map(discardStoredDraft))
       // No draft needs the progress of the new point any more.
-      await (addsPoint ? progressTracker.remove() : progressTracker.discard())
+      if (addsPoint) await progressTracker.remove()
     },
     runningSave: () => runningSave,
     hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
