@@ -782,6 +782,54 @@ for (const isSaving of [true, false])
     await expect(card.row('ADDRESS').locator('input, textarea')).toHaveValue('新地址')
   })
 
+test('rows that the user selects for a download stay selected when a save ends that they have left', async ({
+  page,
+  app,
+  server,
+}) => {
+  await editSurveyFromList(page, app, server)
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '一村')
+  const endSave = server.hold('SaveBySH')
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+  await leaveDuringSave(page)
+  await expect(form.form).toHaveCount(0)
+  await go(page, `${APP}/downLoad/downLoad`)
+  await page.getByRole('button', { name: '编辑', exact: true }).last().click()
+  for (const row of [0, 1]) await top(page).getByRole('listitem').nth(row).click()
+  const bar = page.locator('.action-bar')
+  await expect(bar).toContainText('已选 2')
+  endSave()
+  // Give the list the time to reload.
+  await page.waitForTimeout(2000)
+  await expect(bar).toContainText('已选 2')
+})
+
+test('if the user continues offline while the phone is copying a photo, and adds another, the form keeps both', async ({
+  page,
+  app,
+  server,
+}) => {
+  await editSurveyFromList(page, app, server)
+  const form = formOn(page, LANDSLIP)
+  const endUpload = server.hold('UplodaFile')
+  await page.evaluate(() => {
+    const { createWritable } = FileSystemFileHandle.prototype
+    FileSystemFileHandle.prototype.createWritable = async function () {
+      await new Promise((soon) => setTimeout(soon, 5000))
+      return createWritable.call(this)
+    }
+  })
+  await form.addPhoto()
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await stayOffline(page)
+  await form.addPhoto('')
+  // The table does not exist until the form has changed to the phone.
+  await expect(async () => expect(await localRows(page, 'select * from mediaTable')).toHaveLength(2)).toPass()
+  endUpload()
+})
+
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,
   app,

@@ -22,9 +22,10 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     if (!list.restartCount) list.restart()
   })
   const { reloadOn = [], reloadOnShow } = source
-  const showsSavedRecords = reloadOn.length > 0 || reloadOnShow
-  for (const { event, exclusive } of showsSavedRecords ? [...reloadOn, { event: LEFT_UNCONFIRMED_FORM_EVENT }] : [])
-    onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
+  for (const { event, exclusive } of reloadOn) onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
+  // The user may be working with this list when the save of another page ends. `restart` would clear their selection.
+  if (reloadOn.length || reloadOnShow)
+    onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, () => void list.refresh()))
   if (reloadOnShow)
     page.onShow((first) => {
       if (!first && isAlive) list.restart()
