@@ -2213,6 +2213,8 @@ test('if only the survey of a patrol was refused, and the user discards it, the 
   await tap(page, '取消')
   await tap(page, '离开')
   await open()
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常')
+  await openSurvey(page)
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
   showNewList()
