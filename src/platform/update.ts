@@ -88,8 +88,12 @@ export function registerServiceWorker(): void {
 // ---- missing files of the running build
 /** Requests the start page of the app from the server. '': no response. */
 async function readStartPage(): Promise<string> {
-  const reply = await fetch(location.pathname, { cache: 'no-store' }).catch(() => undefined)
-  return reply?.ok ? reply.text() : ''
+  try {
+    const reply = await fetch(location.pathname, { cache: 'no-store' })
+    return reply.ok ? await reply.text() : ''
+  } catch {
+    return ''
+  }
 }
 
 const RELOADS_KEY = 'app-reloads'
