@@ -1,8 +1,8 @@
 /* The two stores of a survey form. The form changes to the other store when the session goes online or offline. */
 import { session } from '@/common/script/session'
 import type { Page } from '@/platform/types'
-import type { FormStore, OpenedForm } from '@/record/form/store'
 import { pointKey } from '@/record/form/runningSaves'
+import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { SaveMessages } from '@/record/form/table'
 import { copySurveyToPhone } from '../offline/copyToPhone'
 import { SAVED_ON_PHONE_MESSAGE } from '../offline/saveOnPhone'

@@ -1,8 +1,8 @@
 /* The conflict dialog for drafts. If a colleague has changed fields that the draft contains, the user chooses which
    values to keep. */
 import { onBeforeUnmount, shallowRef } from 'vue'
-import { conflictChoicesOf, type ConflictChoice, type Decisions } from '../choices'
 import type { PageRef } from '@/platform/types'
+import { conflictChoicesOf, type ConflictChoice, type Decisions } from '../choices'
 import type { ChooseValues } from './applyDraft'
 import type { FormTable } from './table'
 import { fieldRulesOf } from './fieldRules'
