@@ -172,6 +172,36 @@ export async function leaveDuringSave(page: Page) {
   await page.goBack()
 }
 
+/**
+ * Saves a form, and leaves it while the server handles `call`. The returned function ends this call. `whileSaving` runs
+ * before the form is left.
+ */
+export async function leaveWhileSaving(
+  page: Page,
+  server: StandIn,
+  { form, save }: Pick<ReturnType<typeof formOn>, 'form' | 'save'>,
+  call: string,
+  whileSaving = async () => {},
+) {
+  const endSave = server.hold(call)
+  await save.click()
+  await expect.poll(() => server.calls(call)).toHaveLength(1)
+  await whileSaving()
+  await leaveDuringSave(page)
+  await expect(form).toHaveCount(0)
+  return endSave
+}
+
+/** Makes the phone slow at copying files, until the page is reloaded. */
+export const slowDownCopies = (page: Page, ms: number) =>
+  page.evaluate((ms) => {
+    const { createWritable } = FileSystemFileHandle.prototype
+    FileSystemFileHandle.prototype.createWritable = async function () {
+      await new Promise((soon) => setTimeout(soon, ms))
+      return createWritable.call(this)
+    }
+  }, ms)
+
 /** Returns the global properties of the Vue app, or `undefined` if the app has not started yet. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties

@@ -16,10 +16,12 @@ import {
   giveCode,
   keptValues,
   leaveDuringSave,
+  leaveWhileSaving,
   localRows,
   refuseToKeep,
   savedIsSaid,
   signInAgain,
+  slowDownCopies,
   stayOffline,
 } from './forms'
 
@@ -1859,13 +1861,7 @@ test('if the user continues offline during the save of a patrol, a photo that th
   const panel = form.form.getByRole('tabpanel', { name: '巡排查记录' })
   // When the save ends, the phone is still copying the photo, and has not uploaded it.
   const endUpload = server.hold('UplodaFile')
-  await page.evaluate(() => {
-    const { createWritable } = FileSystemFileHandle.prototype
-    FileSystemFileHandle.prototype.createWritable = async function () {
-      await new Promise((soon) => setTimeout(soon, 2000))
-      return createWritable.call(this)
-    }
-  })
+  await slowDownCopies(page, 2000)
   await form.addPhoto('多媒体', panel)
   await expect(panel.getByText('后缘.png')).toBeVisible()
   endSave()
@@ -2047,18 +2043,6 @@ async function openTask(page: Page, app: App, { PROJECTGUID, DISASTERNAME }: Row
 }
 const newTask = (server: StandIn): Row => find(server, 'TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)
 
-/** Saves the patrol, and leaves it while the server handles `call`. The returned function ends this call. */
-async function leaveWhileSaving(page: Page, server: StandIn, call: string, whileSaving = async () => {}) {
-  const { form, save } = formOn(page, ROUTE)
-  const endSave = server.hold(call)
-  await save.click()
-  await expect.poll(() => server.calls(call)).toHaveLength(1)
-  await whileSaving()
-  await leaveDuringSave(page)
-  await expect(form).toHaveCount(0)
-  return endSave
-}
-
 test('if the user opens a new patrol again during its first save, the page waits, and changes what was saved', async ({
   page,
   app,
@@ -2068,7 +2052,7 @@ test('if the user opens a new patrol again during its first save, the page waits
   const task = newTask(server)
   const open = await openTask(page, app, task)
   const form = await fillChange(page, '一村')
-  const endSave = await leaveWhileSaving(page, server, 'XC_RECORDApi/SaveEntity')
+  const endSave = await leaveWhileSaving(page, server, form, 'XC_RECORDApi/SaveEntity')
   await open()
   await expectText(page, STILL_SAVING)
   endSave()
@@ -2094,8 +2078,8 @@ test('if the user opens a patrol from the to-do list during its save, the form w
   await app.signIn('field')
   const task = newTask(server)
   await openTask(page, app, task)
-  await fillRecord(page)
-  const endSave = await leaveWhileSaving(page, server, 'XC_RECORDApi/SaveEntity')
+  const form = await fillRecord(page)
+  const endSave = await leaveWhileSaving(page, server, form, 'XC_RECORDApi/SaveEntity')
   await page.evaluate(
     ([route, data]) => void (location.hash = `#/${route}?type=edit&data=${encodeURIComponent(data)}`),
     [TO_DO, JSON.stringify({ GUID: task.GUID })] as const,
@@ -2116,7 +2100,7 @@ test('if the user continues offline during the save of a patrol, they can correc
   await download(page, app, task.DISASTERNAME)
   const open = await openTask(page, app, task)
   const form = await fillChange(page, '一村')
-  const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH', () =>
+  const endSave = await leaveWhileSaving(page, server, form, 'DECLAREApi/SaveBySH', () =>
     continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined)),
   )
   await stayOffline(page)
@@ -2157,7 +2141,7 @@ test('if the user declares a change and opens the patrol again during this save,
 }) => {
   const { open, form } = await declareChange(page, app, server)
   await villageOn(page).fill('一村')
-  const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
+  const endSave = await leaveWhileSaving(page, server, form, 'DECLAREApi/SaveBySH')
   await open()
   await expectText(page, STILL_SAVING)
   endSave()
@@ -2184,7 +2168,7 @@ for (const how of ['leaves the form', 'declines the draft'] as const)
       await tap(page, '离开')
       await open()
     } else {
-      const endSave = await leaveWhileSaving(page, server, 'DECLAREApi/SaveBySH')
+      const endSave = await leaveWhileSaving(page, server, form, 'DECLAREApi/SaveBySH')
       endSave()
       await expectText(page, /服务器忙/)
       await open()

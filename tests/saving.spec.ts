@@ -5,7 +5,17 @@ import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { drag, expect, hears, inputMethod, test, way, type App } from './fixture'
-import { answer, continueOfflineAfter, formOn, keptValues, leaveDuringSave, localRows, stayOffline } from './forms'
+import {
+  answer,
+  continueOfflineAfter,
+  formOn,
+  keptValues,
+  leaveDuringSave,
+  leaveWhileSaving,
+  localRows,
+  slowDownCopies,
+  stayOffline,
+} from './forms'
 
 const APP = 'pages/application'
 const COLLECTION = `${APP}/dataCollection`
@@ -702,14 +712,11 @@ test('if the user continues offline during a save, types on, and opens the surve
   const form = formOn(page, LANDSLIP)
   const village = form.row('VILLAGE').locator('input, textarea')
   await village.fill('一村')
-  const endSave = server.hold('SaveBySH')
-  await form.save.click()
-  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
-  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
-  await stayOffline(page)
-  await village.fill('二村')
-  await leaveDuringSave(page)
-  await expect(form.form).toHaveCount(0)
+  const endSave = await leaveWhileSaving(page, server, form, 'SaveBySH', async () => {
+    await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+    await stayOffline(page)
+    await village.fill('二村')
+  })
   await edit()
   await expectText(page, '上次的保存还没有结束，请稍候...')
   endSave()
@@ -725,11 +732,7 @@ test('if the user continues offline during a save that they have left, and the p
   const form = formOn(page, LANDSLIP)
   const village = form.row('VILLAGE').locator('input, textarea')
   await village.fill('一村')
-  server.hold('SaveBySH')
-  await form.save.click()
-  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
-  await leaveDuringSave(page)
-  await expect(form.form).toHaveCount(0)
+  await leaveWhileSaving(page, server, form, 'SaveBySH')
   await edit()
   await expectText(page, '上次的保存还没有结束，请稍候...')
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
@@ -761,10 +764,7 @@ for (const isSaving of [true, false])
     }
     const card = await edit()
     await card.fill('ADDRESS', '新地址')
-    const endSave = server.hold('ESCUNDERSTANDCARDApi/SaveForm')
-    await card.save.click()
-    await leaveDuringSave(page)
-    await expect(card.form).toHaveCount(0)
+    const endSave = await leaveWhileSaving(page, server, card, 'ESCUNDERSTANDCARDApi/SaveForm')
     if (isSaving) {
       const opening = edit()
       await expectText(page, '上次的保存还没有结束，请稍候...')
@@ -790,11 +790,7 @@ test('rows that the user selects for a download stay selected when a save ends t
   await editSurveyFromList(page, app, server)
   const form = formOn(page, LANDSLIP)
   await form.fill('VILLAGE', '一村')
-  const endSave = server.hold('SaveBySH')
-  await form.save.click()
-  await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
-  await leaveDuringSave(page)
-  await expect(form.form).toHaveCount(0)
+  const endSave = await leaveWhileSaving(page, server, form, 'SaveBySH')
   await go(page, `${APP}/downLoad/downLoad`)
   await page.getByRole('button', { name: '编辑', exact: true }).last().click()
   for (const row of [0, 1]) await top(page).getByRole('listitem').nth(row).click()
@@ -814,13 +810,7 @@ test('if the user continues offline while the phone is copying a photo, and adds
   await editSurveyFromList(page, app, server)
   const form = formOn(page, LANDSLIP)
   const endUpload = server.hold('UplodaFile')
-  await page.evaluate(() => {
-    const { createWritable } = FileSystemFileHandle.prototype
-    FileSystemFileHandle.prototype.createWritable = async function () {
-      await new Promise((soon) => setTimeout(soon, 5000))
-      return createWritable.call(this)
-    }
-  })
+  await slowDownCopies(page, 5000)
   await form.addPhoto()
   await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
   await stayOffline(page)
