@@ -89,6 +89,8 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
         },
         expectError: (message) => void expected.push(message),
       })
+      // A route handler of the test may still be reading a response, which fails when the page closes.
+      await page.unrouteAll({ behavior: 'ignoreErrors' })
       const unexpected = faults.filter((fault) => !expected.some((message) => message.test(fault)))
       if (unexpected.length) throw new Error(`The app reported:\n${unexpected.join('\n')}`)
     },
