@@ -1370,11 +1370,15 @@ test('if a declaration was started offline without the data of its hazard point,
   await field('WXHS').fill('12')
   await photograph()
   await page.unroute(CALLS)
-  // The first request for the data of the hazard point fails, and the save repeats this request.
-  server.fail('TBL_LANDSLIPApi/GetFormJson', { status: 502, times: 1 })
-  const pointLoaded = page.waitForResponse(/LANDSLIPApi.GetFormJson/)
+  // The declaration and the survey both request the data of the hazard point, in any order, and both requests fail. The
+  // user loads the survey again. The save repeats the request of the declaration.
+  server.fail('TBL_LANDSLIPApi/GetFormJson', { status: 502, times: 2 })
   await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
-  await pointLoaded
+  await tab(page, '调查表').click()
+  await page.getByText('加载失败，点击重试').click()
+  await expect(villageOn(page)).toBeVisible()
+  await tab(page, '隐患点变更').click()
+  await expect(field('THREATENPEOPLE')).toHaveValue('')
   await form.save.click()
   const { THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
   await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
