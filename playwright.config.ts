@@ -7,7 +7,6 @@ export default defineConfig({
   globalSetup: './tests/setup.ts',
   fullyParallel: true,
   workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.ceil(availableParallelism() / 2),
-  retries: process.env.CI ? 2 : 0,
   timeout: 90_000,
   expect: { timeout: 20_000 },
   reporter: [['list']],

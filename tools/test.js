@@ -42,7 +42,10 @@ function browser() {
     if (!findBrowser()) apt('install', '-y', '--no-install-recommends', 'chromium', ...missing.slice(1))
   }
   if (findBrowser()) return true
-  console.log('Browser tests need a browser: sudo apt-get install chromium-headless-shell fonts-wqy-microhei')
+  console.log(
+    'Browser tests need Chrome, Chromium or Edge. Install one of them, or set the variable CHROMIUM to its program.\n' +
+      'On Debian: sudo apt-get install chromium-headless-shell fonts-wqy-microhei',
+  )
   return false
 }
 
@@ -63,6 +66,14 @@ const read = (name, pick) => () => {
   return existsSync(file) ? pick(JSON.parse(readFileSync(file, 'utf8'))) : { passed: 0, failed: 0 }
 }
 const node = (...args) => run(process.execPath, args)
+
+/** Browser tests that failed at first and passed when they were repeated. */
+const passedAtSecondTry = []
+function findFlakyTests({ suites = [], specs = [] }) {
+  suites.forEach(findFlakyTests)
+  for (const { file, line, title, tests } of specs)
+    if (tests.some(({ status }) => status === 'flaky')) passedAtSecondTry.push(`${file}:${line} ${title}`)
+}
 
 install()
 rmSync(reports, { recursive: true, force: true })
@@ -95,11 +106,16 @@ step(
   'browser tests',
   () =>
     browser() &&
-    run(process.execPath, ['node_modules/@playwright/test/cli.js', 'test', '--reporter=list,json'], {
+    run(process.execPath, ['node_modules/@playwright/test/cli.js', 'test', '--retries=1', '--reporter=list,json'], {
       PLAYWRIGHT_JSON_OUTPUT_NAME: join(reports, 'browser.json'),
     }),
-  read('browser.json', ({ stats }) => ({ passed: stats.expected + stats.flaky, failed: stats.unexpected })),
+  read('browser.json', (report) => {
+    findFlakyTests(report)
+    const { expected, flaky, unexpected } = report.stats
+    return { passed: expected + flaky, failed: unexpected }
+  }),
 )
 
+if (passedAtSecondTry.length) console.log(`\nPassed only at the second try:\n  ${passedAtSecondTry.join('\n  ')}`)
 console.log(`\n${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)
