@@ -25,6 +25,8 @@ const importRules = {
 }
 const folders = Object.keys(importRules)
 
+/** Returns the path within the project, with slashes, also on Windows. */
+const pathInProject = (path) => relative(root, path).replaceAll('\\', '/')
 const folderOf = (path) => folders.find((folder) => path === folder || path.startsWith(`${folder}/`))
 /**
  * The family of a page, which is its folder. Pages may import modules of their own family, but not of other families.
@@ -34,15 +36,14 @@ const familyOf = (path) => path.match(/^src\/pages\/(application\/[^/]+|[^/]+)/)
 const checkImports = {
   meta: { type: 'problem', schema: [] },
   create(context) {
-    const from = relative(root, context.filename)
+    const from = pathInProject(context.filename)
     const folder = folderOf(from)
     if (!folder) return {}
     const check = (node) => {
       const source = node.source?.value
       if (typeof source !== 'string' || !/^(@\/|\.)/.test(source)) return
       if (folder === 'backend' && node.importKind === 'type') return
-      const to = relative(
-        root,
+      const to = pathInProject(
         source.startsWith('@/') ? resolve(root, 'src', source.slice(2)) : resolve(dirname(context.filename), source),
       )
       const target = folderOf(to)

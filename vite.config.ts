@@ -5,13 +5,14 @@ import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
 import vue from '@vitejs/plugin-vue'
 import Components from 'unplugin-vue-components/vite'
-import type { Plugin } from 'vite'
+import { normalizePath, type Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
 import { createChunkGroups } from './tools/chunks.ts'
 import { createIconSubsetPlugin } from './tools/icons.ts'
 
-const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+/** Returns the path with slashes, also on Windows: the bundler names its modules like this. */
+const fromRoot = (path: string) => normalizePath(fileURLToPath(new URL(path, import.meta.url)))
 const outDir = process.env.QELVORA_DIST ?? 'dist'
 const { version } = JSON.parse(readFileSync(fromRoot('package.json'), 'utf8')) as { version: string }
 

@@ -5,6 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type LaunchOptions, type Page } from '@playwright/test'
 
+// Playwright connects to this browser over HTTP. A company's proxy must not get these requests.
+process.env.NO_PROXY = process.env.no_proxy = '127.0.0.1'
+
 export interface KillablePhone {
   /** Starts the browser with the profile of the previous start, so that its stored data are still there. */
   start(): Promise<Page>
@@ -32,7 +35,8 @@ export function createKillablePhone({ executablePath, args = [] }: LaunchOptions
     if (!running) return
     const { pid, gone } = running
     running = undefined
-    process.kill(-pid, 'SIGKILL')
+    // Windows has no process groups. There the other processes of the browser end with the first one.
+    process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL')
     await gone
   }
   return {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 
 /** Builds the database file in the given time zone, with the clock `days` ahead. */
@@ -12,7 +13,8 @@ function buildDatabase(file: string, TZ: string, days: number): Buffer {
       static now = () => now() + ${days * 86_400_000}
     }`
   const imports = [`data:text/javascript,${encodeURIComponent(clock)}`, 'tsx'].flatMap((module) => ['--import', module])
-  execFileSync(process.execPath, [...imports, 'tools/shippedDatabase.ts', file], { env: { ...process.env, TZ } })
+  const target = pathToFileURL(file).href
+  execFileSync(process.execPath, [...imports, 'tools/shippedDatabase.ts', target], { env: { ...process.env, TZ } })
   return readFileSync(file)
 }
 
