@@ -17,8 +17,12 @@ const packages = (file) => {
   }
 }
 
+/** Whether a package is for this system. If two systems share the folder, the other one may have installed its own. */
+const isForThisSystem = ({ os, cpu }) => (!os || os.includes(process.platform)) && (!cpu || cpu.includes(process.arch))
+
 function complete() {
   const installed = packages('node_modules/.package-lock.json')
+  if (!Object.values(installed).every(isForThisSystem)) return false
   return Object.entries(packages('package-lock.json')).every(
     ([path, { version, optional, devOptional, peer }]) =>
       !path ||
@@ -37,7 +41,8 @@ export function install() {
   }
   if (complete()) return
   console.log('Installing packages ...')
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  // With `NODE_ENV=production`, npm would leave out the build tools.
+  const { status } = spawnSync('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
