@@ -8,7 +8,7 @@ import { acceptedSmsCode } from './families/signIn'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const firstPort = Number(process.env.PORT || 8080)
 // The variable is not called HOST, because some shells set HOST themselves.
-const host = process.env.QELVORA_HOST || undefined
+const host = process.env.QELVORA_HOST?.trim() || undefined
 
 async function client(): Promise<Options> {
   if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }

@@ -351,6 +351,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     http.once('error', failed)
     http.listen(options.port ?? 0, options.host ?? '127.0.0.1', done)
   })
-  server.origin = `http://localhost:${(http.address() as AddressInfo).port}`
+  // Not `localhost`: a browser may prefer its address `[::1]`, on which another program may listen.
+  server.origin = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
   return server
 }

@@ -25,6 +25,8 @@ test.each([
   ['22.12.0', '', /^Node .* is needed/],
   ['24.0.0', '99999', /^PORT=99999 is no port/],
   ['24.0.0', 'abc', /^PORT=abc is no port/],
+  // The blank is not a part of the value: see start.js.
+  ['24.0.0', '99999 ', /^PORT=99999 is no port/],
 ])(
   'if the version of Node is %s and PORT is "%s", `npm start` stops and explains the problem',
   (version, PORT, message) => {
