@@ -32,11 +32,11 @@ const [plain, secure] = [await freePort(), await freePort()]
 const writeConfig = (name: string, text: string) => writeFileSync(join(folder, name), text)
 
 const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
-  .replaceAll('127.0.0.1:8080', new URL(server.origin).host.replace('localhost', '127.0.0.1'))
+  .replaceAll('127.0.0.1:8080', new URL(server.origin).host)
   .replace('listen 80;', `listen ${plain};`)
   .replace('listen 443 ssl', `listen ${secure} ssl`)
   .replaceAll('/etc/ssl/qelvora', join(folder, 'own'))
-  .replace('/srv/qelvora', join(root, 'dist'))
+  .replace('/srv/qelvora', `"${join(root, 'dist')}"`)
   .replace('/etc/qelvora', folder)
   .replaceAll('/var/log/nginx', folder)
 const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
@@ -51,7 +51,10 @@ execFileSync('openssl', ['req', ...certificate, '-keyout', `${folder}/own.key`, 
   stdio: 'ignore',
 })
 
-const nginx = spawn('nginx', ['-p', folder, '-c', join(folder, 'nginx.conf')], { stdio: 'inherit' })
+// On Debian, the `PATH` of an ordinary user lacks the folder of nginx.
+const env = { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` }
+const nginx = spawn('nginx', ['-p', folder, '-c', join(folder, 'nginx.conf')], { stdio: 'inherit', env })
+const ended = new Promise((done) => nginx.once('exit', done))
 const browser = await chromium.launch({ ...config.use!.launchOptions, executablePath: findBrowser(true) })
 try {
   const page = await (await browser.newContext({ ignoreHTTPSErrors: true })).newPage()
@@ -158,7 +161,6 @@ try {
   console.log('Signed in through nginx; tiles and messaging answer; uploads stay apart, and the log tells no secret.')
 } finally {
   await browser.close()
-  const ended = new Promise((done) => nginx.once('exit', done))
   nginx.kill()
   await ended
   await server.close()
