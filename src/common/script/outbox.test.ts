@@ -12,6 +12,8 @@ const onServer = vi.hoisted(() => ({}) as Record<string, string>)
 const uploadsWithoutResponse = vi.hoisted(
   () => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'half', 'late', 'later']),
 )
+/** The server answers these uploads that the session has ended. */
+const uploadsWithoutSession = vi.hoisted(() => new Set(['expired']))
 /** Contents of the files `video` and `half`. The server has only the first half of `half`. */
 const VIDEO = new Uint8Array(30_000_000)
 const PHOTO = new Uint8Array(300_000)
@@ -65,6 +67,7 @@ vi.mock('@/platform/files', () => ({
     async upload(_: string, { name, path }: Row, { Guid }: Row) {
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
+      if (uploadsWithoutSession.delete(name)) return { statusCode: 200, data: { code: 401, success: false } }
       if (name !== 'unsent') onServer[`${name}.jpg`] = path
       if (uploadsWithoutResponse.delete(name)) return undefined
       return { statusCode: 200, data: {} }
@@ -106,6 +109,16 @@ test('if the upload of a photo got no response, the app sends it again only if t
   await sendPendingFiles()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
   expect(await countPendingFiles()).toBe(0)
+})
+
+test('if the session has ended, a photo stays on the phone and is sent once more later', async () => {
+  phone.files = ['expired']
+  await addToOutbox(of('h', 'expired'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('expired of h'))
+  const before = sent.length
+  await sendPendingFiles()
+  await sendPendingFiles()
+  expect([sent.slice(before), await countPendingFiles()]).toEqual([['expired of h'], 0])
 })
 
 test("if the upload of a photo got no response and the server's list of files can't be read, the app sends the photo again", async () => {

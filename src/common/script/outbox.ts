@@ -11,6 +11,7 @@ import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
 import { isFileMissing, showMissingFilesMessage } from './missingFiles'
+import { isFileAccepted } from './request'
 import { session } from './session'
 import { createRetrier } from './retryUntilDone'
 
@@ -83,7 +84,7 @@ async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'
   const reply = await files.upload(addressOf('ReportMultimedia'), local, form, header())
   if (reply?.statusCode === 413) return 'refused'
   if (!reply && (await isFileMissing(file.path))) return 'lost'
-  return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
+  return isFileAccepted(reply) ? 'sent' : 'failed'
 }
 
 /** Uploads all pending files, one after the other, and retries failed uploads later. */

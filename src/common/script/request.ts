@@ -338,6 +338,10 @@ export function isSaved(r: unknown): boolean {
 export const isAccepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 
+/** Whether the server has accepted an uploaded file. Also `true` if the response is empty. */
+export const isFileAccepted = (reply: Reply | undefined): boolean =>
+  reply?.statusCode === 200 && reply.data?.Success !== false && !sessionEndReason(reply.data)
+
 /** The hazard side's reason for a refusal; '' if it gives none. */
 export function refusalReason(r: unknown): string {
   const reply = r as Row | undefined | null

@@ -1,6 +1,6 @@
 /* Uploads a file to the media server, and describes the request that assigns the file to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
-import { headersFor, parseRecord } from '@/common/script/request'
+import { headersFor, parseRecord, sessionEndReason } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
 import { files } from '@/platform/files'
 import { isGatewayError } from '@/platform/http'
@@ -33,7 +33,7 @@ export async function uploadFile(
   )
   const keys = reply?.statusCode === 200 ? parseRecord<unknown[]>(reply.data) : undefined
   if (Array.isArray(keys) && keys[0]) return { key: String(keys[0]) }
-  const status = reply?.statusCode ?? 0
+  const status = sessionEndReason(reply?.data) ? 401 : (reply?.statusCode ?? 0)
   return { tooLarge: status === 413, refused: !!status && status !== 401 && !isGatewayError(status) }
 }
 
