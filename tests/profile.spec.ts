@@ -1,4 +1,5 @@
 import { expect, test } from './fixture'
+import { formOn, leaveDuringSave } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
@@ -49,4 +50,34 @@ test('in the profile, the user can set a photo and a region, and can change the 
   await page.getByLabel('验证码').fill('123456')
   await save.click()
   await expect(page.getByText(/"picturePath":"bladex.+"county":"\d{6}".+"cellNumber":"13800000001"/)).toBeVisible()
+})
+
+test('a profile that the user opens again during its save waits for the save, and shows what the server has stored', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  const open = () => page.getByRole('button', { name: '个人信息', exact: true }).click()
+  const profile = formOn(page, 'pages/user/userInfo/userInfo')
+  const phone = profile.row('cellNumber').locator('input')
+  let saves = 0
+  const changeAndReopen = async (failure?: object) => {
+    await expect(phone).toHaveValue('13800000001')
+    await phone.fill('13911112222')
+    const endSave = server.hold('temuserinfo/update', failure)
+    await profile.save.click()
+    await expect.poll(() => server.calls('temuserinfo/update')).toHaveLength(++saves)
+    await leaveDuringSave(page)
+    await expect(profile.form).toHaveCount(0)
+    await open()
+    await expect(page.getByText(/上次的保存还没有结束/)).toBeVisible()
+    endSave()
+  }
+  await open()
+  await changeAndReopen({ json: { success: false, code: 400, msg: '系统维护' } })
+  await expect(page.getByText('系统维护。已填写的内容没有保留，请重新填写。')).toBeVisible()
+  await changeAndReopen()
+  await expect(phone).toHaveValue('13911112222')
 })

@@ -17,6 +17,7 @@ export type UserNotifier = ReturnType<typeof createUserNotifier>
 
 const INPUT_KEPT = '已填写的内容会保留'
 const INPUT_NOT_KEPT = '手机存储空间不足，已填写的内容无法保留'
+const INPUT_DELETED = '已填写的内容没有保留，请重新填写。'
 /** If the phone is too full to store the input, corrects a message that promises to keep it. */
 export const correctPromise = (text: string, isStorageFull: boolean): string =>
   isStorageFull ? text.replace(INPUT_KEPT, INPUT_NOT_KEPT) : text
@@ -33,19 +34,20 @@ export function failureText({ message, noResponse }: Failure, messages: SaveMess
 
 /**
  * Returns the message for a save that did not succeed, for a user who has left the page. `isStorageFull`: the phone had
- * no room for the input.
+ * no room for the input. `isDeleted`: the form has no draft, so its input was deleted when the user left.
  */
 export function failureTextAfterLeaving(
   name: string,
   outcome: Failure,
   words?: SaveMessages,
   isStorageFull = false,
+  isDeleted = false,
 ): string {
   const isForgotten = isStorageFull && outcome.noResponse === 'sent'
   const why = failureText(isForgotten ? { ...outcome, message: UNSTORED_REQUEST_TEXT } : outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
   // Always say whether the input is kept, because the user no longer sees the form.
-  const text = `“${name}”${why}${end}${why.includes('保留') ? '' : `${INPUT_KEPT}。`}`
+  const text = `“${name}”${why}${end}${why.includes('保留') ? '' : isDeleted ? INPUT_DELETED : `${INPUT_KEPT}。`}`
   return correctPromise(text, isStorageFull)
 }
 
@@ -56,16 +58,17 @@ export function failureTextAfterLeaving(
 export function showFailureAfterLeaving(
   page: Page,
   notifyUser: UserNotifier,
-  ...[name, outcome, words, isStorageFull]: Parameters<typeof failureTextAfterLeaving>
+  ...[name, outcome, words, isStorageFull, isDeleted]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
   const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
   const status = outcome.noResponse === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
-  const next = isStorageFull ? `${INPUT_NOT_KEPT}，请重新填写。` : `${INPUT_KEPT}，请重新打开后提交。`
+  const nextIfStored = isStorageFull ? `${INPUT_NOT_KEPT}，请重新填写。` : `${INPUT_KEPT}，请重新打开后提交。`
+  const next = isDeleted ? INPUT_DELETED : nextIfStored
   const text =
     isExpired && outcome.noResponse
       ? `“${name}”${status}：登录已失效。${next}`
-      : failureTextAfterLeaving(name, outcome, words, isStorageFull)
+      : failureTextAfterLeaving(name, outcome, words, isStorageFull, isDeleted)
   notifyUser(text, isExpired)
   return true
 }

@@ -165,7 +165,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
    * `waitForSaves`.
    */
   async function load(onLoaded = () => {}, keys = saveKeys()): Promise<void> {
-    const saved = hasDrafts && !form.isLocked() ? await waitForSaves(page, keys) : undefined
+    const waits = hasDrafts || table.drafts === 'returned'
+    const saved = waits && !form.isLocked() ? await waitForSaves(page, keys) : undefined
     const findDrafts = async () =>
       hasDrafts ? findDraftsOfRecord(formName, draftKeys(), store().ownsEarlierDraft) : []
     const [firstKey] = draftKeys()

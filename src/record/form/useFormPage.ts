@@ -129,7 +129,9 @@ export function useFormPage(
     // Move the input first, even if the user has left: they find it later in the colleague's record.
     const colleaguesRecord = outcome.outdated ? await moveInputToColleaguesRecord?.() : undefined
     const isStorageFull = colleaguesRecord ? !colleaguesRecord.isMoved : form.isStorageFull()
-    if (showFailureAfterLeaving(page, notifyUser, form.nameForMessages(), outcome, saveMessages, isStorageFull)) return
+    const isDeleted = form.table.drafts === 'returned' && !page.ref.alive
+    const failure = [form.nameForMessages(), outcome, saveMessages, isStorageFull, isDeleted] as const
+    if (showFailureAfterLeaving(page, notifyUser, ...failure)) return
     if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull, colleaguesRecord?.query)
     if (outcome.withoutPrefix) return page.toast(outcome.message, { at: 'centre' })
     if (outcome.noResponse && !hasTypedOn && (await continuesOffline())) return save(true)
