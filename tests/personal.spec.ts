@@ -1,8 +1,9 @@
 /* Tests of profiles, password changes, sign-outs and the address book. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { localRows } from './forms'
+import { formOn, leaveWhileSaving, localRows } from './forms'
 
+const PROFILE = 'pages/user/userInfo/userInfo'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => top(page).getByRole('textbox', { name, exact: true })
@@ -215,6 +216,25 @@ test('signing out online also ends the session on the server, and signing out of
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'userInfo')).toBe('')
   expect(server.calls('oauth/logout')).toHaveLength(2)
+})
+
+test('the question before a sign-out says whether a save is still running', async ({ page, app, server }) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  await button(page, '个人信息').click()
+  await field(page, '手机号').fill('13911112222')
+  const endSave = await leaveWhileSaving(page, server, formOn(page, PROFILE), 'temuserinfo/update')
+  const question = page.getByRole('alertdialog')
+  const askToSignOut = () => button(page, '退出登录').click()
+  await askToSignOut()
+  await expect(question).toContainText('正在保存，现在退出可能保存不成功。确定退出登录吗？')
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  const reloaded = page.waitForResponse(/temuserinfo\/detail/)
+  endSave()
+  await reloaded
+  await askToSignOut()
+  await expect(question).toContainText('确定退出登录吗？')
+  await expect(question).not.toContainText('正在保存')
 })
 
 test('signing out deletes all tokens and downloaded documents, but keeps files that are not uploaded yet', async ({

@@ -21,6 +21,8 @@ interface RunningSave {
 const runningSaves = new Set<RunningSave>()
 /** Whether the page is saving. After it was closed, a page may change drafts only as long as this is true. */
 export const isSaving = (page: PageRef): boolean => [...runningSaves].some((save) => save.page === page)
+/** Whether a save of the signed-in user is running, on an open or a closed page. */
+export const hasRunningSave = (): boolean => [...runningSaves].some(({ userId }) => userId === session.userId())
 
 /**
  * Tracks a save until `finish` has ended, and returns it. `keys`: storage keys of drafts, and other keys that identify
