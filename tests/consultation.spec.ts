@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword, demoUsers } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import { expect, inputMethod, test } from './fixture'
-import { formOn, keptValues, refuseToKeep } from './forms'
+import { formOn, keptValues, leaveWhileSaving, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const idOf = (account: string) => demoUsers.find((person) => person.account === account)!.userId
@@ -123,6 +123,22 @@ test('a user creates a consultation with members, changes it and ends it', async
   await expect(top(page).getByText('已结束')).toHaveCount(2)
   await top(page).getByText('银杏街道撤离会商').click()
   await expect(input(page)).toBeDisabled()
+})
+
+test('if a user renames a consultation and leaves during the save, the chat gets the new name', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await button(page, '详情').click()
+  const form = formOn(page, 'pages/application/consultation/addConversation')
+  await form.fill('HSNAME', '青龙嘴撤离会商')
+  const endSave = await leaveWhileSaving(page, server, form, 'SaveYJHSForm')
+  await expect(top(page).getByText(demo.hsname)).toBeVisible()
+  endSave()
+  await expect(top(page).getByText('青龙嘴撤离会商')).toBeVisible()
 })
 
 test('a user can select members of a consultation from the results of several searches', async ({ page, app }) => {
