@@ -69,13 +69,24 @@ test.describe(() => {
     await expect.poll(() => isVisible(page, '何静')).toBe(true)
   })
 
+  const darkenPages = async (page: Page) => {
+    const session = await page.context().newCDPSession(page)
+    await session.send('Emulation.setAutoDarkModeOverride', { enabled: true })
+  }
+  /** Returns how much brighter the paper of a signature is than its line. The positions are in pixels of the phone. */
+  async function contrast(signature: Locator, line: [number, number], paper: [number, number]) {
+    const screenshot = await loadImage(await signature.screenshot())
+    const pixels = createCanvas(screenshot.width, screenshot.height).getContext('2d')
+    pixels.drawImage(screenshot, 0, 0)
+    const brightness = ([x, y]: [number, number]) => pixels.getImageData(x, y, 1, 1).data[0]!
+    return brightness(paper) - brightness(line)
+  }
   test('in a browser that darkens all pages, examiners can see their signature while they draw it', async ({
     page,
     app,
     server,
   }) => {
-    const session = await page.context().newCDPSession(page)
-    await session.send('Emulation.setAutoDarkModeOverride', { enabled: true })
+    await darkenPages(page)
     const examiner = server.accounts.find((a) => a.account === 'kaoping')!
     const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
     server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
@@ -86,11 +97,23 @@ test.describe(() => {
     await hears(page)
     const { x, y } = (await pad.boundingBox())!
     await drag(page, way({ x: x + 40, y: y + 60 }, 160, 0))
-    const screenshot = await loadImage(await pad.screenshot())
-    const pixels = createCanvas(screenshot.width, screenshot.height).getContext('2d')
-    pixels.drawImage(screenshot, 0, 0)
-    const [line, paper] = [60, 90].map((down) => pixels.getImageData(240, down * 2, 1, 1).data[0]!) as [number, number]
-    expect(paper - line).toBeGreaterThan(100)
+    expect(await contrast(pad, [240, 120], [240, 180])).toBeGreaterThan(100)
+  })
+
+  test('in a browser that darkens all pages, the signatures of a saved marking sheet are visible', async ({
+    page,
+    app,
+    server,
+  }) => {
+    await darkenPages(page)
+    const signature = createCanvas(200, 100)
+    const drawing = signature.getContext('2d')
+    drawing.fillStyle = '#1b2431'
+    drawing.fillRect(0, 40, 200, 20)
+    const { id } = server.store.rows('examinee').find((e) => e.name === '何静')!
+    server.store.rows('markingSheet').push({ id, examinerSignature: signature.toDataURL() })
+    await app.open('pages/appraisal/detail/detailYPF', { id })
+    expect(await contrast(top(page).getByAltText('考评员签字'), [100, 56], [100, 10])).toBeGreaterThan(100)
   })
 
   test('after the examiner submits a marking sheet, the list of examinees keeps its scroll position', async ({
