@@ -875,7 +875,7 @@ test("if the user doesn't answer whether the hazard point has changed, the patro
 }) => {
   await app.signIn('field')
   const task = taskOf(server)
-  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
+  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '', DECLAREGUID: '' }
   const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...saved }
   server.store.rows('XC_RECORD').push(record)
   const declared = server.store.rows('DECLARE').length

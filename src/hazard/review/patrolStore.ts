@@ -227,7 +227,9 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     if (readOnlyBecause === undefined) return undefined
     if (!record) return newRecord(id)
     const storedResult = text(record.ISYHDCHANGE)
-    const ISYHDCHANGE = ['', '0'].includes(storedResult) ? defaultResult || storedResult : storedResult
+    // Don't replace '' by "0": after a save with "0", the form would no longer ask for the result.
+    const isMissing = ['', '0'].includes(storedResult)
+    const ISYHDCHANGE = isMissing && isResult(defaultResult) ? defaultResult : storedResult
     return {
       record: { ...record, ISYHDCHANGE },
       originalValues: { ISYHDCHANGE: storedResult },
