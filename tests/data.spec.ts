@@ -455,9 +455,14 @@ test('the user can choose files, and the app can store, list, upload, download a
   for (const at of ['/none', address])
     expect(await page.evaluate((at) => files.download(at, '_doc/download/b.pdf'), at)).toBeUndefined()
   expect(await page.evaluate(() => files.list('_doc/download'))).toEqual(['准考证'])
-  // Some servers declare a drawing as HTML.
-  await page.route('/plan.svg', (route) => route.fulfill({ contentType: 'text/html', body: '<svg/>' }))
-  expect(await page.evaluate(() => files.download('/plan.svg', 'tmp/plan.svg'))).toMatchObject({ size: 6 })
+  // Some servers declare a drawing as HTML. A firewall may send a page of its own in place of a file.
+  const drawings = ['<svg/>', '<?xml version="1.0"?>\n<!-- 平面图 -->\n<!DOCTYPE svg><svg/>', '<kml><Document/></kml>']
+  const pages = ['<!DOCTYPE html><p>', '<script>top.location="/login"</script>', '<!-- 拦截 --><META charset=gbk>']
+  for (const body of [...drawings, ...pages]) {
+    await page.route('/plan.svg', (route) => route.fulfill({ contentType: 'text/html', body }), { times: 1 })
+    const plan = await page.evaluate(() => files.download('/plan.svg', 'tmp/plan.svg'))
+    expect(!!plan, body).toBe(drawings.includes(body))
+  }
 
   for (const path of ['_doc/../.database', '_doc/media/../../.database', '.database', '_doc', 'tmp\\..\\x'])
     expect(await page.evaluate((path) => files.remove(path), path)).toBe(false)

@@ -260,6 +260,15 @@ async function fetchBlob(
 }
 
 /**
+ * Whether a file begins like a web page. SVG and KML files begin with other elements, perhaps after an XML declaration
+ * and comments.
+ */
+async function isWebPage(data: Blob): Promise<boolean> {
+  const start = (await data.slice(0, 2000).text()).replace(/^(\s|<\?xml.*?\?>|<!--.*?-->)+/s, '')
+  return /^<(!doctype\s+html|html|head|body|script|meta|title|style|noscript|iframe|center|div|h\d|p)\b/i.test(start)
+}
+
+/**
  * Whether photos reach the album of the phone only through the share sheet. On iOS, a downloaded photo doesn't reach
  * the album.
  */
@@ -393,7 +402,7 @@ export const files: Files = {
     // An HTML response to a download of another type is the error page of a firewall or proxy, and must not be stored
     // as the file. Look into the response, because some servers also declare SVG and KML files as HTML.
     const isHtml = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
-    if (!data || (isHtml && /^\s*<(!doctype|html)\b/i.test(await data.slice(0, 99).text()))) return undefined
+    if (!data || (isHtml && (await isWebPage(data)))) return undefined
     try {
       const file = await write(to, data)
       progress?.(100)
