@@ -111,6 +111,32 @@ test('the user can check in later if the phone does not answer the first request
   await expect(page.getByRole('button', { name: '已签到' })).toBeDisabled()
 })
 
+test('if the user allows the position only after 35 seconds, the check-in has the exact position', async ({
+  page,
+  app,
+  server,
+}) => {
+  // As on a phone, all requests wait for the same permission. The network then finds a position before the satellites do.
+  await page.addInitScript(() => {
+    const allowed = new Promise((done) => addEventListener('allowed', done))
+    Geolocation.prototype.getCurrentPosition = async (done, _, options) => {
+      await allowed
+      const isExact = !!options?.enableHighAccuracy
+      const coords = { longitude: isExact ? 103.6 : 103.62, latitude: 31.05, accuracy: isExact ? 8 : 2000 }
+      setTimeout(() => done({ coords } as GeolocationPosition), isExact ? 2000 : 200)
+    }
+  })
+  await page.clock.install()
+  await app.signIn('field')
+  await app.open('pages/application/daka/daka')
+  await page.getByRole('button', { name: '签到' }).click()
+  await expect(page.getByRole('button', { name: '定位中...' })).toBeVisible()
+  await page.clock.fastForward(35_000)
+  await page.evaluate(() => void dispatchEvent(new Event('allowed')))
+  await expect(page.getByRole('button', { name: '已签到' })).toBeDisabled()
+  expect(server.store.rows('QIANDAO').at(-1)).toMatchObject({ LONGITUDE: '103.600000' })
+})
+
 test('a user can add a forecast warning for a hazard point', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/forecastwarning/forecastwarninglist')

@@ -301,6 +301,35 @@ test('if the phone gives only an approximate position, a danger report warns the
   await expect(page.getByText('定位不准，可能偏差 2.6 公里')).toBeVisible()
 })
 
+test('a danger report asks only once for the position, and the user can answer after two minutes', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
+  type TestWindow = { requests: { allow: () => void; refuse: () => void }[] }
+  await page.addInitScript(() => {
+    const requests: TestWindow['requests'] = []
+    Object.assign(window, { requests })
+    Geolocation.prototype.getCurrentPosition = (done, fail) =>
+      void requests.push({
+        allow: () => done({ coords: { accuracy: 2600 } } as GeolocationPosition),
+        refuse: () => fail?.({ code: 1 } as GeolocationPositionError),
+      })
+  })
+  await page.clock.install()
+  await app.signIn('field')
+  for (const answer of ['refuse', 'allow'] as const) {
+    await app.open(`${WATCHED}/qcqfSB`, { UNIFIEDCODE })
+    await expect(formOn(page, `${WATCHED}/qcqfSB`).row('DISASTRENAME')).toContainText('滑坡')
+    await page.clock.fastForward('02:00')
+    await page.evaluate((answer) => (window as unknown as TestWindow).requests[0]![answer](), answer)
+    if (answer === 'allow') await expect(page.getByText('定位不准')).toBeVisible()
+    else await page.waitForTimeout(500)
+    expect(await page.evaluate(() => (window as unknown as TestWindow).requests.length)).toBe(1)
+  }
+})
+
 test('a colleague can see the photos of a danger report', async ({ page, app, server }) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')

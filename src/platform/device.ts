@@ -13,16 +13,21 @@ export function setAddressService(service: AddressService) {
 }
 
 /**
- * How long to wait for a position. The browser's own timeout begins only after the user has given the permission, and
- * browsers inside other apps may never ask for it.
+ * How long to wait for a position if the phone does not answer. The browser's own timeout begins only after the user has
+ * given the permission.
  */
 const POSITION_TIMEOUT_MS = 30_000
-/** The phone has no position. This is not a refusal by the user, so a less exact request may follow. */
+/**
+ * How long to wait if the user has not given the permission before. The user needs time to answer the question, and
+ * browsers inside other apps may never ask it.
+ */
+const PERMISSION_TIMEOUT_MS = 60_000
 const UNAVAILABLE = { code: 2 } as GeolocationPositionError
+const UNANSWERED = { code: 3 } as GeolocationPositionError
 
-function requestPosition(options: PositionOptions) {
+function requestPosition(options: PositionOptions, timeout = POSITION_TIMEOUT_MS) {
   return new Promise<GeolocationPosition | GeolocationPositionError>((done) => {
-    setTimeout(() => done(UNAVAILABLE), POSITION_TIMEOUT_MS)
+    setTimeout(() => done(UNANSWERED), timeout)
     if (navigator.geolocation) navigator.geolocation.getCurrentPosition(done, done, options)
     else done(UNAVAILABLE)
   })
@@ -32,9 +37,16 @@ function requestPosition(options: PositionOptions) {
  * Gets the position from satellites. Indoors, where this fails, it gets the less exact position that the network
  * provides.
  */
-async function getFix() {
-  const exact = await requestPosition({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
-  if ('coords' in exact || exact.code === 1) return exact
+async function getFix(permissionTimeout = PERMISSION_TIMEOUT_MS) {
+  const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
+  const isAllowed = permission?.state === 'granted'
+  const exact = await requestPosition(
+    { enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 },
+    isAllowed ? POSITION_TIMEOUT_MS : permissionTimeout,
+  )
+  // Don't request a less exact position while the question for the permission is open: after a late answer, it would
+  // arrive before the exact position.
+  if ('coords' in exact || exact.code === 1 || (exact === UNANSWERED && !isAllowed)) return exact
   return requestPosition({ enableHighAccuracy: false, timeout: 10_000, maximumAge: 60_000 })
 }
 
@@ -205,8 +217,8 @@ function openLink(link: string) {
 }
 
 export const device: Device = {
-  async locate({ datum, address }) {
-    const fix = await getFix()
+  async locate({ datum, address, permissionTimeout }) {
+    const fix = await getFix(permissionTimeout)
     if (!('coords' in fix)) return undefined
     const { longitude, latitude, accuracy } = fix.coords
     const [x, y] = datum === 'gcj02' ? toGcj02(longitude, latitude) : [longitude, latitude]

@@ -218,7 +218,14 @@ export interface Camera {
   stop(): void
 }
 export interface Device {
-  locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<PositionFix | undefined>
+  /**
+   * `permissionTimeout`: how long to wait for the user to answer the question for the permission, one minute by default.
+   */
+  locate(o: {
+    datum: 'wgs84' | 'gcj02'
+    address?: boolean
+    permissionTimeout?: number
+  }): Promise<PositionFix | undefined>
   /** Returns the postal address of a WGS-84 position. */
   addressOf(at: { longitude: number; latitude: number }): Promise<PositionFix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>

@@ -50,11 +50,8 @@ export function createStoreForNewReport({
   find,
   readLateFields,
 }: ReportOptions): FormStore {
-  const locate = () => device.locate({ datum: 'wgs84' })
-  // Ask twice: the user may need more than a minute to answer the question for the permission.
-  const position = locate()
-    .then((at) => at ?? locate())
-    .then((at) => at && { at })
+  // The user can fill in the report before they answer the question for the permission.
+  const position = device.locate({ datum: 'wgs84', permissionTimeout: 10 * 60_000 }).then((at) => at && { at })
   return {
     draftKey,
     appendOnly: 'many',
