@@ -1,4 +1,5 @@
 /* Reads degrees as users and servers write them: 103.62, 103°37′12″, 东经103度37.2分, 103 37 12. */
+import { toHalfWidth } from './halfWidth'
 
 /**
  * Replacements that are made in this order: each variant of a degree, minute, second or minus sign becomes the plain
@@ -12,9 +13,6 @@ const SIGN_VARIANTS: [written: RegExp, sign: string][] = [
   [/\s+/g, ' '],
   [/ ?([-+:°'"]) ?/g, '$1'],
 ]
-/** Converts full-width characters, which a Chinese keyboard can type, to ASCII characters: １２．５ becomes 12.5. */
-export const toHalfWidth = (text: string): string =>
-  text.replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
 const normalize = (text: string) =>
   SIGN_VARIANTS.reduce((signs, [written, sign]) => signs.replace(written, sign), toHalfWidth(text)).trim()
 

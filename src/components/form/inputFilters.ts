@@ -1,6 +1,6 @@
 /* Filters for typed text. Each filter returns only the characters that are valid in its input. Values loaded from a
    server are never filtered. */
-import { toHalfWidth } from '@/core/degrees'
+import { toHalfWidth } from '@/core/halfWidth'
 
 export const keepDigits = (text: string): string => toHalfWidth(text).replace(/\D/g, '')
 
