@@ -10,7 +10,7 @@ import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
 import { isStorageDenied } from './platform/storage'
-import { registerServiceWorker } from './platform/update'
+import { needsReload, registerServiceWorker, reloadObstacles, scriptFailures } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
 import { FIND_TAB_INJECTION_KEY } from './common/tabs'
 import { findTabPage } from './tabs'
@@ -38,7 +38,11 @@ async function startAfterFirstPage() {
     // Don't add `.then()` to this import: the build would merge both, and `catch` would not handle the error of a
     // missing style file.
     const later = await import('./afterFirstPage').catch(() => undefined)
-    if (later) return later.startAfterFirstPage(app, pageOptionsOf)
+    if (later) {
+      // If earlier attempts have failed, this browser does request such scripts again.
+      if (needsReload()) scriptFailures.length = 0
+      return later.startAfterFirstPage(app, pageOptionsOf)
+    }
     await new Promise((resolve) => {
       setTimeout(resolve, RETRY_MS)
       addEventListener('online', resolve, { once: true })
@@ -48,6 +52,7 @@ async function startAfterFirstPage() {
 
 function start() {
   appInit()
+  reloadObstacles.add(() => session.mode === 'offline')
   session.finishSignOut()
   startPages({
     table: pageTable,

@@ -286,6 +286,29 @@ test('a recorded track whose upload failed stays on the phone, and the server st
   ])
 })
 
+test('if scripts fail to load repeatedly while a track is recorded, the recording continues', async ({ page, app }) => {
+  app.expectError(/dynamically imported/)
+  for (const script of ['nativeMap', 'jcdEdit']) await page.route(`**/assets/${script}*.js`, (route) => route.abort())
+  await app.open(MAP)
+  const retryMap = page.locator('.native-map').getByRole('button').first()
+  await expect(retryMap).toBeVisible()
+  await layer(page, '监测预警')
+  await openList(page)
+  await tap(page, '记录轨迹')
+  await tap(page, '开始记录')
+  const end = top(page).getByRole('button', { name: '结束记录' })
+  await expect(end).toBeVisible()
+  await retryMap.click()
+  await openList(page)
+  await tap(page, '巡查')
+  await tap(page, '重试')
+  await expect(top(page).getByText('页面加载失败')).toBeVisible()
+  await page.waitForTimeout(3000)
+  await tap(page, '返回')
+  await tap(page, '记录轨迹')
+  await expect(end).toBeVisible()
+})
+
 test('while recording a track, the app shows a message if the position of the phone is missing or inaccurate', async ({
   page,
   app,

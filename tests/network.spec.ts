@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
-import { localRows, typeCode } from './forms'
+import { formOn, localRows, typeCode } from './forms'
 
 const OFFLINE_DATA = 'pages/user/offlineData/offlineData'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -184,9 +184,96 @@ test('a script that failed to load when the app started is loaded when the netwo
   await app.open(OFFLINE_DATA)
   await failure
   await reconnect(page)
-  // Some browsers request the script again only after a reload.
+  await page.waitForTimeout(1000)
+  // Some browsers request the script again only after a reload, and the app reloads when the user opens a page.
+  await page.evaluate(() => void (location.hash = '#/pages/application/application'))
   await expect(async () => expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])).toPass()
 })
+
+/** Simulates a browser that requests a script that has failed only after a reload. Returns the number of reloads. */
+async function failUntilReload(page: Page, script: string) {
+  let starts = 0
+  page.on('request', (request) => {
+    if (request.isNavigationRequest() && request.frame() === page.mainFrame()) starts++
+  })
+  await page.route(`**/assets/${script}*.js`, (route) => (starts > 1 ? route.continue() : route.abort()))
+  return () => starts - 1
+}
+
+for (const [what, script] of [
+  ['a script of the app', 'afterFirstPage'],
+  ['the script of a page', 'dutylogAdd'],
+] as const)
+  test(`if the browser requests ${what} again only after a reload, the app reloads when the user opens a page`, async ({
+    page,
+    app,
+  }) => {
+    app.expectError(/dynamically imported/)
+    await app.signIn('field')
+    const reloads = await failUntilReload(page, script)
+    await app.open('pages/application/dutylog/dutylogList')
+    await expect(page.getByText('值班日志（3）')).toBeVisible()
+    if (script === 'afterFirstPage') {
+      await reconnect(page)
+      await page.waitForTimeout(1000)
+    }
+    expect(reloads()).toBe(0)
+    await top(page).getByRole('button', { name: '新增' }).click()
+    if (script === 'dutylogAdd') await top(page).getByRole('button', { name: '重试' }).click()
+    await expect(top(page).getByRole('button', { name: '提交' })).toBeVisible()
+    expect(reloads()).toBe(1)
+    expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
+  })
+
+test('input that was typed just before such a reload is restored', async ({ page, app }) => {
+  app.expectError(/dynamically imported/)
+  await app.signIn('field')
+  const reloads = await failUntilReload(page, 'dutyPeople')
+  await app.open('pages/application/dutylog/dutylogList')
+  await top(page).getByRole('button', { name: '新增' }).click()
+  const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
+  await form.fill('WEATHER', '暴雨')
+  await form.row('DUTYNAME').click()
+  await top(page).getByRole('button', { name: '重试' }).click()
+  await top(page)
+    .getByText(/^周建军/)
+    .click()
+  await top(page).getByRole('button', { name: '选择' }).click()
+  expect(reloads()).toBe(1)
+  await question(page).getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(form.row('WEATHER').locator('input')).toHaveValue('暴雨')
+})
+
+for (const [when, prepare, next] of [
+  [
+    'the server does not respond',
+    (page: Page) => page.route(new URL('/', page.url()).href, () => {}),
+    'button:text("新增")',
+  ],
+  ['the user works offline', workOffline, 'button:text("新增")'],
+  [
+    'the page below may contain input',
+    (page: Page) => top(page).getByRole('button', { name: '新增' }).click(),
+    '[data-field~="DUTYNAME"]',
+  ],
+] as const)
+  test(`if scripts have failed to load and ${when}, the next page opens without a reload`, async ({ page, app }) => {
+    await app.signIn('field')
+    await app.open('pages/application/dutylog/dutylogList')
+    await prepare(page)
+    let reloads = 0
+    page.on('load', () => reloads++)
+    // A script that fails repeatedly causes these events.
+    await page.evaluate(() => {
+      for (let failures = 0; failures < 2; failures++) dispatchEvent(new Event('vite:preloadError'))
+    })
+    const open = await page.locator('.page').count()
+    await top(page).locator(next).click()
+    await expect(page.locator('.page')).toHaveCount(open + 1)
+    await expect(top(page).getByLabel('加载中')).toHaveCount(0)
+    await page.waitForTimeout(1000)
+    expect(reloads).toBe(0)
+  })
 
 test('offline, a list on a map shows the records on the phone, and online it shows the records of the server again', async ({
   page,

@@ -284,8 +284,6 @@ test('if a new version was deployed after the app was loaded, a sign-in loads th
   server,
 }) => {
   app.expectError(/preload CSS|dynamically imported/)
-  // The app has used up the reloads that missing scripts can cause, so only the sign-in can load the new version.
-  await page.addInitScript(() => sessionStorage.setItem('app-reloads', '3'))
   const firstBuild = readFileSync(`${testBuildFolder}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
     firstBuild.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),

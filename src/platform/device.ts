@@ -3,6 +3,7 @@
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, PositionFix } from './types'
+import { reloadObstacles } from './update'
 
 type AddressService = (at: { longitude: number; latitude: number }) => Promise<PositionFix['address']>
 let addressOf: AddressService = async () => undefined
@@ -173,8 +174,8 @@ async function requestPermission(what: 'camera' | 'microphone' | 'location') {
 }
 
 /**
- * Keeps the screen on. The phone ends this whenever the app is covered, so request it again each time the app is
- * visible. Returns a function that lets the screen turn off again.
+ * Keeps the screen on during long work, which a reload of the app must not end either. The phone lets the screen turn off
+ * again whenever the app is covered, so request this each time the app is visible. Returns a function that ends both.
  */
 function awake() {
   let lock: WakeLockSentinel | undefined
@@ -187,8 +188,11 @@ function awake() {
   }
   document.addEventListener('visibilitychange', requestLock)
   void requestLock()
+  const isRunning = () => !released
+  reloadObstacles.add(isRunning)
   return () => {
     released = true
+    reloadObstacles.delete(isRunning)
     document.removeEventListener('visibilitychange', requestLock)
     void lock?.release()
   }

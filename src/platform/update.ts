@@ -86,51 +86,54 @@ export function registerServiceWorker(): void {
 }
 
 // ---- missing files of the running build
+/** While one of these functions returns `true`, the app must not reload: a reload would end the work of the user. */
+export const reloadObstacles = new Set<() => boolean>()
+
+/** The messages of all scripts that have failed to load. */
+export const scriptFailures: unknown[] = []
+export const watchScripts = () =>
+  addEventListener('vite:preloadError', (event) => scriptFailures.push((event as { payload?: Error }).payload?.message))
+
+const RELOADS_KEY = 'app-reloads'
+const MOST_RELOADS = 3
+const countReloads = () => Number(sessionStorage.getItem(RELOADS_KEY))
+/**
+ * Whether a script has failed to load twice. Chromium 149 remembers that a script has failed, and requests it again only
+ * after a reload. Always `false` after `MOST_RELOADS`, so that the app can't reload forever.
+ */
+export const needsReload = () => countReloads() < MOST_RELOADS && new Set(scriptFailures).size < scriptFailures.length
+
+const START_PAGE_TIMEOUT_MS = 2000
 /** Requests the start page of the app from the server. '': no response. */
 async function readStartPage(): Promise<string> {
   try {
-    const reply = await fetch(location.pathname, { cache: 'no-store' })
+    const signal = AbortSignal.timeout(START_PAGE_TIMEOUT_MS)
+    const reply = await fetch(location.pathname, { cache: 'no-store', signal })
     return reply.ok ? await reply.text() : ''
   } catch {
     return ''
   }
 }
 
-const RELOADS_KEY = 'app-reloads'
-const MOST_RELOADS = 3
-/**
- * Reloads the app if scripts fail to load repeatedly although the server responds. Chromium 150 remembers that a script
- * has failed, and requests it again only after a reload.
- */
-export function reloadIfScriptsFail(): void {
-  let hasFailed = false
-  addEventListener('vite:preloadError', async () => {
-    const reloads = Number(sessionStorage.getItem(RELOADS_KEY))
-    const isRepeated = hasFailed
-    hasFailed = true
-    if (!isRepeated || reloads >= MOST_RELOADS || !(await readStartPage())) return
-    // Don't disturb a user who is typing. The app soon tries to load its missing scripts again.
-    if (document.activeElement?.matches('input, textarea')) return
-    sessionStorage.setItem(RELOADS_KEY, String(reloads + 1))
-    location.reload()
-  })
-}
-
-/** Whether the server has a newer build. The server then no longer has the files of the running build. */
-async function isBuildReplaced(): Promise<boolean> {
-  const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
-  const startPage = await readStartPage()
-  return Boolean(script && startPage) && !startPage.includes(script!)
-}
-
+/** After this time, the open pages have stored what the user has typed. */
+const STORE_INPUT_MS = 1000
 const RELOADED_KEY = 'app-reloaded'
 /**
- * Reloads the app if a file is missing because the server has a newer build. Returns whether the app reloads. The app
- * reloads only once until a page has loaded, so that it can't reload forever.
+ * Reloads the app if scripts are missing because the server has a newer build, or because `needsReload`. Returns whether
+ * the app reloads. Call this only when the user opens a page or signs in. `isWaiting`: whether the user still waits for
+ * this. For a newer build, the app reloads only once until a page has loaded.
  */
-export async function reloadIfReplaced(): Promise<boolean> {
-  if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false
-  sessionStorage.setItem(RELOADED_KEY, '1')
+export async function reloadIfScriptsMissing(isWaiting = () => true): Promise<boolean> {
+  const mayReload = () => isWaiting() && ![...reloadObstacles].some((isMet) => isMet())
+  // Without a response of the server, the app might not start again.
+  const startPage = mayReload() && (await readStartPage())
+  if (!startPage) return false
+  const script = document.querySelector('script[type=module][src]')!.getAttribute('src')!
+  const isReplaced = !startPage.includes(script)
+  if (isReplaced ? sessionStorage.getItem(RELOADED_KEY) : !needsReload()) return false
+  await new Promise((isStored) => setTimeout(isStored, STORE_INPUT_MS))
+  if (!mayReload()) return false
+  sessionStorage.setItem(isReplaced ? RELOADED_KEY : RELOADS_KEY, String(countReloads() + 1))
   location.reload()
   return true
 }

@@ -3,7 +3,7 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { createEventHub, type EventHub } from '../bus'
 import type { FrameWithBridge, PageRef, Pages, Query, QueryInput, Route } from '../types'
-import { clearReloadMark, reloadIfReplaced, reloadIfScriptsFail } from '../update'
+import { clearReloadMark, needsReload, reloadIfScriptsMissing, watchScripts } from '../update'
 import { onWindowChange, watchWindowSize, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
@@ -204,16 +204,20 @@ export function loadPage(entry: PageEntry): Promise<void> {
 
 async function fetchView(entry: PageEntry) {
   entry.failed.value = false
+  const isOnTop = () => entry === top()
+  // A page that handles back presses may contain input. Its draft would survive a reload, but not the rest.
+  const coversInput = () => stack.some((page) => page !== entry && page.hooks.some(({ moment }) => moment === 'back'))
   const ready = startSettings.beforeOpen?.(entry.route)?.catch(() => {})
   try {
     const found = startSettings.load(entry.route)
     const view = found instanceof Promise ? await found : found
     if (ready) await ready
+    if (needsReload() && !coversInput() && (await reloadIfScriptsMissing(isOnTop))) return
     if (entry.alive) entry.view.value = markRaw(view)
     clearReloadMark()
   } catch (error) {
     console.warn(`The page ${entry.route} did not load`, error)
-    if (await reloadIfReplaced()) return
+    if (await reloadIfScriptsMissing(isOnTop)) return
     entry.failed.value = true
     entry.loading = undefined // the next call tries again
   }
@@ -377,7 +381,7 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
 export function startPages(startOptions: StartOptions) {
   startSettings = startOptions
   pageRows = new Map(startOptions.table.map((row) => [row[0], row]))
-  reloadIfScriptsFail()
+  watchScripts()
   watchWindowSize()
   onWindowChange(() => {
     const page = top()

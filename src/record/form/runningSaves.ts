@@ -5,6 +5,7 @@
 import { session } from '@/common/script/session'
 import { withTimeout } from '@/core/withTimeout'
 import type { Page, PageRef, Row } from '@/platform/types'
+import { reloadObstacles } from '@/platform/update'
 import { skipRestoreQuestion } from './restoreQuestion'
 
 const WAITING = '上次的保存还没有结束，请稍候...'
@@ -19,6 +20,7 @@ interface RunningSave {
   end: Promise<Row | undefined>
 }
 const runningSaves = new Set<RunningSave>()
+reloadObstacles.add(() => runningSaves.size > 0)
 /** Whether the page is saving. After it was closed, a page may change drafts only as long as this is true. */
 export const isSaving = (page: PageRef): boolean => [...runningSaves].some((save) => save.page === page)
 /** Whether a save of the signed-in user is running, on an open or a closed page. */
