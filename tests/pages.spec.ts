@@ -320,9 +320,15 @@ test('if the script of a page fails to load because a new version was deployed, 
 
   let loads = 0
   page.on('load', () => loads++)
+  let startPage = '<h1>系统维护中</h1>'
   await page.route('**/pages.html', (route) =>
-    route.request().isNavigationRequest() ? route.fallback() : route.fulfill({ body: '<script src="newer.js">' }),
+    route.request().isNavigationRequest() ? route.fallback() : route.fulfill({ body: startPage }),
   )
+  await page.getByRole('button', { name: '重试' }).click()
+  await page.waitForTimeout(1500)
+  await expect(page.getByText('页面加载失败，请检查网络后重试')).toBeVisible()
+  expect(loads).toBe(0)
+  startPage = '<script src="newer.js">'
   await page.getByRole('button', { name: '重试' }).click()
   await expect.poll(() => loads).toBe(1)
   await expect(page.getByText('页面加载失败，请检查网络后重试')).toBeVisible()

@@ -104,12 +104,13 @@ const countReloads = () => Number(sessionStorage.getItem(RELOADS_KEY))
 export const needsReload = () => countReloads() < MOST_RELOADS && new Set(scriptFailures).size < scriptFailures.length
 
 const START_PAGE_TIMEOUT_MS = 2000
-/** Requests the start page of the app from the server. '': no response. */
+/** Requests the start page of the app from the server. '': no response, or a page that says that the server is down. */
 async function readStartPage(): Promise<string> {
   try {
     const signal = AbortSignal.timeout(START_PAGE_TIMEOUT_MS)
     const reply = await fetch(location.pathname, { cache: 'no-store', signal })
-    return reply.ok ? await reply.text() : ''
+    const text = await reply.text()
+    return reply.ok && text.includes('<script') ? text : ''
   } catch {
     return ''
   }
@@ -123,7 +124,7 @@ const RELOADED_KEY = 'app-reloaded'
  * the app reloads. Call this only when the user opens a page or signs in. `isWaiting`: whether the user still waits for
  * this. For a newer build, the app reloads only once until a page has loaded.
  */
-export async function reloadIfScriptsMissing(isWaiting = () => true): Promise<boolean> {
+export async function reloadIfScriptsMissing(isWaiting: () => boolean): Promise<boolean> {
   const mayReload = () => isWaiting() && ![...reloadObstacles].some((isMet) => isMet())
   // Without a response of the server, the app might not start again.
   const startPage = mayReload() && (await readStartPage())
