@@ -820,6 +820,37 @@ test('if the user continues offline while the phone is copying a photo, and adds
   endUpload()
 })
 
+for (const isOnlineAgain of [false, true])
+  test(`a photo that the phone prepares while the user continues offline${isOnlineAgain ? ', and online again,' : ''} stays in the form`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await editSurveyFromList(page, app, server)
+    const form = formOn(page, LANDSLIP)
+    await page.evaluate(() => {
+      const decode = window.createImageBitmap
+      const isReady = new Promise((done) => addEventListener('photoReady', done))
+      window.createImageBitmap = (async (...args: Parameters<typeof decode>) => {
+        await isReady
+        return decode(...args)
+      }) as typeof decode
+    })
+    await form.addPhoto()
+    await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+    if (isOnlineAgain) {
+      await page.evaluate(() => void dispatchEvent(new Event('online')))
+      await page.getByRole('button', { name: '恢复在线', exact: true }).click()
+      await expect(question(page)).toHaveCount(0)
+    } else await stayOffline(page)
+    await page.evaluate(() => void dispatchEvent(new Event('photoReady')))
+    await expect(form.form.getByRole('button', { name: '后缘.png' })).toBeVisible()
+    await form.save.click()
+    await expect(form.form).toHaveCount(0)
+    if (isOnlineAgain) await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(1)
+    else expect(await localRows(page, 'select * from mediaTable')).toHaveLength(1)
+  })
+
 test('if the network fails while the result of an on-site check is sent, the result is saved on the phone', async ({
   page,
   app,

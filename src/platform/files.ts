@@ -282,10 +282,11 @@ const dataUrlOf = (data: Blob) =>
   })
 
 export const files: Files = {
-  async images({ max, compressed, from }) {
+  async images({ max, compressed, from, onChosen }) {
     from ??= (['camera', 'album'] as const)[(await messages.sheet(['拍照', '从相册选择'])) ?? -1]
     if (!from) return []
     const chosen = await choose('image/*', from === 'camera' ? { capture: true } : { multiple: max > 1 })
+    onChosen?.()
     if (chosen.length > max) messages.toast(`最多选择${max}张图片`)
     const chosenImages = chosen.slice(0, max)
     if (!compressed) return chosenImages

@@ -168,9 +168,14 @@ export interface LocalFile {
 export interface Files {
   /**
    * Lets the user take or choose photos. Without `from`, the user is asked which of the two. An empty list: the user
-   * has chosen nothing.
+   * has chosen nothing. `onChosen` is called before the photos are compressed.
    */
-  images(o: { max: number; compressed?: boolean; from?: 'camera' | 'album' }): Promise<LocalFile[]>
+  images(o: {
+    max: number
+    compressed?: boolean
+    from?: 'camera' | 'album'
+    onChosen?: () => void
+  }): Promise<LocalFile[]>
   video(from?: 'camera'): Promise<LocalFile[]>
   any(mime?: string): Promise<LocalFile[]>
   /** Copies a file into a folder of `_doc/`, where it is permanent. */

@@ -20,9 +20,17 @@ async function refuseUnusable(page: Notifier, chosen: LocalFile[]): Promise<Loca
   return chosen.filter((_, at) => contents[at]?.size)
 }
 
-/** `compressed`: false for photos that stay on the phone at their full size. */
-export const pickImages = async (page: Notifier, max: number, compressed = true, from?: 'camera' | 'album') =>
-  refuseUnusable(page, await files.images({ max, compressed, from }))
+/**
+ * `compressed`: false for photos that stay on the phone at their full size. `onChosen` is called when the user has
+ * chosen photos, and the phone begins to prepare them.
+ */
+export const pickImages = async (
+  page: Notifier,
+  max: number,
+  compressed = true,
+  from?: 'camera' | 'album',
+  onChosen?: () => void,
+) => refuseUnusable(page, await files.images({ max, compressed, from, onChosen }))
 
 async function secondsOf(video: LocalFile): Promise<number> {
   const el = document.createElement('video')
@@ -34,8 +42,11 @@ async function secondsOf(video: LocalFile): Promise<number> {
   })
 }
 
-export async function pickVideo(page: Notifier): Promise<LocalFile[]> {
-  const [video] = await refuseUnusable(page, await files.video())
+/** `onChosen`: see `pickImages`. */
+export async function pickVideo(page: Notifier, onChosen = () => {}): Promise<LocalFile[]> {
+  const chosen = await files.video()
+  onChosen()
+  const [video] = await refuseUnusable(page, chosen)
   if (!video) return []
   const hideLoading = page.loading('加载中...', true)
   const seconds = (await withTimeout(5000, secondsOf(video)).finally(hideLoading)) ?? 0

@@ -137,8 +137,8 @@ export function useRecordForm(
   /** Keeps the input and the pending files. `false`: the other store can't take over the record. */
   async function continueInStore(nextStore: FormStore): Promise<boolean> {
     await draft.waitForRestore()
-    // A photo that the phone is still copying could not be moved to the other store. The user may add another one
-    // meanwhile.
+    // A photo that the phone is still preparing or copying could not be moved to the other store. The user may add
+    // another one meanwhile.
     while (pendingWork.size) await Promise.all(pendingWork)
     const waitingFiles = files.waitingOnline()
     const isOpen = state.value === 'ready'
