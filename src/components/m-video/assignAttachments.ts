@@ -22,7 +22,7 @@ import { createUserNotifier } from '@/common/script/sessionExpired'
 import type { Attachment, PendingAttachment } from './attachments'
 import { credentials, toMediaBindingDto } from './mediaServer'
 import {
-  activeListKeys,
+  activeLists,
   deleteUnneededPhoneCopies,
   isAttachmentRemoved,
   activeListWriters,
@@ -115,7 +115,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
     activeListWriters.add(storeList)
-    activeListKeys.add(storageKey)
+    activeLists.set(storageKey, chosen)
     storeList()
     const send = () => sendToRecord(recordKey, uploadable, storageKey)
     const done = await (canAsk
@@ -127,14 +127,16 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     await storeList()
     await Promise.all(openMessages)
     activeListWriters.delete(storeList)
-    activeListKeys.delete(storageKey)
     // After a failure, `resumeUploads.ts` continues with the stored list. Its files stay taken, so the next save leaves
     // them out.
-    if (done || canContinueLater()) return done
-    await storePendingAttachments(storageKey, [])
-    // Release the files, so that the next save tries them again.
-    chosen.forEach((file) => takenBySave.delete(file))
-    return false
+    if (!done && !canContinueLater()) {
+      await storePendingAttachments(storageKey, [])
+      // Release the files, so that the next save tries them again.
+      chosen.forEach((file) => takenBySave.delete(file))
+    }
+    // Forms that show these files now read the stored list again, so don't change it after this line.
+    activeLists.delete(storageKey)
+    return done
   }
 
   /**
@@ -155,11 +157,16 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     if (!assignment.success) return isFinished()
     for (const file of uploaded) assigned.add(file)
     await deleteUnneededPhoneCopies(uploaded, storageKey)
+    // The user may have deleted a file while the server was assigning it, also in a form that was opened after the save.
+    const deletedMeanwhile = uploaded.filter(isAttachmentRemoved)
+    const guids = [...deletedGuids, ...deletedMeanwhile.map(({ bussinessGuid }) => bussinessGuid)].filter(Boolean)
     // This call repeats the user's deletions, and lists the files that the server was still converting after their
     // upload. Here the media server expects '' in place of `null` as `guid`.
     const update = await constructionentry.getUpdataSaveMedia(auth, {
-      deleteData: deletedGuids.join(','),
-      addData: uploaded.filter(({ imgBS }) => imgBS === 'new').map((file) => ({ ...toAssignment(file), guid: '' })),
+      deleteData: [...new Set(guids)].join(','),
+      addData: uploaded
+        .filter((file) => file.imgBS === 'new' && !deletedMeanwhile.includes(file))
+        .map((file) => ({ ...toAssignment(file), guid: '' })),
     })
     return update.success && uploadable().every((file) => uploaded.includes(file))
   }

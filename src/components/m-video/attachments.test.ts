@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { useAttachments } from './attachments'
@@ -12,13 +13,17 @@ const network = vi.hoisted(() => ({
   sent: [] as string[],
   bound: [] as string[],
 }))
+/** The files that the server has for its records, each as "record file". */
+const assigned = vi.hoisted(() => new Set<string>())
 /**
  * `files`: the phone's copies of files; `undefined`: the phone can't read any files at the moment. `hasLostChosenFiles`:
  * whether the phone has only these copies, and no longer the files that the user has chosen.
  */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined, hasLostChosenFiles: false }))
-/** Delays the server's response with the file groups until the returned promise resolves. */
-const groups = vi.hoisted(() => vi.fn(async () => {}))
+/**
+ * Delays the server's response with the file groups until the returned promise resolves. 'lost': there is no response.
+ */
+const groups = vi.hoisted(() => vi.fn(async (): Promise<'lost' | void> => {}))
 /** Called while the server assigns files to a record. */
 const onAssignment = vi.hoisted(() => vi.fn())
 /** Mock of the function that shows a message on any page. Its promise tells whether the user has read the message. */
@@ -44,7 +49,7 @@ vi.mock('@/platform/messages', () => ({
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   findMediaGroup: (_: string, [group]: Row[]) => group,
-  mediaGroupsQuery: () => ({}),
+  mediaGroupsQuery: (belongID: string) => ({ belongID }),
   async uploadFile({ path, name }: Row) {
     const exists = path.startsWith('tmp/') ? !phone.hasLostChosenFiles : phone.files?.has(path)
     if (!network.isGood || !exists || name === network.refuses) return {}
@@ -55,17 +60,38 @@ vi.mock('./mediaServer', () => ({
 }))
 vi.mock('@/common/script/constructionentry', () => {
   const done = async () => ({ success: network.isGood })
+  const nameOf = (one: string) => one.slice(one.indexOf(' ') + 1)
+  const remove = (guids: string[]) => {
+    for (const one of assigned) if (guids.includes(`guid of ${nameOf(one)}`)) assigned.delete(one)
+  }
   return {
     constructionentry: {
-      getMediaNodelist: async () => (await groups(), { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
-      GetMediaInfo: async () => ({ success: true, data: { bussinessGuid: 'b', isComplete: 1 } }),
+      async getMediaNodelist(_: unknown, { belongID }: Row) {
+        if ((await groups()) === 'lost') return undefined
+        const files = [...assigned].filter((one) => one.startsWith(`${belongID} `)).map(nameOf)
+        return {
+          fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }],
+          fileBussinessDTOs: files.map((name) => ({ filename: name, nodeid: 'n', bussinessGuid: `guid of ${name}` })),
+        }
+      },
+      GetMediaInfo: async (_: unknown, key: string) => ({
+        success: true,
+        data: { bussinessGuid: `guid of ${key}`, isComplete: 1 },
+      }),
       async getAddBusinessInfoAll(_: unknown, bindings: string[]) {
         network.bound.push(...bindings)
+        if (network.isGood) for (const one of bindings) assigned.add(one)
         await onAssignment()
         return done()
       },
-      getUpdataSaveMedia: done,
-      getremovemedia: done,
+      async getUpdataSaveMedia(_: unknown, { deleteData }: Row) {
+        if (network.isGood) remove(deleteData.split(','))
+        return done()
+      },
+      async getremovemedia(_: unknown, guid: string) {
+        if (network.isGood) remove([guid])
+        return done()
+      },
     },
   }
 })
@@ -90,6 +116,7 @@ async function save(name: string, ...recordKeys: string[]) {
 beforeEach(async () => {
   Object.assign(network, { isGood: false, refuses: '', asked: 0, sent: [], bound: [] })
   Object.assign(phone, { files: new Set(), hasLostChosenFiles: false })
+  assigned.clear()
   for (const mock of [dialogText, toast, showAnywhere, onAssignment]) mock.mockReset()
   await kept.clear('')
 })
@@ -268,3 +295,89 @@ test("a pending photo without a group is uploaded, even if the form loads the re
   await vi.waitFor(() => expect(media.pendingFiles()).toMatchObject([{ node: 'n', fileKey: '1' }]))
   expect(media.groups.value[0]!.files).toMatchObject([{ name: '1', state: undefined }])
 })
+
+// ---- a form that is opened after the save, while the files are still on their way
+/** Opens a record in a form, which reads its files again when an upload of an earlier save begins or ends. */
+async function open(recordKey: string) {
+  const form = useAttachments(() => {}, messages)
+  watch(
+    () => form.uploadsOfEarlierSaves(recordKey),
+    () => void form.load(recordKey),
+  )
+  await form.load(recordKey)
+  const files = () => form.groups.value.flatMap((group) => group.files)
+  return { form, files, shown: () => files().map((file) => (form.isWaiting(file) ? `${file.name} waits` : file.name)) }
+}
+
+test('a form shows a photo of an earlier save once, from its upload until the server has it', async () => {
+  network.isGood = true
+  const seen: string[][] = []
+  // The server has assigned the photo, but the phone does not know it yet.
+  onAssignment.mockImplementationOnce(async () => seen.push((await open('a')).shown()))
+  const media = useAttachments(() => {}, messages)
+  await media.load('')
+  await media.add('n', [photo('1')])
+  const saving = media.assign(['a', 'ab'])
+  const { files, shown } = await open('a')
+  seen.push(shown())
+  const { id } = files()[0]!
+  await saving
+  await vi.waitFor(() => expect(shown()).toEqual(['1']))
+  expect(seen).toEqual([['1 waits'], ['1']])
+  // With another id, the picture would blink.
+  expect(files()[0]!.id).toBe(id)
+  // The form that has saved the photo keeps it, although its record had no key.
+  expect(media.groups.value[0]!.files).toHaveLength(1)
+})
+
+test('a form shows a postponed photo once, also the form in which it was added', async () => {
+  const media = await save('1', 'a')
+  const { shown } = await open('a')
+  expect(shown()).toEqual(['1 waits'])
+  await media.load('a')
+  watch(
+    () => media.uploadsOfEarlierSaves('a'),
+    () => void media.load('a'),
+  )
+  network.isGood = true
+  await resumeUploads(messages)
+  await vi.waitFor(() => expect(shown()).toEqual(['1']))
+  await vi.waitFor(() => expect(media.groups.value[0]!.files).toMatchObject([{ bussinessGuid: 'guid of 1' }]))
+})
+
+test("a photo whose upload has ended no longer waits, even if the record's files can't be read", async () => {
+  await save('lost', 'a')
+  const { form, files, shown } = await open('a')
+  network.isGood = true
+  groups.mockImplementation(async () => (assigned.size ? 'lost' : undefined))
+  await resumeUploads(messages)
+  await vi.waitFor(() => expect(shown()).toEqual(['lost']))
+  await form.remove(files()[0]!)
+  expect([shown(), [...assigned]]).toEqual([[], []])
+  groups.mockReset()
+})
+
+test.each(['while it waits', 'while the server assigns it', 'while the user was asked, its upload has ended'])(
+  'a photo that the user deletes in a form opened after the save does not come back: %s',
+  async (when) => {
+    let deleted: Promise<unknown> | undefined
+    await save(when, 'a')
+    const { form, files, shown } = await open('a')
+    const file = files()[0]!
+    const remove = () => (deleted = form.remove(file))
+    network.isGood = true
+    if (when.includes('waits')) await remove()
+    if (when.includes('assigns'))
+      onAssignment.mockImplementationOnce(async () => {
+        await remove()
+        // The deletion has overtaken the assignment.
+        assigned.add(`a ${when}`)
+      })
+    await resumeUploads(messages)
+    await (deleted ?? remove())
+    await vi.waitFor(() => expect(shown()).toEqual([]))
+    expect([...assigned, ...(await kept.keys()), ...phone.files!]).toEqual([])
+    await form.load('a')
+    expect(shown()).toEqual([])
+  },
+)

@@ -2,7 +2,7 @@
    record yet. After the record is saved, `assign` adds the file to the record on the server: see assignAttachments.ts.
    The user may have left the page by then, so nothing here depends on the component. Until everything has succeeded,
    pendingLists.ts stores the files, so that resumeUploads.ts can continue after a restart of the app. */
-import { reactive, ref } from 'vue'
+import { reactive, ref, shallowRef } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { mediaFileUrl } from '@/common/script/fileUrls'
 import { files } from '@/platform/files'
@@ -12,7 +12,14 @@ import type { LocalFile, Messages } from '@/platform/types'
 import { createAttachmentAssigner } from './assignAttachments'
 import { extensionOf } from './fileKinds'
 import { credentials, findMediaGroup, mediaGroupsQuery, uploadFile } from './mediaServer'
-import { deletePhoneCopy, removeFromLists, storeActiveLists } from './pendingLists'
+import {
+  deletePhoneCopy,
+  describeUploads,
+  findWaitingFiles,
+  isSameFile,
+  removeFromLists,
+  storeActiveLists,
+} from './pendingLists'
 
 export interface Attachment {
   id: number
@@ -67,6 +74,22 @@ const toAttachment = (f: FileRecord): Attachment => ({
   imgBS: 'old',
   node: f.nodeid,
 })
+/**
+ * Whether two attachments are the same file on the server. If a save has created several records, each of them has its
+ * own `bussinessGuid` for the file, but the address is the same.
+ */
+const isSameOnServer = (one: Attachment, other: Attachment) =>
+  (!!one.bussinessGuid && one.bussinessGuid === other.bussinessGuid) || (!!one.imgsrc && one.imgsrc === other.imgsrc)
+
+/** Creates an attachment for a file on the phone that is not assigned to a record yet. */
+const toLocalAttachment = (local: LocalFile, pending: PendingAttachment): Attachment =>
+  // Without `reactive`, lists would not contain the objects that the template passes to `retry` and `remove`.
+  reactive({ ...pending, bussinessGuid: '', imgBS: '', id: ++lastId, imgsrc: local.path, local })
+const toLocalFile = ({ kept: path = '', name, ext }: PendingAttachment): LocalFile => ({
+  ...{ path, name, ext },
+  type: '',
+  size: 0,
+})
 
 /**
  * Loads, uploads and deletes the files of one record. `onChanged` is called when the pending files change, so that the
@@ -86,6 +109,12 @@ export function useAttachments(
    * `assign` repeats these deletions, even if there is no file to assign.
    */
   const deletedGuids: string[] = []
+  /** `bussinessGuid` of each file that the server has deleted. A late response may still list such a file. */
+  const goneGuids = new Set<string>()
+  /** Files that earlier saves of the shown record have not assigned yet. They have an upload of their own. */
+  const waiting = shallowRef<Attachment[]>([])
+  /** Files that were added here, but whose upload the user has postponed after a save. They are in `waiting`, too. */
+  const postponed = new Set<Attachment>()
   const { assign, showTooLarge, takenBySave, assigned } = createAttachmentAssigner({
     getAdded: () => added,
     deletedGuids,
@@ -104,24 +133,65 @@ export function useAttachments(
   async function readGroups(recordKey: string): Promise<void> {
     const thisLoad = ++loadCount
     shownRecordKey = recordKey
-    const reply = await constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery(recordKey))
+    // The response may lack the files that are assigned during the request.
+    const assignedBefore = new Set(assigned)
+    const request = constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery(recordKey))
+    const found = await findWaitingFiles(recordKey)
+    if (thisLoad !== loadCount) return latestLoad
+    showWaiting(found)
+    // The server may have assigned a file although its response was lost. Then the response below lists the file, too.
+    await Promise.all(waiting.value.map((file) => file.fileKey && !file.bussinessGuid && readServerRecord(file)))
+    const reply = await request
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
-    for (const file of added) file.node ||= findMediaGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
-    const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
+    for (const file of [...added, ...waiting.value])
+      file.node ||= findMediaGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
+    const groupKeys = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
     const photos = findMediaGroup('照片', reply.fileNodeDTOs)?.nodeID
     // The files of a report belong to a group that the server doesn't list. Show them with the photos.
-    const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
+    const groupOf = ({ node }: Attachment) => (groupKeys.includes(node) ? node : photos)
+    const pending = added.filter((file) => !assignedBefore.has(file) && !postponed.has(file))
+    const listed = (reply.fileBussinessDTOs ?? [])
+      .map(toAttachment)
+      .filter((file) => !goneGuids.has(file.bussinessGuid) && !pending.some((one) => isSameOnServer(one, file)))
+    const unlisted = waiting.value.filter((file) => !listed.some((one) => isSameOnServer(one, file)))
+    keepTiles(listed)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
       nodeName,
       files: [
-        ...(reply.fileBussinessDTOs ?? []).filter((f) => groupOf(f) === nodeID).map(toAttachment),
-        // Keep showing the pending files. Assigned files are already in the server's list above.
-        ...added.filter((f) => f.node === nodeID && !assigned.has(f)),
+        ...listed.filter((file) => groupOf(file) === nodeID),
+        ...[...pending, ...unlisted].filter(({ node }) => node === nodeID),
       ],
     }))
+  }
+  const shownFiles = () => groups.value.flatMap((group) => group.files)
+  /** Updates `waiting`. `found`: the files that wait for the shown record, including those that were added here. */
+  function showWaiting(found: (Attachment | PendingAttachment)[]) {
+    const ofOthers = found.filter((file) => !added.some((one) => one === file))
+    for (const file of added)
+      if (takenBySave.has(file) && ofOthers.some((one) => isSameFile(one, file))) postponed.add(file)
+    waiting.value = ofOthers
+      .filter((file) => !added.some((one) => !postponed.has(one) && isSameFile(one, file)))
+      .map((file) => {
+        if ('id' in file) return file
+        return shownFiles().find((one) => isSameFile(one, file)) ?? toLocalAttachment(toLocalFile(file), file)
+      })
+  }
+  /**
+   * Lets the files that the server lists keep the tiles in which they are already shown, so that no picture blinks. With
+   * `kept` and `fileKey`, `remove` also stops an upload that has not ended.
+   */
+  function keepTiles(listed: Attachment[]) {
+    const shown = new Set([...shownFiles(), ...waiting.value])
+    for (const file of listed) {
+      const before = [...shown].find((one) => isSameOnServer(one, file))
+      if (!before) continue
+      shown.delete(before)
+      const { id, local, kept, fileKey } = before
+      Object.assign(file, { id, local, kept, fileKey })
+    }
   }
 
   // ---- adding and uploading
@@ -161,18 +231,20 @@ export function useAttachments(
       onChanged?.()
       storeActiveLists()
     }
-    const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
-    if (!info.success || !info.data?.bussinessGuid) {
-      file.state = 'failed'
-      showFailure()
-      return false
-    }
+    const isRead = await readServerRecord(file)
+    file.state = isRead ? undefined : 'failed'
+    if (!isRead) showFailure()
+    return isRead
+  }
+  /** Reads the server record of an uploaded file. */
+  async function readServerRecord(file: Attachment): Promise<boolean> {
+    const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey!)
+    if (!info.success || !info.data?.bussinessGuid) return false
     const ready = String(info.data.isComplete) === '1'
     file.bussinessGuid = info.data.bussinessGuid
     file.name = info.data.filename || file.name
     if (ready) file.imgsrc = mediaFileUrl(info.data.originalFileAddress) || file.imgsrc
     file.imgBS = ready ? '' : 'new'
-    file.state = undefined
     return true
   }
 
@@ -187,9 +259,7 @@ export function useAttachments(
 
   /** Adds a file from the phone to its group. */
   function addToGroup(local: LocalFile, pending: PendingAttachment): Attachment {
-    const notUploaded = { bussinessGuid: '', imgBS: '' } as const
-    // Without `reactive`, `added` would not contain the objects that the template passes to `retry` and `remove`.
-    const file: Attachment = reactive({ ...pending, ...notUploaded, id: ++lastId, imgsrc: local.path, local })
+    const file = toLocalAttachment(local, pending)
     added.push(file)
     groups.value.find(({ nodeID }) => nodeID === file.node)?.files.push(file)
     return file
@@ -210,16 +280,28 @@ export function useAttachments(
   }
 
   // ---- deleting
-  async function remove(file: Attachment) {
-    if (!file.bussinessGuid) return discard(file)
+  async function remove(chosen: Attachment) {
+    // While the user was asked, the list may have been read again.
+    const file = shownFiles().find((one) => one.id === chosen.id || isSameFile(one, chosen)) ?? chosen
+    const showOutcome = (isDeleted: boolean) =>
+      page.toast(isDeleted ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
+    if (!file.bussinessGuid) {
+      // A save may have assigned the file already. Then only the server can delete it.
+      const mayBeAssigned = !!file.fileKey && (!added.includes(file) || takenBySave.has(file))
+      if (!mayBeAssigned) return discard(file)
+      if (!(await readServerRecord(file))) return showOutcome(false)
+    }
     deletedGuids.push(file.bussinessGuid)
     const reply = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
-    page.toast(reply.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
-    if (reply.success) await discard(file)
+    showOutcome(reply.success)
+    if (!reply.success) return
+    goneGuids.add(file.bussinessGuid)
+    await discard(file)
   }
   /** Removes a file from the page and from the phone. */
   async function discard(file: Attachment) {
     added = added.filter((f) => f !== file)
+    waiting.value = waiting.value.filter((one) => !isSameFile(one, file))
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
     onChanged?.()
     await removeFromLists(file)
@@ -238,13 +320,19 @@ export function useAttachments(
   /** Adds the files that were pending when the app was closed, and uploads them. */
   function resume(pending: PendingAttachment[]) {
     for (const file of pending) {
-      const { kept: path = '', fileKey, name, ext } = file
-      if (!path && !fileKey) continue
+      if (!file.kept && !file.fileKey) continue
       // Skip a file that was already added: the restored page state and the draft can both contain it.
-      if (added.some((one) => (path ? one.kept === path : one.fileKey === fileKey))) continue
-      void enqueue(addToGroup({ path, name, ext, type: '', size: 0 }, { ...file, kept: path }))
+      if (added.some((one) => isSameFile(one, file))) continue
+      void enqueue(addToGroup(toLocalFile(file), file))
     }
   }
 
-  return { groups, failed, load, add, retry: enqueue, remove, assign, pendingFiles, resume }
+  return {
+    ...{ groups, failed, load, add, remove, assign, pendingFiles, resume },
+    retry: (file: Attachment) => (added.includes(file) ? enqueue(file) : load(shownRecordKey)),
+    /** Whether an earlier save is still sending the file, or will send it later. */
+    isWaiting: (file: Attachment) => waiting.value.includes(file),
+    /** Returns a text that changes when an earlier save of this record begins or ends to send files. */
+    uploadsOfEarlierSaves: (recordKey: string) => describeUploads(recordKey, added),
+  }
 }

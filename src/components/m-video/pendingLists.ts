@@ -1,10 +1,11 @@
 /* Lists of files that belong to a saved record, but are not assigned to it on the server yet. Each save stores its own
    list on the phone, so that the app can continue the upload after a restart. */
+import { shallowReactive } from 'vue'
 import { session } from '@/common/script/session'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
-import type { PendingAttachment } from './attachments'
+import type { Attachment, PendingAttachment } from './attachments'
 
 /** Keep this text and `SAVE_SEPARATOR`: phones have stored lists under such keys. */
 const KEY_PREFIX = 'binding:'
@@ -19,8 +20,8 @@ export const readPendingAttachments = async (key: string) => (await kept.get<Pen
 export const storePendingAttachments = (key: string, list: PendingAttachment[]) =>
   list.length ? kept.setShort(key, list) : kept.remove(key)
 
-/** Storage keys of the running uploads. Only the upload itself changes its list. */
-export const activeListKeys = new Set<string>()
+/** The files of each running upload, by the storage key of their list. Only the upload itself changes its list. */
+export const activeLists = shallowReactive(new Map<string, Attachment[]>())
 /** For each running upload, a function that stores its current list. */
 export const activeListWriters = new Set<() => void>()
 export const storeActiveLists = () => activeListWriters.forEach((write) => write())
@@ -30,8 +31,9 @@ export const storeActiveLists = () => activeListWriters.forEach((write) => write
  * running upload must not assign them to a record.
  */
 const removedFiles: PendingAttachment[] = []
-export const isAttachmentRemoved = ({ kept: path, fileKey }: PendingAttachment) =>
-  removedFiles.some((one) => (!!path && one.kept === path) || (!!fileKey && one.fileKey === fileKey))
+export const isSameFile = (one: PendingAttachment, other: PendingAttachment): boolean =>
+  one === other || (!!one.kept && one.kept === other.kept) || (!!one.fileKey && one.fileKey === other.fileKey)
+export const isAttachmentRemoved = (file: PendingAttachment) => removedFiles.some((one) => isSameFile(one, file))
 
 /** After the user has deleted a file, or has read that it is too large, removes it from all lists. */
 export async function removeFromLists(file: PendingAttachment): Promise<void> {
@@ -40,8 +42,31 @@ export async function removeFromLists(file: PendingAttachment): Promise<void> {
   for (const key of await kept.keys(KEY_PREFIX)) {
     const list = await readPendingAttachments(key)
     const remaining = list.filter((one) => !isAttachmentRemoved(one))
-    if (remaining.length < list.length && !activeListKeys.has(key)) await storePendingAttachments(key, remaining)
+    if (remaining.length < list.length && !activeLists.has(key)) await storePendingAttachments(key, remaining)
   }
+}
+
+const isListOf = (recordKey: string, key: string) =>
+  (key + SAVE_SEPARATOR).startsWith(storageKeyOf(recordKey) + SAVE_SEPARATOR)
+/**
+ * Returns a text that changes whenever an upload for this record begins or ends. It ignores uploads with one of the
+ * files `own`.
+ */
+export const describeUploads = (recordKey: string, own: Attachment[]): string =>
+  [...activeLists]
+    .filter(([key, list]) => isListOf(recordKey, key) && !list.some((file) => own.includes(file)))
+    .map(([key, list]) => `${key} ${list.length}`)
+    .join()
+/** Returns the files that wait for this record: those of running uploads, and those that a later upload will send. */
+export async function findWaitingFiles(recordKey: string): Promise<(Attachment | PendingAttachment)[]> {
+  const running = [...activeLists].filter(([key, list]) => isListOf(recordKey, key) && list.length)
+  const runningKeys = running.map(([key]) => key)
+  const keys = (await kept.keys(storageKeyOf(recordKey))).filter((key) => isListOf(recordKey, key))
+  const stored = await Promise.all(keys.filter((key) => !runningKeys.includes(key)).map(readPendingAttachments))
+  // `resumeUploads` may just be merging the lists. Then two of them contain the same file.
+  return [...running.flatMap(([, list]) => list), ...stored.flat()].filter(
+    (file, n, all) => !isAttachmentRemoved(file) && all.findIndex((one) => isSameFile(one, file)) === n,
+  )
 }
 
 export const deletePhoneCopy = ({ kept: path }: PendingAttachment) => void (path && files.remove(path))

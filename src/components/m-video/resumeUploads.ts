@@ -4,7 +4,7 @@ import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
 import {
-  activeListKeys,
+  activeLists,
   readPendingAttachments,
   SAVE_SEPARATOR,
   storageKeyOf,
@@ -50,17 +50,17 @@ export async function resumeUploads(messages: Messages): Promise<void> {
   const userPrefix = userKeyPrefix()
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
-  let canAsk = !activeListKeys.size
+  let canAsk = !activeLists.size
   const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
-    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeListKeys.has(key))
-    for (const key of storageKeys) activeListKeys.add(key)
+    const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeLists.has(key))
+    for (const key of storageKeys) activeLists.set(key, [])
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
     // Upload nothing if another user has signed in meanwhile.
     const pending = userPrefix === userKeyPrefix() ? await dropLostFiles(first, stored, messages) : []
     if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
-    for (const key of storageKeys) activeListKeys.delete(key)
+    for (const key of storageKeys) activeLists.delete(key)
   }
 }
 
