@@ -690,7 +690,7 @@ for (const [title, end] of [
     } else endSave()
     await expect(village).toHaveValue('一村')
     await expect(form.form.getByText('后缘')).toBeAttached()
-    expect(server.store.rows('mediaBinding')).toHaveLength(end === 'succeeds' ? 1 : 0)
+    if (end !== 'succeeds') expect(server.store.rows('mediaBinding')).toEqual([])
     await village.fill('二村')
     await form.save.click()
     await expect(form.form).toHaveCount(0)
@@ -702,6 +702,76 @@ for (const [title, end] of [
     await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(1)
     await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
   })
+
+/** Stores a photo on the server, as one that the record has had for long. */
+function addServerPhoto({ store }: StandIn, owner: string, name: string) {
+  const data = Buffer.from(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9"/></svg>',
+  )
+  const node = store.rows('mediaBinding')[0]?.node ?? ''
+  store.rows('mediaFile').push({ guid: name, name, node, path: name, type: 'image/svg+xml', data, at: 0 })
+  store.rows('mediaBinding').push({ guid: name, file: name, owner, node })
+}
+
+test('a saved survey opens while its photo is still being uploaded, and shows the photo', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  addServerPhoto(server, record.F_DCXMID, '前缘.png')
+  const edit = await editSurveyFromList(page, app, server)
+  const form = formOn(page, LANDSLIP)
+  const village = form.row('VILLAGE').locator('input, textarea')
+  await village.fill('一村')
+  const endUpload = server.hold('UplodaFile')
+  await form.addPhoto()
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  await edit()
+  await expect(village).toHaveValue('一村')
+  await form.section('多媒体').click()
+  const tile = (name: string) => form.form.locator('.tile', { hasText: name })
+  await expect(tile('后缘').locator('.veil')).toBeVisible()
+  // A picture that is created again would blink.
+  await tile('前缘').evaluate((element) => (element.dataset.isSame = 'yes'))
+
+  endUpload()
+  await expect(tile('后缘').locator('.veil')).toHaveCount(0)
+  await expect.poll(() => server.store.rows('mediaBinding')).toHaveLength(2)
+  await expect(tile('前缘')).toHaveAttribute('data-is-same', 'yes')
+  await form.section('基本信息').click()
+  await village.fill('二村')
+  await form.save.click()
+  await expect.poll(() => record.VILLAGE).toBe('二村')
+  expect(server.store.rows('mediaBinding')).toHaveLength(2)
+})
+
+test('a monitoring point shows a photo of its last save until the photo is uploaded', async ({ page, app, server }) => {
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  const route = 'pages/mapview/jcwaring/jcdEdit'
+  await app.open(route, { id: point.MONITORPOINTCODE })
+  const form = formOn(page, route)
+  await form.fill('LOCATION', '新位置')
+  await form.form.getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('图片', { exact: true }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: '桩号.png', mimeType: 'image/png', buffer: Buffer.from('photo') })
+  const photo = form.form.getByRole('button', { name: '桩号.png' })
+  await expect(photo).toBeVisible()
+  const endUpload = server.hold('ReportMultimedia')
+  await tap(page, '提交')
+  // The page stays open, because there is no page to go back to.
+  await expect(photo).toHaveText(/加载中/)
+  await go(page, `${APP}/qcqf/qcqfList`)
+  await expect(top(page).getByRole('listitem').first()).toBeVisible()
+  await go(page, `${route}?id=${point.MONITORPOINTCODE}`)
+  await expect(top(page).getByRole('button', { name: '桩号.png' })).toHaveText(/加载中/)
+  endUpload()
+  await expect(photo).toHaveCount(0)
+  await expect(top(page).getByRole('button', { name: '查看文件' })).toHaveCount(1)
+})
 
 test('if the user continues offline during a save, types on, and opens the survey again, the later input is there', async ({
   page,

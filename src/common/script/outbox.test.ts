@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { addToOutbox, sendPendingFiles, countPendingFiles } from './outbox'
+import { addToOutbox, countPendingFiles, findPendingFiles, sendPendingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
 /** Names of the files in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
@@ -105,6 +105,8 @@ test('if the upload of a photo got no response, the app sends it again only if t
   phone.files = ['unconfirmed', 'unsent']
   await addToOutbox(of('c', 'unconfirmed', 'unsent'))
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
+  // A page that shows the record already has the first photo from the server.
+  expect(await findPendingFiles('c')).toEqual([photo('unsent')])
   await sendPendingFiles()
   await sendPendingFiles()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])

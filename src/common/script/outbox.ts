@@ -2,6 +2,7 @@
  * Uploads photos and recordings of saved records. Each file stays on the phone until the server has received or refused
  * it, even if the page is left, the network is lost or the app is closed.
  */
+import { ref } from 'vue'
 import { hazardServerFileUrl } from './fileUrls'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
@@ -115,6 +116,7 @@ const outbox = createRetrier(async (tries) => {
     if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`)
     await kept.remove(key)
     await files.remove(entry.file.path)
+    settledFileCount.value++
   }
   showMissingFilesMessage(messages, lost)
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
@@ -122,16 +124,30 @@ const outbox = createRetrier(async (tries) => {
 })
 export const sendPendingFiles = outbox.runNow
 
+/** Increases when the server has received or refused a file. */
+export const settledFileCount = ref(0)
+/** Returns the files that wait for this record, without those that the server already has. */
+export async function findPendingFiles(owner: string): Promise<StoredFile[]> {
+  const entries = await Promise.all((await kept.keys(keyPrefix())).map((key) => kept.get<PendingFile>(key)))
+  const ofRecord = entries.flatMap((entry) => (entry?.owner === owner ? [entry] : []))
+  // A file may have arrived although its response was late or lost.
+  const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
+  const hasArrived = await Promise.all(
+    ofRecord.map((entry) => !!entry.tried && isUploaded(entry, signal).catch(() => false)),
+  )
+  return ofRecord.filter((_, n) => !hasArrived[n]).map(({ file }) => file)
+}
+
 /** Returns the number of files that the signed-in user has saved and that are not on the server yet. */
 export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
 
 /**
  * Adds the files of a saved record to the outbox and starts the upload. Resolves when the entries are stored on the
- * phone. `sent` resolves when the app has tried to upload them.
+ * phone.
  */
-export async function addToOutbox(entries: PendingFile[]): Promise<{ sent: Promise<void> }> {
+export async function addToOutbox(entries: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, pendingFile] of entries.entries())
     await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, pendingFile)
-  return { sent: outbox.runAgain() }
+  void outbox.runAgain()
 }

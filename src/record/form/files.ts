@@ -10,7 +10,8 @@ import { allRows, type FormTable } from './table'
 export interface FormFileList {
   /**
    * Assigns the waiting files to the saved records with these keys, and removes them from the waiting files. `only`
-   * selects some of these files. A returned promise resolves after their upload.
+   * selects some of these files. The upload continues in the background. A returned promise resolves when the phone has
+   * stored which files wait for it.
    */
   assign(recordKeys: string[], only?: (file: PendingAttachment) => boolean): unknown
   /** Number of files that belong to no record until the form is saved. */
@@ -43,8 +44,8 @@ export function createFormFiles(table: FormTable, record: Row) {
         list.resume(waiting.flatMap(({ of = '', ...file }) => (of === keyField ? [file] : []))),
       ),
     /**
-     * Assigns the files of the lists to the saved records. `saved`: the fields of the form after the save. Resolves
-     * after the upload.
+     * Assigns the files of the lists to the saved records. `saved`: the fields of the form after the save. Does not wait
+     * for the upload.
      */
     assign: (recordKeys: string[], saved: Row) =>
       Promise.all(

@@ -193,8 +193,8 @@ export function useRecordForm(
   const hasUnsavedPhotos = () =>
     pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.unsavedFields())
 
-  /** Resolves when the files of the latest save are uploaded. */
-  let sendingFiles: Promise<unknown> | undefined
+  /** Resolves when the phone has stored which files of the latest save wait for their upload. */
+  let storingFiles: Promise<unknown> | undefined
   /** Whether this form has ever saved a record. */
   let wasSaved = false
   /** Whether the form was saved and nothing has changed since. */
@@ -240,7 +240,7 @@ export function useRecordForm(
       wasSaved = true
       // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
       // anything in between: `finishDraft` still needs the list of these files.
-      sendingFiles = files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
+      storingFiles = files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
       // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
       // the draft to be deleted: `finishDraft` stops storing input at once.
       if (!returnsRecord) {
@@ -321,14 +321,14 @@ export function useRecordForm(
     /** Returns the save that is running. `undefined`: no save is running. */
     runningSave: () => runningSave,
     /**
-     * Call this after a save. Resolves with the record when another page can open it: later input is in the draft, the
-     * files are uploaded, and if the network is lost, the record is on the phone. `isNetworkLost`: the save got no
-     * response.
+     * Call this after a save. Resolves with the record when another page can open it: later input is in the draft, and
+     * if the network is lost, the record is on the phone. The files may still be on their way: the other page shows
+     * them. `isNetworkLost`: the save got no response.
      */
     async finishForNextPage(isNetworkLost = hadNoResponse): Promise<Row | undefined> {
       // The user may have continued offline during the save, and typed on.
       await draft.writeDraft()
-      await sendingFiles
+      await storingFiles
       // An open form copies its record itself when the user continues offline.
       if (!page.ref.alive && (isNetworkLost || !isOnline())) await copyToPhone()
       return opened.value.isNew ? undefined : opened.value.record
