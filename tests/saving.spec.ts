@@ -872,6 +872,65 @@ test('rows that the user selects for a download stay selected when a save ends t
   await expect(bar).toContainText('已选 2')
 })
 
+const editFirstRow = (page: Page) =>
+  top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+for (const [name, list, route, call, openAndFill] of [
+  [
+    'new report',
+    `${APP}/disasterreport/disasterreport`,
+    REPORT,
+    'CASEINFOApi/SaveForm',
+    async (page) => {
+      await tap(page, '新增')
+      await fillReport(page, formOn(page, REPORT))
+    },
+  ],
+  [
+    'survey of a slope',
+    `${COLLECTION}/dataCollection`,
+    surveyOf('slopeForm'),
+    'SaveBySH',
+    async (page) => {
+      await editFirstRow(page)
+      await formOn(page, surveyOf('slopeForm')).fill('VILLAGEHEADER', '王建国')
+    },
+  ],
+  [
+    'prevention plan',
+    `${APP}/qcqf/qcqfList`,
+    DOCUMENTS,
+    'QCQFSaveForm',
+    async (page) => {
+      await editFirstRow(page)
+      await formOn(page, DOCUMENTS).section('防灾预案信息').click()
+      await formOn(page, DOCUMENTS).fill('plan.ALARMSIGNAL', '三声长锣')
+    },
+  ],
+] as [string, string, string, string, (page: Page) => Promise<void>][])
+  test(`when the save of a ${name} ends after the user has left, the list keeps its position, and does not search yet for what they are typing`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    // The list of hazard points begins with a slope.
+    const { UNIFIEDCODE, F_DCXMID: SJLYID } = surveyed(server, 'SLOPE')
+    const slope = { UNIFIEDCODE, SJLYID, DISASTERTYPE: '斜坡', MODIFYTIME: '2030-01-01 08:00:00', AUDITSTATUS: '' }
+    server.store.rows('HAZARDBASICINFO').unshift({ ...server.store.rows('HAZARDBASICINFO')[0], ...slope })
+    await app.open(list)
+    await openAndFill(page)
+    const { form } = formOn(page, route)
+    const save = form.getByRole('button', { name: /^(保存|提交|上报)$/ })
+    const endSave = await leaveWhileSaving(page, server, { form, save }, call)
+    const row = top(page).getByRole('listitem').nth(8)
+    await top(page).getByRole('searchbox').fill('没有这个名称')
+    await row.scrollIntoViewIfNeeded()
+    const loads = () => server.calls('PageList').length
+    const before = loads()
+    endSave()
+    await expect.poll(loads).toBeGreaterThan(before)
+    await expect(row).toBeInViewport()
+  })
+
 test('if the user continues offline while the phone is copying a photo, and adds another, the form keeps both', async ({
   page,
   app,

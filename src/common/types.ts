@@ -185,6 +185,7 @@ export interface ListSource<Q, T> {
   totalCounts?: 'rows' | 'pages'
   /** Whether the rows stay on the screen while the list is loaded again. */
   keepRows?: boolean
+  /** Events after a save that the list has to show. */
   reloadOn?: { event: string; exclusive?: boolean }[]
   reloadOnShow?: boolean
 }

@@ -94,6 +94,20 @@ it('if the user has typed a new search text but not searched, a refresh uses the
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
+it('a refresh during a search repeats this search, and ignores what the user has typed since', async () => {
+  const { list, calls, last } = server([1, 2, 3])
+  list.filter.key = 'searched'
+  list.restart()
+  list.filter.key = 'searched, and typed on'
+  list.refresh()
+  await last().respond()
+  expect(list.rows).toEqual([1, 2])
+  expect(calls.map(({ page, size, key }) => [page, size, key])).toEqual([
+    [1, 2, 'searched'],
+    [1, 2, 'searched'],
+  ])
+})
+
 it('if the user deletes a row, the row disappears at once, even if the list was reloaded after the user had tapped the row', async () => {
   const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
   const pending: (() => void)[] = []

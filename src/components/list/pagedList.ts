@@ -56,8 +56,9 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       // Compare by content: a reload may have replaced the row object since the user tapped it.
       const at = gone ? list.rows.findIndex((row) => JSON.stringify(row) === JSON.stringify(gone)) : -1
       if (at >= 0) list.rows.splice(at, 1)
-      if (!loadedPages) return list.restart()
-      needsReload = true
+      if (!list.restartCount) return list.restart()
+      // If the first page is still loading, request it again: the list has nothing else to reload.
+      needsReload = loadedPages > 0
       await load()
     },
   })

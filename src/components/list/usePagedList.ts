@@ -1,8 +1,17 @@
 import { onMounted, onScopeDispose } from 'vue'
-import { usePage } from '@/platform/pages'
+import { getOpenPages, usePage } from '@/platform/pages'
+import type { Page } from '@/platform/types'
 import { LEFT_UNCONFIRMED_FORM_EVENT } from '@/common/script/sessionExpired'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
+
+/**
+ * Reloads the list of a page after a save. The save may end while the user is working in the list: then the list keeps
+ * its position, its selection and its search. A list under another page starts again at its top, where the user finds
+ * the new record.
+ */
+export const reloadAfterSave = <T, Q>(page: Page, list: List<Q, T>): Promise<void> =>
+  getOpenPages().at(-1) === page.ref ? list.refresh() : list.restart()
 
 /**
  * Creates the paged list of a component. The list loads when the component is mounted, and reloads at the events that
@@ -22,10 +31,9 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     if (!list.restartCount) list.restart()
   })
   const { reloadOn = [], reloadOnShow } = source
-  for (const { event, exclusive } of reloadOn) onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
-  // The user may be working with this list when the save of another page ends. `restart` would clear their selection.
-  if (reloadOn.length || reloadOnShow)
-    onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, () => void list.refresh()))
+  const reload = () => void reloadAfterSave(page, list)
+  for (const { event, exclusive } of reloadOn) onScopeDispose(page.bus.on(event, reload, { exclusive }))
+  if (reloadOn.length || reloadOnShow) onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, reload))
   if (reloadOnShow)
     page.onShow((first) => {
       if (!first && isAlive) list.restart()
