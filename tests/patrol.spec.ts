@@ -250,9 +250,8 @@ test('if the user leaves the page of a patrol during the save, the patrol is sti
   expect(declared).toMatchObject([{ VILLAGE: '新村' }])
   expect(villages(), 'the point itself changes only with the approval').toEqual(before)
 
-  // The list was loaded before the save, so it doesn't know the patrol. It opens the task as if the patrol did not
-  // exist yet.
-  await row.getByRole('button', { name: '巡查' }).click()
+  // The list has reloaded, although the user has not left it since.
+  await row.getByRole('button', { name: '编辑' }).click()
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
   await form.save.click()
