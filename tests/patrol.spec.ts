@@ -405,6 +405,33 @@ for (const [late, call] of [
     expect(stored).toMatchObject({ ...copied, DISASTERLEVEL: 'D' })
   })
 
+test('if the task list does not show a declaration yet, the patrol opens with it, and keeps what the user has typed meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { query } = await createDeclaredPatrol(server, 2)
+  const showRecord = server.hold('XC_RECORDApi/GetFormJson')
+  await app.open(ROUTE, { ...query, DECLAREGUID: '' })
+  await tab(page, '隐患点变更').click()
+  const form = formOn(page, ROUTE)
+  const people = form.row('THREATENPEOPLE').locator('input')
+  await people.fill('45')
+  showRecord()
+  // Only the saved declaration has the number of households.
+  await expect(async () => {
+    await tab(page, '隐患点变更').click({ timeout: 2000 })
+    await expect(form.row('WXHS').locator('input')).toHaveValue('3', { timeout: 2000 })
+  }).toPass()
+  await expect(people).toHaveValue('45')
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(server.store.rows('DECLARE').filter(({ THREATENPEOPLE }) => String(THREATENPEOPLE) === '45')).toMatchObject([
+    { GUID: query.DECLAREGUID, WXHS: '3' },
+  ])
+})
+
 test('a declaration that the user corrected from "write-off" to "change" is submitted for approval as a change', async ({
   page,
   app,

@@ -4,7 +4,7 @@
  * unsaved: drafts (`patrolDrafts.ts`), and the progress of a save that has failed halfway (`patrolProgress.ts`).
  *
  * The forms in the tabs tell the page what happens in them, with events of `page.localBus`:
- * - `patrolRead`, from `Screening.vue`: the record is loaded. The value says whether an approval makes it read-only.
+ * - `patrolRead`, from `Screening.vue`: the record is loaded, or could not be loaded. The value is the `OpenedForm`.
  * - `setItems` and `setChange`, from `Screening.vue`: the result of the patrol has changed. The values are the keys of
  *   the tabs that it needs, and its index in `patrolResultOptions`.
  * - `setMapData`, from `DeclarationForm.vue`: the form has read the hazard point.
@@ -24,6 +24,7 @@ import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
 import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { pointKey, waitForSaves } from '@/record/form/runningSaves'
+import type { OpenedForm } from '@/record/form/store'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import {
   addToDeclarationDraft,
@@ -53,8 +54,8 @@ export function useOpenPatrol() {
   /** Whether the patrol is read-only because of its approval. This is known once its record is loaded. */
   const isHeldByApproval = ref(false)
   const recordLoaded = new Promise<void>((resolve) =>
-    page.localBus.on('patrolRead', (isHeld: boolean) => {
-      isHeldByApproval.value = isHeld
+    page.localBus.on('patrolRead', ({ readOnlyBecause }: OpenedForm) => {
+      isHeldByApproval.value = !!readOnlyBecause
       resolve()
     }),
   )
@@ -104,25 +105,31 @@ export function useOpenPatrol() {
     void (openedKeys.value = { XCRECORDID: storedParts.XC_RECORDGUID, DECLAREID: storedParts.DECLAREGUID })
 
   /**
-   * Replaces this page if a closed page has just saved the patrol with another declaration or result than the task list
-   * showed. Returns whether it did. For the first patrol of a task this is not necessary: its forms find the record by
-   * the task.
+   * Replaces this page if the saved record has another declaration or result than the task list showed: the list may
+   * be older than the last save. Returns whether it did. For the first patrol of a task this is not necessary: its forms
+   * find the record by the task. `restoresInput`: the new page restores drafts without a question.
    */
-  function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Row): boolean {
+  function reopenAsSaved({ GUID, DECLAREGUID, ISYHDCHANGE }: Row, restoresInput: boolean): boolean {
     // A record without a result contains the form's default value.
     const current: Row = { DECLAREGUID, ISYHDCHANGE: Number(ISYHDCHANGE) ? ISYHDCHANGE : query.ISYHDCHANGE }
-    const isCurrent = Object.entries(current).every(([key, value]) => String(value ?? '') === (query[key] ?? ''))
-    if (isCurrent || !XCRECORDGUID || GUID !== XCRECORDGUID) return false
+    const hasSameResult = String(current.ISYHDCHANGE ?? '') === (query.ISYHDCHANGE ?? '')
+    // The page may know the declaration from the progress of an earlier save. That declaration may not be in the record
+    // yet, so the one in the task list counts, too.
+    const isKnown = [query.DECLAREGUID ?? '', storedParts.DECLAREGUID].includes(String(DECLAREGUID ?? ''))
+    if ((hasSameResult && isKnown) || !XCRECORDGUID || GUID !== XCRECORDGUID) return false
     const next = page.replace('pages/application/Screen/tabForm/tabForm', { ...query, ...current })
-    if (next) skipRestoreQuestion(next)
+    if (next && restoresInput) skipRestoreQuestion(next)
     return true
   }
+  /** Whether this page has waited for the save of a closed page. Then it restores drafts without a question. */
+  let hasWaitedForSave = false
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
   async function restoreAndOpen(): Promise<void> {
     if (type !== 'browse') {
       const saved = await waitForSaves(page, [draftKey, pointKey(UNIFIEDCODE)])
-      if (!page.ref.alive || (saved && reopenAsSaved(saved))) return
+      hasWaitedForSave = !!saved
+      if (!page.ref.alive || (saved && reopenAsSaved(saved, true))) return
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
         if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix))) return
@@ -168,6 +175,14 @@ export function useOpenPatrol() {
     pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
     progressTracker,
     openedKeys,
+    /**
+     * Opens the patrol again if its loaded record is newer than the task list. `hasInput`: whether the user has already
+     * typed something on this page.
+     */
+    reopenIfOutdated({ record = {}, onPhone }: OpenedForm, hasInput: boolean): void {
+      // A local copy can be older than the task list. But if only the local copy has a declaration, it is newer.
+      if (!onPhone || (record.DECLAREGUID && !query.DECLAREGUID)) reopenAsSaved(record, hasWaitedForSave || hasInput)
+    },
     /** Takes over the keys of a loaded record that the task list did not show yet. */
     async updateKeysFrom(record: Row): Promise<void> {
       if (await progressTracker.switchToServerRecord(record)) updateOpenedKeys()

@@ -16,6 +16,7 @@ import { CHANGE_TAB, RANGE_TAB, RECORD_TAB, SURVEY_TAB, tabsByResult, WRITE_OFF_
 import type KindSurvey from '@/hazard/survey/KindSurvey.vue'
 import { surveyViewLoaderOf } from '@/hazard/view/viewsOfKind'
 import { usePage } from '@/platform/pages'
+import type { OpenedForm } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useRecordForm'
 import { tabIdOf, type Tab } from '@/record/tabs/table'
 import type TabPage from '@/record/tabs/TabPage.vue'
@@ -172,6 +173,14 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   let formsWhenLeft: ReturnType<typeof currentForms> | undefined
   onBeforeUnmount(() => (formsWhenLeft = currentForms()))
   const formIn = (key: string) => (formsWhenLeft ? formsWhenLeft.get(key) : viewOf(key)?.form)
+  const forms = () => Object.keys(allTabs.value).flatMap((key) => formIn(key) ?? [])
+  // While the record was loading, the user may already have typed into the other forms.
+  page.localBus.on('patrolRead', (opened: OpenedForm) =>
+    patrol.reopenIfOutdated(
+      opened,
+      forms().some((form) => form.hasUnsavedInput()),
+    ),
+  )
 
   return {
     tabs: computed(() =>
@@ -183,7 +192,7 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
     formIn,
     findSurveyForm: () => formIn(SURVEY_TAB) as InstanceType<typeof KindSurvey>['form'],
     /** Returns the forms in all tabs. */
-    forms: () => Object.keys(allTabs.value).flatMap((key) => formIn(key) ?? []),
+    forms,
     /**
      * Returns whether all these forms are loaded and complete. Otherwise opens the first form that is not, and shows a
      * message, unless the page was closed.
