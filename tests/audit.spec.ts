@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, slowDown, test } from './fixture'
-import { pickToday } from './forms'
+import { formOn, leaveWhileSaving, pickToday } from './forms'
 
 const LIST = 'pages/application/AuditList/AuditList'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -208,6 +208,38 @@ test('if the response to a saved decision was lost, the approver cannot replace 
   await expect(page.getByText('当前数据您已审批！')).toBeVisible()
   expect(server.calls('AuditComit')).toHaveLength(1)
 })
+
+for (const isSaving of [true, false])
+  test(`if an approver left during the save of a decision and opens it again ${isSaving ? 'at once' : 'before the list has reloaded'}, they read that it is submitted`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('county')
+    await app.open(LIST)
+    const report = cards(page).filter({ hasText: '速报' }).first()
+    const open = () => report.getByRole('button', { name: '审批', exact: true }).click()
+    await open()
+    const form = formOn(page, 'pages/user/ShenPi/ShenPi')
+    await form.form.getByText('通过', { exact: true }).click()
+    await form.fill('OPTION', '情况属实')
+    const submit = form.form.getByRole('button', { name: '提交', exact: true })
+    const endSave = await leaveWhileSaving(page, server, { form: form.form, save: submit }, 'AuditComit')
+    const showNewList = server.hold('AUDITINFOApi/GetPageListJson')
+    if (isSaving) {
+      await open()
+      await expect(page.getByText('上次的保存还没有结束，请稍候...')).toBeVisible()
+      endSave()
+    } else {
+      const lists = server.calls('AUDITINFOApi/GetPageListJson').length
+      endSave()
+      await expect.poll(() => server.calls('AUDITINFOApi/GetPageListJson').length).toBeGreaterThan(lists)
+      await open()
+    }
+    await expect(page.getByText('提交成功！')).toBeVisible()
+    await expect(form.form).toHaveCount(0)
+    showNewList()
+  })
 
 test('when an approver returns to a tab, the tab shows corrections by colleagues and keeps its scroll position', async ({
   page,

@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
 import { offerToWorkOffline } from '@/common/script/network'
@@ -17,6 +18,15 @@ import type { Outcome } from './store'
 import type { RecordForm } from './useRecordForm'
 
 const SAVED = '保存成功！'
+/**
+ * Storage keys of the drafts of records that were submitted in the last minute, and of which only one can exist, such as
+ * an approval. A list that is still reloading offers them again.
+ */
+const justSubmitted = new Set<string>()
+function noteSubmitted(keys: string[]): void {
+  for (const key of keys) justSubmitted.add(key)
+  setTimeout(() => keys.forEach((key) => justSubmitted.delete(key)), 60_000)
+}
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
   /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
@@ -71,9 +81,12 @@ export function useFormPage(
     const notifyUser = createUserNotifier()
     const wasUnconfirmed = mayHaveArrived()
     const input = inputText()
+    // Read the keys now: they contain the id of the user, and another user may have signed in when the save ends.
+    const keys = form.saveKeys()
     form.isInputBlocked.value = true
     try {
       const outcome = await form.Savedata()
+      if (form.appendOnly() === 'one' && (outcome.ok || outcome.earlierKeys)) noteSubmitted(keys)
       // Whether the user has continued offline during the save, and typed on. The page must then stay open.
       const hasTypedOn = !form.isInputBlocked.value && inputText() !== (outcome.ok ? '{}' : input)
       if (outcome.ok) await finishSave(outcome, wasUnconfirmed, hasTypedOn)
@@ -84,6 +97,21 @@ export function useFormPage(
       form.isInputBlocked.value = finished || !!form.runningSave()
     }
   }
+
+  const showSuccess = (text: string) =>
+    page.toast(text, {
+      at: saveMessages.doneAt,
+      icon: saveMessages.withTick && 'success',
+      ...(text === SAVED && BRIEF_TOAST),
+    })
+  // The user may have left during the save and opened the record again: don't let them fill it in a second time.
+  watch(form.state, (state) => {
+    if (state !== 'ready' || form.appendOnly() !== 'one') return
+    if (!form.saveKeys().some((key) => justSubmitted.has(key))) return
+    finished = form.isInputBlocked.value = true
+    showSuccess(saveMessages.done || SAVED)
+    page.back()
+  })
 
   /** Tells the page that opened this form, and all other pages, that the record is saved. */
   function announceSave(): void {
@@ -99,12 +127,7 @@ export function useFormPage(
     const stays = !afterSave && (!page.pageBelow() || hasTypedOn)
     // Also show a success message if an earlier save got no response: the user has read that its outcome is unknown.
     const text = (saveMessages.done ?? (stays || wasUnconfirmed ? SAVED : '')) + (outcome.todo ?? '')
-    if (text)
-      page.toast(text, {
-        at: saveMessages.doneAt,
-        icon: saveMessages.withTick && 'success',
-        ...(text === SAVED && BRIEF_TOAST),
-      })
+    if (text) showSuccess(text)
     announceSave()
     if (afterSave) return void (await afterSave(outcome))
     if (stays && form.appendOnly() !== 'one') return form.appendOnly() ? form.startNextRecord() : form.resumeDraft()
