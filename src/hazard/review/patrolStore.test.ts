@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
-import { isSamePatrolAsSent, patrolToSave } from './patrolStore'
+import { createPatrolStore, isSamePatrolAsSent, patrolToSave } from './patrolStore'
 
-vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', hazardCredentials: () => ({}) } }))
 
 const baseVersion = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
 
@@ -61,3 +62,12 @@ test.each([
     false,
   ],
 ])('%s', (_, serverVersion, expected) => expect(isSamePatrolAsSent(serverVersion, sent)).toBe(expected))
+
+test('a patrol of another task is not recognised as the open patrol, even if both have the same content', async () => {
+  const keys = { XCRECORDID: '', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' }
+  const store = createPatrolStore({ TASKGUID: 'open', ...keys }, true)
+  vi.spyOn(user, 'GetEntityByTASKGUID').mockResolvedValue({ Success: true, Result: { ...sent, GUID: 'y' } } as never)
+  const find = (TASKGUID: string) => store.find!({ data: { ...sent, TASKGUID }, at: '' })
+  expect(await find('open')).toMatchObject({ key: 'y' })
+  expect(await find('another')).toBe(false)
+})

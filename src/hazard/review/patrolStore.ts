@@ -180,6 +180,8 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     return { ...outcome, todo: missingDeclarationText(body) }
   }
   const find: FindSent<Row, FoundRecord> = async ({ data }) => {
+    // The app also asks about drafts of other tasks. Their texts can be the same, so compare the tasks first.
+    if (text(data.TASKGUID) !== TASKGUID) return false
     const reply = await (TASKGUID
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
