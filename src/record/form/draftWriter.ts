@@ -36,6 +36,8 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
       // Keep the old drafts if the phone is full, because then the new draft was not written.
       if (!autosave!.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
     },
+    /** Returns the storage key of the draft. '': nothing is written yet. */
+    storageKey: () => storageKey,
     /** Writes the draft soon, after the user has typed. */
     scheduleWrite: () => void (mayWrite() && autosave!.scheduleWrite()),
     /** Writes the draft immediately. Resolves when it is stored. */

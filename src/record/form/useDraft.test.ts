@@ -15,7 +15,7 @@ import type { ConflictChoice, Decisions } from '../choices'
 import { outcomeOf, refusedOutcome, type FormStore, type OpenedForm, type Outcome } from './store'
 import { trackSave } from './runningSaves'
 import { emptyProgress } from './saving'
-import { text, type FormTable } from './table'
+import { date, text, type FormTable } from './table'
 import { useDraft } from './useDraft'
 
 vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () => {} }))
@@ -446,6 +446,30 @@ test('if a form notices only after opening that another page is still saving its
   const files = createFormFiles(whole, form.record)
   await useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => false }).load()
   expect(form.record).toMatchObject({ NAME: 'saved', TEAM: 'typed' })
+})
+
+test('if a restored record gets a new record key, other pages still notice that its draft is being saved', async () => {
+  disk.clear()
+  const first = { GUID: 'old', TIME: '2026-03-16 08:00:00' }
+  disk.set(
+    'draft:1:report:new:new:old',
+    JSON.stringify({ id: 'old', fields: { NAME: 'typed' }, first, at: first.TIME }),
+  )
+  const store: FormStore = {
+    draftKey: 'new',
+    open: async (GUID) => ({ record: { GUID, NAME: '', TIME: '2026-03-17 08:00:00' }, isNew: true }),
+    save: async () => refusedOutcome('no'),
+  }
+  const rows = [text('名称', 'NAME'), date('时间', 'TIME', { stamp: 'now' })]
+  const timed: FormTable = { ...table, sections: [{ title: '', rows }], timeField: 'TIME' }
+  const form = createForm(timed, store)
+  const page = { ref: { route: 'x', alive: true }, dialog: async () => 'ok' } as unknown as Page
+  const files = createFormFiles(timed, form.record)
+  const formDraft = useDraft({ page, table: timed, form, files, store: () => store, onPhone: () => false })
+  await formDraft.load()
+  await form.save({ storeProgress: formDraft.writeDraft, askIsOfToday: async () => true })
+  expect(form.keyIfNew()).not.toBe('old')
+  expect(formDraft.saveKeys()).toEqual(expect.arrayContaining([...disk.keys()]))
 })
 
 test('if the user leaves before the record is open, the drafts stay unchanged', async () => {
