@@ -48,3 +48,11 @@ test('a save that never ends counts as ended five minutes after its beginning, h
   expect(await waitsAfter(1.9, newPage(), 'task')).toBe(true)
   expect(await waitsAfter(0.2, newPage(), 'task')).toBe(false)
 })
+
+test('two pages that save the same record do not wait for each other', async () => {
+  const [first, second] = [newPage(), newPage()]
+  for (const { ref } of [first, second]) void trackSave(ref, ['task'], new Promise(() => {}), async () => undefined)
+  expect(await waitsAfter(1, first, 'task')).toBe(false)
+  expect(await waitsAfter(1, second, 'task')).toBe(true)
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+})

@@ -50,10 +50,14 @@ const POINT = 'point:'
  */
 export const pointKey = (code: unknown): string => (code ? `${POINT}${code}` : '')
 
-const findSaves = (page: PageRef, keys: string[]) =>
-  [...runningSaves].filter(
+function findSaves(page: PageRef, keys: string[]): RunningSave[] {
+  const saves = [...runningSaves]
+  // A page that is saving ignores later saves: they wait for this one, and the two would wait for each other.
+  const ownSave = saves.findLastIndex((save) => save.page === page)
+  return (ownSave < 0 ? saves : saves.slice(0, ownSave)).filter(
     (save) => save.page !== page && save.userId === session.userId() && save.keys.some((key) => keys.includes(key)),
   )
+}
 /** Whether another page is saving a record with one of these keys. */
 export const isSavedElsewhere = (page: PageRef, keys: string[]): boolean => findSaves(page, keys).length > 0
 /**

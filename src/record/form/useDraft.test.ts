@@ -427,6 +427,10 @@ test('if a form notices only after opening that another page is still saving its
   let record = { GUID: 's', NAME: 'new', TEAM: '' }
   let endSave = () => {}
   const save = new Promise<void>((end) => (endSave = end)).then(() => {
+    expect([formDraft.isOpening(), form.unsavedFields()], 'leaving the wait would lose input').toEqual([
+      true,
+      { TEAM: 'typed' },
+    ])
     record = { ...record, NAME: 'saved' }
     disk.clear()
   })
@@ -444,7 +448,8 @@ test('if a form notices only after opening that another page is still saving its
   const form = createForm(whole, store)
   const page = { ref: { route: 'x', alive: true }, loading: () => () => {} } as unknown as Page
   const files = createFormFiles(whole, form.record)
-  await useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => false }).load()
+  const formDraft = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => false })
+  await formDraft.load()
   expect(form.record).toMatchObject({ NAME: 'saved', TEAM: 'typed' })
 })
 

@@ -4,14 +4,17 @@
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
+import { session } from '@/common/script/session'
 import { deleteMediaRows, findUnsentFiles } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
+import { withTimeout } from '@/core/withTimeout'
 import type { Page, Row } from '@/platform/types'
 import { useConflictDialog } from './conflictDialog'
 import {
   draftStorageKey,
   isDeferredSave,
+  NEW_RECORD_MARK,
   photoPathsOf,
   toDeferredSave,
   withoutLaterInput,
@@ -36,6 +39,12 @@ import {
   type StoredDraft,
 } from './storedDrafts'
 import type { FormTable } from './table'
+
+/**
+ * How long an existing record looks on the server for drafts that have created it. On a dead line, a save would wait for
+ * this search. Drafts that are not found stay on the phone.
+ */
+const SEARCH_TIMEOUT_MS = 30_000
 
 interface FormContext {
   page: Page
@@ -80,6 +89,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
    * draft, except for its deferred save.
    */
   let isStoring = false
+  /** Whether the record still has to open, or its drafts still have to be restored. Until then, no input is stored. */
+  let isOpening = true
   /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
   let deferredSave: DeferredSave | undefined
   /** The latest input, and when it was typed. `isDeferredSave` compares this time. */
@@ -111,7 +122,30 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   }
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
   /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
-  const writeDraft = async () => writer?.writeNow()
+  const writeDraft = async () => (isOpening && !page.ref.alive ? addToStoredDrafts() : writer?.writeNow())
+  const userId = session.userId()
+  /**
+   * After a page was closed, another page may open its drafts, unless the closed page is still saving. Another user may
+   * sign in, too.
+   */
+  const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
+  /** Whether the phone had no room for the input in `addToStoredDrafts`. */
+  let isInputLost = false
+  /**
+   * Keeps the input of a page that was closed during a save, before its drafts were restored: they are restored together
+   * when the user opens the record again.
+   */
+  async function addToStoredDrafts(): Promise<void> {
+    const input = form.unsavedInput()
+    if (!hasDrafts || !input || !mayChangeDrafts()) return
+    isOpening = false
+    const [draftKey] = draftKeys()
+    if (!opened.value.isNew) return void (isInputLost = !(await addToDraft(formName, draftKey, input)))
+    // The form has opened with the record key of a stored draft, which is another record.
+    const id = NewGuid()
+    const separateInput = JSON.parse(JSON.stringify(input).replaceAll(form.keyIfNew(), id))
+    isInputLost = !(await addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id }))
+  }
   function updateDraft() {
     showsStorageFull.value = !!writer?.isStorageFull()
     if (isStoring) writer?.scheduleWrite()
@@ -124,7 +158,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
   function stopAndDeleteDraft() {
     deferredSave = undefined
-    isStoring = false
+    isStoring = isOpening = false
     return writeDraft()
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
@@ -133,7 +167,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   // ---- opening a record
   const { choosing, choose } = useConflictDialog(table, page.ref)
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
-  /** Resolves when the drafts are restored, with their photos. A save waits until then. */
+  /** Resolves when the drafts that were found are restored, with their photos. */
   let restoring: Promise<void> | undefined
   /**
    * Input that the user typed before the form had to load its record again: it could not read the photos of its drafts,
@@ -145,8 +179,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     photos.setLocal([])
     const restored = await restorer.restoreDrafts(drafts)
     typedBeforeReload = form.state.value === 'failed' ? form.unsavedFields() : {}
-    // A closed page must not change the drafts: another page may have opened them.
-    if (!restored || !(page.ref.alive || isSaving(page.ref))) return
+    if (!restored || !mayChangeDrafts()) return
     const { draft, storageKeys } = restored
     if (draft) {
       await nextTick()
@@ -156,6 +189,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       deferredSave = draft.saved
     }
     isStoring = true
+    isOpening = false
     // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
     // would be lost if the app closed in between.
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
@@ -177,6 +211,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
     // An earlier load may have ended without its drafts, when the phone went online or offline.
     mediaKey.value = ''
+    isOpening = true
     Object.assign(record, typedBeforeReload)
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
@@ -184,7 +219,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // For a new record, don't await anything here: its rows already call `waitForRestore`.
     if (!opened.value.isNew && hasDrafts && !form.isLocked()) {
       const ofNewRecords = await findDraftsOfNewRecords(formName)
-      drafts = [...drafts, ...(await restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts))]
+      const search = restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts)
+      drafts = [...drafts, ...((await withTimeout(SEARCH_TIMEOUT_MS, search)) ?? [])]
       // Only now all drafts of the record are known: another page may be saving one of them.
       const draftsAndRecord = [...saveKeys(), ...drafts.map(({ storageKey }) => storageKey)]
       if (isSavedElsewhere(page.ref, draftsAndRecord)) {
@@ -195,7 +231,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     }
     // A read-only record opens without its drafts. They stay on the phone. The same applies if the page was closed
     // meanwhile: no component could take over their photos.
-    restoring = form.isLocked() || !page.ref.alive ? undefined : restoreAndStart(drafts)
+    restoring = form.isLocked() || (!page.ref.alive && drafts.length) ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
   }
@@ -215,8 +251,10 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     },
     saveKeys,
     isStoringInput: () => isStoring,
+    /** Whether the form does not store input yet, because its drafts still have to be restored. */
+    isOpening: () => isOpening && !form.isLocked(),
     /** Whether the phone has no room for the draft. */
-    isStorageFull: () => !!writer?.isStorageFull(),
+    isStorageFull: () => isInputLost || !!writer?.isStorageFull(),
     showsStorageFull,
     waitForRestore: () => restoring,
     /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
@@ -264,7 +302,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
       if (withDeferredSave) deferredSave = undefined
-      isStoring = false
+      isStoring = isOpening = false
       await writeDraft()
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)

@@ -43,6 +43,7 @@ export function provideInputBlock(): Ref<boolean> {
 
 export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
 const ONLINE_ONLY_MESSAGE = '此记录只能在联网时保存，已填写的内容会保留'
+const NOT_OPEN_MESSAGE = '内容没有加载完成，请重试'
 const SECOND_RECORD_QUESTION = {
   title: '提示',
   text: '上次提交的内容其实已经保存，不能再修改。要把现在的内容作为新的一条提交吗？',
@@ -89,6 +90,14 @@ export function useRecordForm(
   const draft = useDraft({ page, table, form, files, store: () => store, onPhone, contentDraftKeys: draftKeys })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = draft.load(updateMessages))
+  /**
+   * Resolves when the drafts of the open record are found and restored, so that a save includes this input. Does not
+   * wait for a record that is not open: it may never open.
+   */
+  async function waitForDrafts(): Promise<void> {
+    if (state.value === 'ready') await loading
+    await draft.waitForRestore()
+  }
 
   // ---- the phone goes online or offline while the form is open
   let lastSwitch: Promise<unknown> = Promise.resolve()
@@ -184,7 +193,7 @@ export function useRecordForm(
     !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
   /** Whether leaving the form would lose input. */
   const hasUnsavedInput = () =>
-    draft.isStoringInput() &&
+    (draft.isStoringInput() || draft.isOpening()) &&
     !staysAsDraft() &&
     (draft.hasDeferredSave()
       ? draft.hasInputSinceDeferredSave()
@@ -213,10 +222,19 @@ export function useRecordForm(
     // Wait only for a change of the store that began before this save: a later change waits for the save, and the two
     // would wait for each other forever.
     const earlierSwitch = lastSwitch
+    // Check restored input, too: the user may have stopped in the middle of a field.
+    const mustCheckAgain = draft.isOpening() && !form.findInputProblem()
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
-    await draft.waitForRestore()
+    await waitForDrafts()
     await earlierSwitch
+    // The record may have been loaded again. A closed page can't restore its drafts: the user has to answer first.
+    if (state.value !== 'ready' || (draft.isOpening() && !page.ref.alive)) {
+      await draft.writeDraft()
+      return refusedOutcome(NOT_OPEN_MESSAGE)
+    }
+    const problem = mustCheckAgain && form.findInputProblem()
+    if (problem) return stoppedOutcome(problem.message)
     if (needsNetwork.value) return stoppedOutcome(NEEDS_NETWORK_MESSAGE)
     if (!(await refreshCopy())) return notSentOutcome
     if (!(await draft.showUnreadPhotos())) return stoppedOutcome(`${LOCAL_READ_FAILED_MESSAGE}，请稍后重试`)
@@ -300,6 +318,7 @@ export function useRecordForm(
     load,
     /** Resolves when the record is open and its drafts are restored. */
     loaded: () => loading,
+    waitForDrafts,
     startNextRecord: () => draft.startNextRecord(updateMessages),
     switchStore,
     copyToPhone,

@@ -96,7 +96,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
     if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
-    await Promise.all(forms().map((form) => form.waitForRestore()))
+    await Promise.all(forms().map((form) => form.waitForDrafts()))
+    // The user may have gone online or offline meanwhile.
+    await formSwitch
     if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
     // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
     if (page.ref.alive) closeKeyboard()
