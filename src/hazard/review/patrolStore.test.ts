@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { localRecords } from '@/common/script/db/localRecords'
 import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
 import { createPatrolStore, isSamePatrolAsSent, patrolToSave } from './patrolStore'
 
-vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', hazardCredentials: () => ({}) } }))
+vi.mock('@/common/script/session', () => ({
+  session: { userId: () => '12', user: () => ({}), hazardCredentials: () => ({}) },
+}))
 
 const baseVersion = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
 
@@ -63,11 +66,19 @@ test.each([
   ],
 ])('%s', (_, serverVersion, expected) => expect(isSamePatrolAsSent(serverVersion, sent)).toBe(expected))
 
+const keys = { TASKGUID: 'open', XCRECORDID: '', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' }
+
 test('a patrol of another task is not recognised as the open patrol, even if both have the same content', async () => {
-  const keys = { XCRECORDID: '', patrolDraftKey: '', defaultResult: '', declareGuid: () => '' }
-  const store = createPatrolStore({ TASKGUID: 'open', ...keys }, true)
+  const store = createPatrolStore(keys, true)
   vi.spyOn(user, 'GetEntityByTASKGUID').mockResolvedValue({ Success: true, Result: { ...sent, GUID: 'y' } } as never)
   const find = (TASKGUID: string) => store.find!({ data: { ...sent, TASKGUID }, at: '' })
   expect(await find('open')).toMatchObject({ key: 'y' })
   expect(await find('another')).toBe(false)
+})
+
+test('offline, a saved patrol that is not on the phone does not open as a new one', async () => {
+  vi.spyOn(localRecords, 'find').mockResolvedValue(undefined)
+  const open = (XCRECORDID: string) => createPatrolStore({ ...keys, XCRECORDID }, false).open('id')
+  expect(await open('saved')).toEqual({ refused: expect.stringContaining('不在手机上') })
+  expect(await open('')).toMatchObject({ isNew: true })
 })

@@ -91,6 +91,7 @@ const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   resultNeedsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
+const NOT_ON_PHONE = '这条巡排查记录不在手机上，请联网后再编辑'
 /** Fields that are compared to find out whether two patrol records are the same. */
 const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
 /**
@@ -227,6 +228,7 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     const { record } = found
     const readOnlyBecause = online && !readOnly ? await whyPatrolReadOnly(hazardToken(), record?.DECLAREGUID) : ''
     if (readOnlyBecause === undefined) return undefined
+    if (!record && !online && XCRECORDID) return { refused: NOT_ON_PHONE }
     if (!record) return newRecord(id)
     const storedResult = text(record.ISYHDCHANGE)
     // Don't replace '' by "0": after a save with "0", the form would no longer ask for the result.
