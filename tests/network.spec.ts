@@ -225,6 +225,31 @@ for (const [what, script] of [
     expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
   })
 
+test('if a page did not load without a network, it opens without a reload when the network is back', async ({
+  page,
+  app,
+}) => {
+  app.expectError(/dynamically imported/)
+  await app.signIn('field')
+  await app.open('pages/application/dutylog/dutylogList')
+  await localRows(page, 'select 1')
+  const search = top(page).getByRole('searchbox')
+  await search.fill('周')
+  const filesOfApp = /\/(assets\/.*)?$/
+  await page.route(filesOfApp, (route) => route.abort())
+  await top(page).getByRole('button', { name: '新增' }).click()
+  const retry = top(page).getByRole('button', { name: '重试' })
+  const secondFailure = page.waitForEvent('requestfailed', (request) => request.url().includes('dutylogAdd'))
+  await retry.click()
+  await secondFailure
+  await expect(retry).toBeVisible()
+  await page.unroute(filesOfApp)
+  await retry.click()
+  await expect(top(page).getByRole('button', { name: '提交' })).toBeVisible()
+  await page.goBack()
+  await expect(search).toHaveValue('周')
+})
+
 test('input that was typed just before such a reload is restored', async ({ page, app }) => {
   app.expectError(/dynamically imported/)
   await app.signIn('field')
@@ -246,8 +271,12 @@ test('input that was typed just before such a reload is restored', async ({ page
 
 for (const [when, prepare, next] of [
   [
-    'the server does not respond',
-    (page: Page) => page.route(new URL('/', page.url()).href, () => {}),
+    'the server no longer responds',
+    // The app also requests the start page when the scripts fail. This request gets a response.
+    (page: Page) => {
+      let requests = 0
+      return page.route(new URL('/', page.url()).href, (route) => (requests++ ? undefined : route.continue()))
+    },
     'button:text("新增")',
   ],
   ['the user works offline', workOffline, 'button:text("新增")'],
@@ -267,6 +296,7 @@ for (const [when, prepare, next] of [
     await page.evaluate(() => {
       for (let failures = 0; failures < 2; failures++) dispatchEvent(new Event('vite:preloadError'))
     })
+    await page.waitForTimeout(500)
     const open = await page.locator('.page').count()
     await top(page).locator(next).click()
     await expect(page.locator('.page')).toHaveCount(open + 1)

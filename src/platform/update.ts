@@ -89,10 +89,13 @@ export function registerServiceWorker(): void {
 /** While one of these functions returns `true`, the app must not reload: a reload would end the work of the user. */
 export const reloadObstacles = new Set<() => boolean>()
 
-/** The messages of all scripts that have failed to load. */
+/** The messages of scripts that have failed to load. A message is repeated only if the server responded meanwhile. */
 export const scriptFailures: unknown[] = []
 export const watchScripts = () =>
-  addEventListener('vite:preloadError', (event) => scriptFailures.push((event as { payload?: Error }).payload?.message))
+  addEventListener('vite:preloadError', async (event) => {
+    const message = (event as { payload?: Error }).payload?.message
+    if (!scriptFailures.includes(message) || (await readStartPage())) scriptFailures.push(message)
+  })
 
 const RELOADS_KEY = 'app-reloads'
 const MOST_RELOADS = 3
@@ -104,8 +107,7 @@ const countReloads = () => Number(sessionStorage.getItem(RELOADS_KEY))
 export const needsReload = () => countReloads() < MOST_RELOADS && new Set(scriptFailures).size < scriptFailures.length
 
 const START_PAGE_TIMEOUT_MS = 2000
-/** Requests the start page of the app from the server. '': no response, or a page that says that the server is down. */
-async function readStartPage(): Promise<string> {
+async function requestStartPage(): Promise<string> {
   try {
     const signal = AbortSignal.timeout(START_PAGE_TIMEOUT_MS)
     const reply = await fetch(location.pathname, { cache: 'no-store', signal })
@@ -115,6 +117,12 @@ async function readStartPage(): Promise<string> {
     return ''
   }
 }
+let startPageRequest: Promise<string> | undefined
+/**
+ * Returns the start page of the app on the server. '': no response, or a page that says that the server is down. Calls
+ * at the same time share the request: after a failure, `scriptFailures` must be complete before `needsReload` reads it.
+ */
+const readStartPage = () => (startPageRequest ??= requestStartPage().finally(() => (startPageRequest = undefined)))
 
 /** After this time, the open pages have stored what the user has typed. */
 const STORE_INPUT_MS = 1000
