@@ -68,7 +68,10 @@ vi.mock('@/common/script/session', () => ({
     hazardCredentials: () => ({ token: 't' }),
   },
 }))
-vi.mock('@/platform/device', () => ({ device: { locate: async () => undefined } }))
+vi.mock('@/platform/device', () => ({
+  device: { locate: async () => undefined },
+  isPositionAllowed: async () => false,
+}))
 vi.mock('@/platform/http', async (original) => ({
   ...(await original<object>()),
   http: {

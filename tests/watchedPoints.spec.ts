@@ -330,6 +330,34 @@ test('a danger report asks only once for the position, and the user can answer a
   }
 })
 
+test('a danger report also gets its position if the satellites need 25 seconds', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await context.grantPermissions(['geolocation'])
+  await page.addInitScript(() => {
+    let start = 0
+    Geolocation.prototype.getCurrentPosition = (done, fail, options) => {
+      start ||= Date.now()
+      const { timeout = 0, enableHighAccuracy } = options!
+      const remaining = enableHighAccuracy ? start + 25_000 - Date.now() : Infinity
+      if (remaining < timeout) setTimeout(() => done({ coords: { accuracy: 2600 } } as GeolocationPosition), remaining)
+      else setTimeout(() => fail!({ code: 3 } as GeolocationPositionError), timeout)
+    }
+  })
+  await page.clock.install()
+  await app.signIn('field')
+  await app.open(`${WATCHED}/qcqfSB`, { UNIFIEDCODE })
+  await expect(formOn(page, `${WATCHED}/qcqfSB`).row('DISASTRENAME')).toContainText('滑坡')
+  await expect(async () => {
+    await page.clock.runFor(1000)
+    await expect(page.getByText('定位不准')).toBeVisible({ timeout: 100 })
+  }).toPass({ intervals: [0] })
+})
+
 test('a colleague can see the photos of a danger report', async ({ page, app, server }) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')

@@ -34,13 +34,18 @@ function requestPosition(options: PositionOptions, timeout = POSITION_TIMEOUT_MS
   })
 }
 
+/** Whether the user has given the permission. Some iPhones always answer that they have not. */
+export async function isPositionAllowed(): Promise<boolean> {
+  const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
+  return permission?.state === 'granted'
+}
+
 /**
  * Gets the position from satellites. Indoors, where this fails, it gets the less exact position that the network
  * provides.
  */
 async function getFix(permissionTimeout = PERMISSION_TIMEOUT_MS) {
-  const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
-  const isAllowed = permission?.state === 'granted'
+  const isAllowed = await isPositionAllowed()
   const exact = await requestPosition(
     { enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 },
     isAllowed ? POSITION_TIMEOUT_MS : permissionTimeout,

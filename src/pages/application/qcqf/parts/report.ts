@@ -3,7 +3,7 @@ import { session } from '@/common/script/session'
 import type { HazardResponse } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { dayText } from '@/core/dates'
-import { device } from '@/platform/device'
+import { device, isPositionAllowed } from '@/platform/device'
 import type { PositionFix, Row } from '@/platform/types'
 import { outcomeOf, type FindSent, type FormStore } from '@/record/form/store'
 import { photos, type SaveMessages, type Section } from '@/record/form/table'
@@ -51,7 +51,11 @@ export function createStoreForNewReport({
   readLateFields,
 }: ReportOptions): FormStore {
   // The user can fill in the report before they answer the question for the permission.
-  const position = device.locate({ datum: 'wgs84', permissionTimeout: 10 * 60_000 }).then((at) => at && { at })
+  const locate = () => device.locate({ datum: 'wgs84', permissionTimeout: 10 * 60_000 })
+  // Satellites often need longer than one attempt. But don't ask a user again who has refused.
+  const position = locate()
+    .then(async (at) => at ?? ((await isPositionAllowed()) ? locate() : undefined))
+    .then((at) => at && { at })
   return {
     draftKey,
     appendOnly: 'many',
