@@ -483,6 +483,23 @@ test.describe('upload of records that were saved offline', () => {
     await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
   }
 
+  test('after an upload, the list of hazard points below shows what was uploaded', async ({ page, app, server }) => {
+    const { UNIFIEDCODE, DISASTERUNITNAME } = server.store.rows('DCXM_LANDSLIP')[0]!
+    await app.signIn('field')
+    await download(page, app, UNIFIEDCODE)
+    await app.open(`${LISTS}/dataCollection`)
+    await localRows(page, `update tbl_landslip_history set LOCATION = '新地址', ISUPLOAD = '1'`)
+    await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERUNITNAME)
+    await tap(page, '搜索')
+    await expect(rows(page)).toHaveCount(1)
+    await rows(page).getByRole('button', { name: '编辑' }).click()
+    await answer(page, '去上传')
+    await start(page)
+    await tapSheet(page, '关闭')
+    await page.goBack()
+    await expect(rows(page)).toContainText('新地址')
+  })
+
   test('if any response is lost during an upload, a retry does not store anything twice', async ({
     page,
     app,
