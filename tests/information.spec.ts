@@ -88,6 +88,12 @@ test('a user can post a question and reply to it', async ({ page, app, server })
   await expect(page.getByText('还没有人回复')).toBeVisible()
   await top(page).getByRole('button', { name: '回复' }).click()
   await formOn(page, 'pages/application/messageBoard/messageBoardAnswer').fill('ANSWER', '可以。')
+  // The phone closes the app. After the restart, the app loads the list of answers before the user submits the answer.
+  await page.waitForTimeout(1000)
+  const answersLoaded = page.waitForResponse(/GetQzAnswer/)
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await answersLoaded
   await submit(page).click()
   await expect(top(page).getByText('可以。')).toBeVisible()
   expect(server.calls('SaveAnswerForm')).toHaveLength(1)

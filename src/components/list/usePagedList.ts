@@ -34,9 +34,12 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
   const reload = () => void reloadAfterSave(page, list)
   for (const { event, exclusive } of reloadOn) onScopeDispose(page.bus.on(event, reload, { exclusive }))
   if (reloadOn.length || reloadOnShow) onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, reload))
+  // After a restart, the app can create this page while another page covers it. If the user then saves a record on the
+  // other page, the list is already outdated when it is shown for the first time.
+  const isCovered = getOpenPages().at(-1) !== page.ref
   if (reloadOnShow)
     page.onShow((first) => {
-      if (!first && isAlive) list.restart()
+      if ((!first || isCovered) && isAlive) list.restart()
     })
   return list
 }
