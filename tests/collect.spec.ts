@@ -123,6 +123,9 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect(page.getByText('保存成功！')).toBeVisible()
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
   await expect(rows(page).first()).toContainText('新测的滑坡')
+  await page.goBack()
+  await top(page).getByText('都江堰市10万调查项目(54)').click()
+  await expect(rows(page).first()).toContainText('新测的滑坡')
 
   // If the user leaves a form without saving, the list doesn't reload.
   const countListCalls = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
