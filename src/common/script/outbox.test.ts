@@ -107,6 +107,8 @@ test('if the upload of a photo got no response, the app sends it again only if t
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
   // A page that shows the record already has the first photo from the server.
   expect(await findPendingFiles('c')).toEqual([photo('unsent')])
+  // The user deletes this photo there.
+  delete onServer['unconfirmed.jpg']
   await sendPendingFiles()
   await sendPendingFiles()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])

@@ -88,6 +88,14 @@ async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'
   return isFileAccepted(reply) ? 'sent' : 'failed'
 }
 
+/** Increases when the server has received or refused a file. */
+export const settledFileCount = ref(0)
+async function removeEntry(key: string, { file }: PendingFile): Promise<void> {
+  await kept.remove(key)
+  await files.remove(file.path)
+  settledFileCount.value++
+}
+
 /** Uploads all pending files, one after the other, and retries failed uploads later. */
 const outbox = createRetrier(async (tries) => {
   if (session.mode !== 'online') return 'done'
@@ -114,9 +122,7 @@ const outbox = createRetrier(async (tries) => {
     // Report the file as lost only if its entry still exists: otherwise another window of the app has sent it.
     if (outcome === 'lost' && (await kept.get(key))) lost.push(entry.file)
     if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`)
-    await kept.remove(key)
-    await files.remove(entry.file.path)
-    settledFileCount.value++
+    await removeEntry(key, entry)
   }
   showMissingFilesMessage(messages, lost)
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
@@ -124,18 +130,20 @@ const outbox = createRetrier(async (tries) => {
 })
 export const sendPendingFiles = outbox.runNow
 
-/** Increases when the server has received or refused a file. */
-export const settledFileCount = ref(0)
-/** Returns the files that wait for this record, without those that the server already has. */
+/**
+ * Returns the files that wait for this record. A file may have arrived although its response was late or lost: then
+ * removes it from the outbox, which would otherwise send it again after the user has deleted it from the record.
+ */
 export async function findPendingFiles(owner: string): Promise<StoredFile[]> {
-  const entries = await Promise.all((await kept.keys(keyPrefix())).map((key) => kept.get<PendingFile>(key)))
-  const ofRecord = entries.flatMap((entry) => (entry?.owner === owner ? [entry] : []))
-  // A file may have arrived although its response was late or lost.
   const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
-  const hasArrived = await Promise.all(
-    ofRecord.map((entry) => !!entry.tried && isUploaded(entry, signal).catch(() => false)),
-  )
-  return ofRecord.filter((_, n) => !hasArrived[n]).map(({ file }) => file)
+  const found = (await kept.keys(keyPrefix())).map(async (key) => {
+    const entry = await kept.get<PendingFile>(key)
+    if (entry?.owner !== owner) return []
+    if (!entry.tried || !(await isUploaded(entry, signal).catch(() => false))) return [entry.file]
+    await removeEntry(key, entry)
+    return []
+  })
+  return (await Promise.all(found)).flat()
 }
 
 /** Returns the number of files that the signed-in user has saved and that are not on the server yet. */
