@@ -8,6 +8,7 @@ import { resumeUploads } from './resumeUploads'
 
 const network = vi.hoisted(() => ({
   isGood: false,
+  losesFileRecords: false,
   refuses: '',
   asked: 0,
   sent: [] as string[],
@@ -75,7 +76,7 @@ vi.mock('@/common/script/constructionentry', () => {
         }
       },
       GetMediaInfo: async (_: unknown, key: string) => ({
-        success: true,
+        success: !network.losesFileRecords,
         data: { bussinessGuid: `guid of ${key}`, isComplete: 1 },
       }),
       async getAddBusinessInfoAll(_: unknown, bindings: string[]) {
@@ -114,7 +115,7 @@ async function save(name: string, ...recordKeys: string[]) {
   return media
 }
 beforeEach(async () => {
-  Object.assign(network, { isGood: false, refuses: '', asked: 0, sent: [], bound: [] })
+  Object.assign(network, { isGood: false, losesFileRecords: false, refuses: '', asked: 0, sent: [], bound: [] })
   Object.assign(phone, { files: new Set(), hasLostChosenFiles: false })
   assigned.clear()
   for (const mock of [dialogText, toast, showAnywhere, onAssignment]) mock.mockReset()
@@ -328,6 +329,14 @@ test('a form shows a photo of an earlier save once, from its upload until the se
   expect(files()[0]!.id).toBe(id)
   // The form that has saved the photo keeps it, although its record had no key.
   expect(media.groups.value[0]!.files).toHaveLength(1)
+})
+
+test('a form shows a photo that the server has just assigned once, even if the server record of the file can not be read', async () => {
+  Object.assign(network, { isGood: true, losesFileRecords: true })
+  let seen: string[] = []
+  onAssignment.mockImplementationOnce(async () => (seen = (await open('a')).shown()))
+  await save('unread', 'a')
+  expect(seen).toEqual(['unread'])
 })
 
 test('a form shows a postponed photo once, also the form in which it was added', async () => {

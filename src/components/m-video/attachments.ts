@@ -155,7 +155,12 @@ export function useAttachments(
     const listed = (reply.fileBussinessDTOs ?? [])
       .map(toAttachment)
       .filter((file) => !goneGuids.has(file.bussinessGuid) && !pending.some((one) => isSameOnServer(one, file)))
-    const unlisted = waiting.value.filter((file) => !listed.some((one) => isSameOnServer(one, file)))
+    // If `readServerRecord` has failed, only the name tells that the server lists a waiting file.
+    const mayBeListed = (file: Attachment) =>
+      !!file.fileKey && !file.bussinessGuid && listed.some(({ name }) => name === file.name)
+    const unlisted = waiting.value.filter(
+      (file) => !mayBeListed(file) && !listed.some((one) => isSameOnServer(one, file)),
+    )
     keepTiles(listed)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
