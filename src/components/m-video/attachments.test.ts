@@ -8,7 +8,8 @@ import { resumeUploads } from './resumeUploads'
 
 const network = vi.hoisted(() => ({
   isGood: false,
-  losesFileRecords: false,
+  /** Whether requests for the server record of a file get no response. 'hangs': such a request does not end. */
+  losesFileRecords: false as boolean | 'hangs',
   refuses: '',
   asked: 0,
   sent: [] as string[],
@@ -32,6 +33,10 @@ const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('@/core/withTimeout', () => ({
+  withTimeout: (_: number, promise: Promise<unknown>) =>
+    Promise.race([promise, new Promise((now) => setTimeout(now, 20))]),
+}))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))
 vi.mock('@/platform/files', () => ({
   files: {
@@ -75,10 +80,10 @@ vi.mock('@/common/script/constructionentry', () => {
           fileBussinessDTOs: files.map((name) => ({ filename: name, nodeid: 'n', bussinessGuid: `guid of ${name}` })),
         }
       },
-      GetMediaInfo: async (_: unknown, key: string) => ({
-        success: !network.losesFileRecords,
-        data: { bussinessGuid: `guid of ${key}`, isComplete: 1 },
-      }),
+      async GetMediaInfo(_: unknown, key: string) {
+        if (network.losesFileRecords === 'hangs') await new Promise(() => {})
+        return { success: !network.losesFileRecords, data: { bussinessGuid: `guid of ${key}`, isComplete: 1 } }
+      },
       async getAddBusinessInfoAll(_: unknown, bindings: string[]) {
         network.bound.push(...bindings)
         if (network.isGood) for (const one of bindings) assigned.add(one)
@@ -331,13 +336,19 @@ test('a form shows a photo of an earlier save once, from its upload until the se
   expect(media.groups.value[0]!.files).toHaveLength(1)
 })
 
-test('a form shows a photo that the server has just assigned once, even if the server record of the file can not be read', async () => {
-  Object.assign(network, { isGood: true, losesFileRecords: true })
-  let seen: string[] = []
-  onAssignment.mockImplementationOnce(async () => (seen = (await open('a')).shown()))
-  await save('unread', 'a')
-  expect(seen).toEqual(['unread'])
-})
+test.each([true, 'hangs'] as const)(
+  "a form shows a photo that the server has just assigned once, even if the photo's server record can't be read (%s)",
+  async (losesFileRecords) => {
+    Object.assign(network, { isGood: true, losesFileRecords: true })
+    let seen: string[] = []
+    onAssignment.mockImplementationOnce(async () => {
+      network.losesFileRecords = losesFileRecords
+      seen = (await open('a')).shown()
+    })
+    await save(`unread ${losesFileRecords}`, 'a')
+    expect(seen).toEqual([`unread ${losesFileRecords}`])
+  },
+)
 
 test('a form shows a postponed photo once, also the form in which it was added', async () => {
   const media = await save('1', 'a')

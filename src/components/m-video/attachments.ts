@@ -5,6 +5,7 @@
 import { reactive, ref, shallowRef } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { mediaFileUrl } from '@/common/script/fileUrls'
+import { withTimeout } from '@/core/withTimeout'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
@@ -63,6 +64,8 @@ export interface Group {
 }
 
 const TOAST_AT_TOP = { at: 'top', ms: 2000 } as const
+/** How long a form waits for the server records of waiting files, before it shows the files of the record without them. */
+const FILE_RECORDS_TIMEOUT_MS = 5000
 
 let lastId = 0
 const toAttachment = (f: FileRecord): Attachment => ({
@@ -140,7 +143,8 @@ export function useAttachments(
     if (thisLoad !== loadCount) return latestLoad
     showWaiting(found)
     // The server may have assigned a file although its response was lost. Then the response below lists the file, too.
-    await Promise.all(waiting.value.map((file) => file.fileKey && !file.bussinessGuid && readServerRecord(file)))
+    const unread = waiting.value.filter((file) => file.fileKey && !file.bussinessGuid)
+    await withTimeout(FILE_RECORDS_TIMEOUT_MS, Promise.all(unread.map(readServerRecord)))
     const reply = await request
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
