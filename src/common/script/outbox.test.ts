@@ -34,9 +34,10 @@ vi.mock('@/platform/http', () => ({
 }))
 /**
  * `isHanging`: the media server doesn't respond, and each request ends with its timeout. `waited`: milliseconds until
- * the latest timeout. `sentBytes`: how much of the video the app has read from the server.
+ * the latest timeout. `sentBytes`: how much of the video the app has read from the server. `requested`: the files that
+ * the app has requested.
  */
-const media = { isHanging: false, waited: 0, sentBytes: 0 }
+const media = { isHanging: false, waited: 0, sentBytes: 0, requested: [] as string[] }
 const readVideo = () =>
   new ReadableStream({
     pull(stream) {
@@ -52,6 +53,7 @@ vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
 vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal & { hang(): void } }) => {
   if (media.isHanging) signal.hang()
   signal.throwIfAborted()
+  media.requested.push(address)
   const stored = onServer[address.slice(1)]!
   if (stored.endsWith('video')) return new Response(readVideo(), { headers: { 'content-length': `${VIDEO.length}` } })
   return new Response(stored.endsWith('half') ? PHOTO.subarray(0, PHOTO.length / 2) : stored)
@@ -143,6 +145,17 @@ test('if the server already has a large video, the app reads only its beginning 
   await sendPendingFiles()
   expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
   expect(media.sentBytes).toBeLessThan(300_000)
+})
+
+test('the app requests a file of the server only once to learn that a pending photo has another size', async () => {
+  phone.files = ['unsent']
+  uploadsWithoutResponse.add('unsent')
+  await addToOutbox(of('i', 'unsent'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('unsent of i'))
+  media.requested = []
+  for (let n = 0; n < 3; n++) expect(await findPendingFiles('i')).toEqual([photo('unsent')])
+  expect(media.requested.filter((address) => address === '/video.jpg').length).toBeLessThan(2)
+  await sendPendingFiles()
 })
 
 test('if the server has only half of a photo, the app sends the photo again', async () => {

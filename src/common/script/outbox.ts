@@ -47,11 +47,15 @@ const CHECK_TIMEOUT_MS = 20_000
  */
 const COMPARED_BYTES = 100_000
 
+/** Sizes of files on the server, by address. Otherwise each check would request all files of the record again. */
+const serverSizes = new Map<string, number>()
 /** Whether the server's file at this address is the same as the one on the phone. */
 async function isSameFile(address: string, file: Blob, signal: AbortSignal): Promise<boolean> {
+  if ((serverSizes.get(address) ?? file.size) !== file.size) return false
   const localStart = new Uint8Array(await file.slice(0, COMPARED_BYTES).arrayBuffer())
   const reply = await fetch(address, { signal })
   const length = reply.headers.get('content-length')
+  if (reply.ok && length) serverSizes.set(address, Number(length))
   const reader = reply.body!.getReader()
   let isSame = !length || Number(length) === file.size
   let received = 0
