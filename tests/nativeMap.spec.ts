@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 import { expect, hears, slowDown, test } from './fixture'
-import { keptValues } from './forms'
+import { keptValues, leaveDuringSave } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MAP = 'pages/mapview/mapview'
@@ -485,12 +485,15 @@ test('if the user opens a monitoring point again during its save, it shows the n
   const photos = top(page).locator('.files img')
   await expect(photos).toHaveCount(1)
   await photograph(page)
+  const endSave = server.hold('SaveForm')
   const endUpload = server.hold('ReportMultimedia')
   await tap(page, '提交')
-  await expect.poll(() => server.calls('ReportMultimedia')).toHaveLength(1)
+  await expect.poll(() => server.calls('SaveForm')).toHaveLength(1)
+  await leaveDuringSave(page)
   await tap(page, '巡查')
   await expect(page.getByText('上次的保存还没有结束，请稍候...').first()).toBeVisible()
-  endUpload()
+  endSave()
   await expect(location).toHaveValue('新位置')
   await expect(photos).toHaveCount(2)
+  endUpload()
 })
