@@ -202,6 +202,19 @@ export const slowDownCopies = (page: Page, ms: number) =>
     }
   }, ms)
 
+/** Makes the phone wait before it prepares photos, until the returned function is called. */
+export async function holdPhotos(page: Page) {
+  await page.evaluate(() => {
+    const decode = window.createImageBitmap
+    const isReady = new Promise((done) => addEventListener('photoReady', done))
+    window.createImageBitmap = (async (...args: Parameters<typeof decode>) => {
+      await isReady
+      return decode(...args)
+    }) as typeof decode
+  })
+  return () => page.evaluate(() => void dispatchEvent(new Event('photoReady')))
+}
+
 /** Returns the global properties of the Vue app, or `undefined` if the app has not started yet. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties

@@ -14,6 +14,7 @@ import {
   continueOfflineAfter,
   formOn,
   giveCode,
+  holdPhotos,
   keptValues,
   leaveDuringSave,
   leaveWhileSaving,
@@ -418,7 +419,11 @@ test('if the task list does not show a declaration yet, the patrol opens with it
   const form = formOn(page, ROUTE)
   const people = form.row('THREATENPEOPLE').locator('input')
   await people.fill('45')
+  const preparePhotos = await holdPhotos(page)
+  await form.addPhoto('', form.form.getByRole('tabpanel', { name: '隐患点变更' }))
   showRecord()
+  await expect(form.row('XCINFO')).toBeAttached()
+  await preparePhotos()
   // Only the saved declaration has the number of households.
   await expect(async () => {
     await tab(page, '隐患点变更').click({ timeout: 2000 })
@@ -430,6 +435,7 @@ test('if the task list does not show a declaration yet, the patrol opens with it
   expect(server.store.rows('DECLARE').filter(({ THREATENPEOPLE }) => String(THREATENPEOPLE) === '45')).toMatchObject([
     { GUID: query.DECLAREGUID, WXHS: '3' },
   ])
+  await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: query.DECLAREGUID }])
 })
 
 test('a declaration that the user corrected from "write-off" to "change" is submitted for approval as a change', async ({

@@ -9,6 +9,7 @@ import {
   answer,
   continueOfflineAfter,
   formOn,
+  holdPhotos,
   keptValues,
   leaveDuringSave,
   leaveWhileSaving,
@@ -957,14 +958,7 @@ for (const isOnlineAgain of [false, true])
   }) => {
     await editSurveyFromList(page, app, server)
     const form = formOn(page, LANDSLIP)
-    await page.evaluate(() => {
-      const decode = window.createImageBitmap
-      const isReady = new Promise((done) => addEventListener('photoReady', done))
-      window.createImageBitmap = (async (...args: Parameters<typeof decode>) => {
-        await isReady
-        return decode(...args)
-      }) as typeof decode
-    })
+    const preparePhotos = await holdPhotos(page)
     await form.addPhoto()
     await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
     if (isOnlineAgain) {
@@ -972,7 +966,7 @@ for (const isOnlineAgain of [false, true])
       await page.getByRole('button', { name: '恢复在线', exact: true }).click()
       await expect(question(page)).toHaveCount(0)
     } else await stayOffline(page)
-    await page.evaluate(() => void dispatchEvent(new Event('photoReady')))
+    await preparePhotos()
     await expect(form.form.getByRole('button', { name: '后缘.png' })).toBeVisible()
     await form.save.click()
     await expect(form.form).toHaveCount(0)

@@ -174,13 +174,15 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
   onBeforeUnmount(() => (formsWhenLeft = currentForms()))
   const formIn = (key: string) => (formsWhenLeft ? formsWhenLeft.get(key) : viewOf(key)?.form)
   const forms = () => Object.keys(allTabs.value).flatMap((key) => formIn(key) ?? [])
-  // While the record was loading, the user may already have typed into the other forms.
-  page.localBus.on('patrolRead', (opened: OpenedForm) =>
+  page.localBus.on('patrolRead', async (opened: OpenedForm) => {
+    // While the record was loading, the user may already have typed into the other forms, or added photos. A photo that
+    // the phone is still preparing is not in the draft yet.
+    await Promise.all(forms().map((form) => form.waitForPendingWork()))
     patrol.reopenIfOutdated(
       opened,
       forms().some((form) => form.hasUnsavedInput()),
-    ),
-  )
+    )
+  })
 
   return {
     tabs: computed(() =>
