@@ -260,6 +260,23 @@ test('if the user leaves the page of a patrol during the save, the patrol is sti
   expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
+test('if the server refuses the survey of a patrol after the user has left, the task list shows that the patrol is saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { DISASTERNAME, PROJECTGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)
+  await app.open('pages/application/Screen/Screen', { projectGUID: PROJECTGUID })
+  const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: DISASTERNAME })
+  await row.getByRole('button', { name: '巡查' }).click()
+  const form = await fillChange(page, '新村')
+  server.fail('HISTORYApi/SaveWithSH', { json: { Success: false, Result: { message: '服务器忙' } } })
+  const endSave = await leaveWhileSaving(page, server, form, 'DECLAREApi/SaveBySH')
+  endSave()
+  await expect(row.getByRole('button', { name: '编辑' })).toBeVisible()
+})
+
 test('a declaration that writes off a hazard point shows all its saved values when the user edits it again', async ({
   page,
   app,

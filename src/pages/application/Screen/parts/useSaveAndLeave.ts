@@ -167,7 +167,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     notifyUser: ReturnType<typeof createUserNotifier>,
   ): Promise<void> {
     hadNoResponse = !!outcome.noResponse
-    if (hadNoResponse && !page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
+    // Even if the server has refused a part, it may have stored the parts before it, such as a new point.
+    if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
 
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
