@@ -1626,6 +1626,43 @@ test('if the phone has no space for drafts, a user who left a patrol during its 
   await expectText(page, /任务已关闭。手机存储空间不足，已填写的内容无法保留/)
 })
 
+test('if the phone has no space for drafts, a user who left a patrol before its save has found a draft reads that the input is lost', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { query } = await createDeclaredPatrol(server, 2)
+  // The save of another declaration gets no response. Other declarations then ask the server whether it has created them.
+  await app.open(ROUTE, { ...taskOf(server, '崩塌'), type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  await page.route(/DECLAREApi\/SaveBySH/, (route) => route.abort(), { times: 1 })
+  await form.save.click()
+  await expectText(page, /不确定是否成功/)
+  const openDeclaration = async () => {
+    await app.open(ROUTE, query)
+    await tab(page, '隐患点变更').click()
+    await expect(form.row('WXHS').locator('input')).toHaveValue('3')
+  }
+  const unsaved = (await keptValues(page, 'draft:')).map((draft) => JSON.parse(draft) as Row)
+  const { id } = unsaved.find(({ fields }) => fields.WXHS === '12')!
+  await openDeclaration()
+  await expect.poll(() => server.calls(id)).toHaveLength(1)
+  await page.waitForTimeout(500)
+  await form.fill('JBXX', '甲')
+  await expectDraft(page, '甲')
+
+  const endSearch = server.hold(id)
+  await openDeclaration()
+  await refuseToKeep(page)
+  await form.fill('JBXX', '乙')
+  await form.save.click()
+  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  await expect(form.form).toHaveCount(0)
+  endSearch()
+  await expectText(page, /保存失败！手机存储空间不足，已填写的内容无法保留/)
+})
+
 test('the survey input of a patrol that was started offline is saved when the user submits the patrol online', async ({
   page,
   app,

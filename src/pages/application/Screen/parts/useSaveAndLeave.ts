@@ -87,7 +87,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   async function saveForms(wantsSubmit: boolean): Promise<void> {
     const notifyUser = createUserNotifier()
     /** Tells the user why nothing is sent, even after they have left: they have read that the save continues. */
-    function showWhyStopped(text: string): void {
+    async function showWhyStopped(text: string): Promise<void> {
+      // Store the input first: only then it is known whether the phone has room for it.
+      await Promise.all(forms().map((form) => form.writeDraft()))
       const outcome = { ok: false, message: text } as const
       const name = `${patrol.pointName()}的巡查`
       if (!showFailureAfterLeaving(page, notifyUser, name, outcome, {}, isStorageFull())) showMessage(text)
@@ -109,7 +111,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       return showWhyStopped(UNSAVED_INPUT_MESSAGE)
     if (!(await patrolTabs.checkComplete(save.requiredForms))) {
       // On an open page, the user has read what is missing.
-      if (!page.ref.alive) showWhyStopped('')
+      if (!page.ref.alive) await showWhyStopped('')
       return
     }
     isInputBlocked.value = true
