@@ -193,6 +193,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
     // would be lost if the app closed in between.
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
+    // Store what the user has typed while the form was looking for drafts.
+    if (currentInput()) updateDraft()
     await deletePhotoRows()
   }
   /**

@@ -37,11 +37,11 @@ vi.mock('@/platform/kept', () => {
     remove: async (key: string) => disk.delete(key),
     keys: async (prefix: string) => [...disk.keys()].filter((key) => key.startsWith(prefix)),
   }
-  const createAutosave = (key: string, value: () => unknown) => ({
-    scheduleWrite: () => {},
-    writeNow: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
-    hasFailed: () => false,
-  })
+  const createAutosave = (key: string, value: () => unknown) => {
+    const writeNow = async () =>
+      void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value())))
+    return { scheduleWrite: () => void setTimeout(writeNow), writeNow, hasFailed: () => false }
+  }
   return { kept, createAutosave }
 })
 
@@ -109,6 +109,13 @@ test('the app asks before the user leaves input that was typed during the search
   expect(form.hasUnsavedInput()).toBe(true)
   await form.discardInput()
   expect(form.hasUnsavedInput()).toBe(false)
+})
+
+test('input that was typed during the search is stored when the search ends, without waiting for more input', async () => {
+  const { endSearch } = await typeDuringSearch()
+  endSearch()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(storedFields()).toEqual({ TEAM: 'typed' })
 })
 
 test('a save includes input that the user restores while the save waits', async () => {
