@@ -76,7 +76,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     const newRecordKey = store().appendOnly === 'one' ? '' : keyOfNewRecord()
     const ofDrafts = draftKeys().map((draftKey) => draftStorageKey(formName, draftKey, newRecordKey))
     // A restored draft keeps its storage key, even if its record gets another record key.
-    return [...ofDrafts, writer?.storageKey() ?? '', ...(store().sharedKeys?.(record) ?? [])]
+    return [...ofDrafts, writer?.storageKey() ?? '', ...(store().sharedKeys?.(record) ?? [])].filter(Boolean)
   }
   const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
   /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */

@@ -96,6 +96,8 @@ async function typeDuringSearch(saved: Outcome = { ok: true, keys: ['k'] }) {
 async function saveDuringSearch(saved?: Outcome) {
   const typed = await typeDuringSearch(saved)
   const { form, sent } = typed
+  // An empty key would match the saves of all other records.
+  expect(form.saveKeys()).not.toContain('')
   const save = trackSave(current.page.ref, form.saveKeys(), form.Savedata(), form.finishForNextPage)
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent).toEqual([])
