@@ -255,6 +255,7 @@ test('if the user leaves the page of a patrol during the save, the patrol is sti
   await row.getByRole('button', { name: '编辑' }).click()
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
+  await openSurvey(page)
   await form.save.click()
   await savedIsSaid(page)
   expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
@@ -447,6 +448,7 @@ test('if the task list does not show a declaration yet, the patrol opens with it
     await expect(form.row('WXHS').locator('input')).toHaveValue('3', { timeout: 2000 })
   }).toPass()
   await expect(people).toHaveValue('45')
+  await openSurvey(page)
   await form.save.click()
   await savedIsSaid(page)
   expect(server.store.rows('DECLARE').filter(({ THREATENPEOPLE }) => String(THREATENPEOPLE) === '45')).toMatchObject([
