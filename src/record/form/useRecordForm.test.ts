@@ -6,7 +6,7 @@ import { refusedOutcome, type FormStore, type Outcome } from './store'
 import { text, type FormTable } from './table'
 import { useRecordForm } from './useRecordForm'
 
-/* What the user types and saves while the form still looks for its drafts on the server. */
+/* Tests input that the user types or saves while the form still looks for its drafts on the server. */
 
 const current = vi.hoisted(() => ({ page: {} as Page, userId: '1' }))
 vi.mock('vue', async (vue) => ({
