@@ -348,6 +348,19 @@ async function tickFissures(page: Page) {
   await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
 }
 
+test('the list of offline data shows the points that the user has just downloaded', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/user/offlineData/offlineData')
+  await expect(top(page).getByText('暂无数据')).toBeVisible()
+  await tap(page, '下载')
+  await tickFissures(page)
+  await tapBar(page, '下载')
+  await expect(top(page).getByText('下载完成').first()).toBeVisible()
+  await expect(top(page).getByText('下载中')).toHaveCount(0)
+  await page.goBack()
+  await expect(rows(page).first()).toContainText('地裂缝')
+})
+
 test('if the phone closes the app during a download, the user can continue the download after a restart of the app', async ({
   page,
   app,

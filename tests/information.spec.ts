@@ -99,6 +99,43 @@ test('a user can post a question and reply to it', async ({ page, app, server })
   expect(server.calls('SaveAnswerForm')).toHaveLength(1)
 })
 
+test('after a reply, the answers start with the new one, and the list of questions counts it and keeps its position', async ({
+  page,
+  app,
+  server,
+}) => {
+  const rows = top(page).getByRole('listitem')
+  const questions = server.store.rows('QUESTION')
+  const answers = server.store.rows('ANSWER')
+  for (let n = 0; n < 20; n++) {
+    questions.push({
+      ...questions[0],
+      GUID: `question ${n}`,
+      PROBLEMNAME: `问题${n}。`,
+      CREATEDATE: `2020-01-01 08:00:${10 + n}`,
+    })
+    answers.push({ ...answers[0], GUID: `answer ${n}`, PEOBLEMGUID: 'question 5' })
+  }
+  await app.signIn('field')
+  await app.open('pages/application/messageBoard/messageBoardList')
+  const question = rows.filter({ hasText: '问题5。' })
+  await expect(async () => {
+    await rows.last().scrollIntoViewIfNeeded()
+    await expect(question).toBeVisible({ timeout: 500 })
+  }).toPass()
+  await expect(question).toHaveText(/ 20$/)
+  await question.click()
+  await expect(rows).toHaveCount(20)
+  await rows.last().scrollIntoViewIfNeeded()
+  await top(page).getByRole('button', { name: '回复' }).click()
+  await formOn(page, 'pages/application/messageBoard/messageBoardAnswer').fill('ANSWER', '先拍照。')
+  await submit(page).click()
+  await expect(top(page).getByText('先拍照。')).toBeInViewport()
+  await page.goBack()
+  await expect(question).toHaveText(/ 21$/)
+  await expect(question).toBeInViewport()
+})
+
 test('a notice is published exactly as it was typed, even if it contains HTML tags', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/noticemessage/noticemessagelist')

@@ -932,6 +932,43 @@ for (const [name, list, route, call, openAndFill] of [
     await expect(row).toBeInViewport()
   })
 
+test('if a save gets no response, a covered list keeps its rows, and reloads when the user returns to it', async ({
+  page,
+  app,
+  server,
+}) => {
+  const rows = top(page).getByRole('listitem')
+  await app.open(`${APP}/dutylog/dutylogList`)
+  await expect(rows).toHaveCount(3)
+  await tap(page, '新增')
+  const form = formOn(page, `${APP}/dutylog/dutylogAdd`)
+  await fillLog(page, form)
+  let endSave = () => {}
+  const isOver = new Promise<void>((done) => (endSave = done))
+  const saving = page.waitForRequest(/SaveEntity/)
+  await page.route(/SaveEntity/, async (route) => {
+    await isOver
+    await route.abort()
+  })
+  await tap(page, '提交')
+  await saving
+  await leaveDuringSave(page)
+  await rows.nth(1).click()
+  await expect(page).toHaveURL(/dutylogDetail/)
+  await cutNetwork(page)
+  const logs = server.store.rows('DUTYRECORD')
+  logs.push({ ...logs[0], GUID: 'log of a colleague' })
+  endSave()
+  await expectText(page, /没有收到服务器的答复|不确定是否成功/)
+  await page.waitForTimeout(1000)
+  await page.goBack()
+  await expect(rows).toHaveCount(3)
+  await rows.nth(1).click()
+  await page.unroute(/\/(api|settings)/)
+  await page.goBack()
+  await expect(rows).toHaveCount(4)
+})
+
 test('if the user continues offline while the phone is copying a photo, and adds another, the form keeps both', async ({
   page,
   app,

@@ -387,6 +387,20 @@ test('a trainee can pay a fee with a QR code, and the app then shows the fee as 
   await expect(first.getByRole('button', { name: '理论缴费' })).toHaveCount(0)
 })
 
+test('if a trainee has paid in another app, the list of examinations shows the fee as paid, even after the back key', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/index', { data: 2 })
+  const first = page.getByRole('article').first()
+  await first.getByRole('button', { name: '理论缴费' }).click()
+  await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
+  await page.request.post(`${server.origin}/stand-in/pay/${server.store.rows('payOrder')[0].id}`)
+  await page.goBack()
+  await expect(first.getByText('￥56(已缴)')).toBeVisible()
+})
+
 test('if the payment QR code of a fee fails to load, the page does not show the QR code of another fee', async ({
   page,
   app,

@@ -187,7 +187,12 @@ export interface ListSource<Q, T> {
   keepRows?: boolean
   /** Events after a save that the list has to show. */
   reloadOn?: { event: string; exclusive?: boolean }[]
-  reloadOnShow?: boolean
+  /**
+   * Loads the list again when the user returns from another page that may have changed it. The list keeps its position,
+   * its selection and its search. 'fromTop': the list starts again at its top, where the user finds a record that they
+   * have just added.
+   */
+  reloadOnShow?: true | 'fromTop'
 }
 export interface PagedList<Q, T> {
   rows: T[]

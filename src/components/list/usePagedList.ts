@@ -31,15 +31,18 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     if (!list.restartCount) list.restart()
   })
   const { reloadOn = [], reloadOnShow } = source
+  if (!reloadOn.length && !reloadOnShow) return list
   const reload = () => void reloadAfterSave(page, list)
   for (const { event, exclusive } of reloadOn) onScopeDispose(page.bus.on(event, reload, { exclusive }))
-  if (reloadOn.length || reloadOnShow) onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, reload))
+  // Refresh even a covered list: on a bad line, a restart would leave it without rows.
+  onScopeDispose(page.bus.on(LEFT_UNCONFIRMED_FORM_EVENT, () => void list.refresh()))
   // After a restart, the app can create this page while another page covers it. If the user then saves a record on the
   // other page, the list is already outdated when it is shown for the first time.
   const isCovered = getOpenPages().at(-1) !== page.ref
-  if (reloadOnShow)
-    page.onShow((first) => {
-      if ((!first || isCovered) && isAlive) list.restart()
-    })
+  page.onShow((first) => {
+    if ((first && !isCovered) || !isAlive) return
+    if (reloadOnShow === 'fromTop') void list.restart()
+    else if (reloadOnShow || list.state === 'failed') void list.refresh()
+  })
   return list
 }
