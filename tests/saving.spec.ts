@@ -932,6 +932,37 @@ for (const [name, list, route, call, openAndFill] of [
     await expect(row).toBeInViewport()
   })
 
+test('the list of hazard points reloads after a survey, even if the save of a slope has ended meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE, F_DCXMID: SJLYID } = surveyed(server, 'SLOPE')
+  const slope = { UNIFIEDCODE, SJLYID, DISASTERTYPE: '斜坡', MODIFYTIME: '2030-01-01 08:00:00', AUDITSTATUS: '' }
+  const points = server.store.rows('HAZARDBASICINFO')
+  points.unshift({ ...points[0], ...slope, DISASTERNAME: '白果坪' })
+  await app.open(`${COLLECTION}/dataCollection`)
+  await editFirstRow(page)
+  const first = formOn(page, surveyOf('slopeForm'))
+  await first.fill('VILLAGEHEADER', '王建国')
+  const endSave = await leaveWhileSaving(page, server, first, 'SaveBySH')
+  await top(page)
+    .getByRole('listitem')
+    .filter({ hasText: '滑坡' })
+    .getByRole('button', { name: '编辑' })
+    .first()
+    .click()
+  const second = formOn(page, LANDSLIP)
+  await second.fill('VILLAGE', '一村')
+  const loads = () => server.calls('PageList').length
+  const before = loads()
+  endSave()
+  await expect.poll(loads).toBe(before + 1)
+  await second.save.click()
+  await expect(second.form).toHaveCount(0)
+  await expect.poll(loads).toBe(before + 2)
+})
+
 test('if a save gets no response, a covered list keeps its rows, and reloads when the user returns to it', async ({
   page,
   app,
