@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 import { expect, hears, slowDown, test } from './fixture'
-import { keptValues, leaveDuringSave } from './forms'
+import { formOn, keptValues, leaveDuringSave } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MAP = 'pages/mapview/mapview'
@@ -23,6 +23,13 @@ const waitForMap = (page: Page) =>
     expect(before.equals(await page.screenshot())).toBe(true)
   }).toPass()
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).first().click()
+/** Sets the title of the window to the address that the app would open in a map app. */
+const showNavigationInTitle = (page: Page) =>
+  page.evaluate(() => {
+    HTMLAnchorElement.prototype.click = function () {
+      document.title = this.href
+    }
+  })
 
 test.beforeEach(async ({ app, context }) => {
   await context.grantPermissions(['geolocation'])
@@ -162,11 +169,7 @@ test('the map reads positions in degrees, minutes and seconds, and ignores inval
   write(second!, '103°37′12″', '北纬31度3分36秒')
   write(server.store.rows('YJZH_DANGECASEINFO')[0]!, '103°37′12″E', '31°03′36″')
   await app.open(MAP)
-  await page.evaluate(() => {
-    HTMLAnchorElement.prototype.click = function () {
-      document.title = this.href
-    }
-  })
+  await showNavigationInTitle(page)
   await openList(page)
   const navigateTo = (row: typeof first) =>
     cards(page).filter({ hasText: row!.DISASTERNAME }).getByRole('button', { name: '导航' }).click()
@@ -284,6 +287,35 @@ test('a recorded track whose upload failed stays on the phone, and the server st
     { latitude: 31.05, longitude: 103.63 },
     { latitude: 31.06, longitude: 103.64 },
   ])
+})
+
+test('after the user has corrected a monitoring point, the map shows its new place without a reload', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open(MAP)
+  await layer(page, '监测预警')
+  await openList(page)
+  await showNavigationInTitle(page)
+  const card = cards(page).nth(1)
+  await expect(card).toBeVisible()
+  // A reload begins with page 1. The list may still load its next page.
+  const loads = () =>
+    server.calls('JC_MONITORPOINTINFO/GetPageListJson').filter(({ query }) => query.page === '1').length
+  const before = loads()
+  expect(before).toBeGreaterThan(0)
+  await card.getByRole('button', { name: '巡查', exact: true }).click()
+  const form = formOn(page, 'pages/mapview/jcwaring/jcdEdit')
+  await form.fill('LOCATION', '后山公路旁')
+  await form.fill('LATITUDE', '31.12')
+  await form.fill('LONGITUDE', '103.71')
+  await tap(page, '提交')
+  await expect(card).toContainText('后山公路旁')
+  await card.getByRole('button', { name: '导航' }).click()
+  await expect(page).toHaveTitle(/^geo:31\.12,103\.71\?/)
+  // A reload would move the map and remove the track of the point.
+  expect(loads()).toBe(before)
 })
 
 test('if scripts fail to load repeatedly while a track is recorded, the recording continues', async ({ page, app }) => {
