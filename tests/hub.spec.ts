@@ -185,3 +185,43 @@ test('if the network fails, the user can open the list of tasks that are stored 
   await page.goBack()
   await expect(tile).toBeVisible()
 })
+
+for (const from of ['another page', 'another app'])
+  test(`when the user returns from ${from}, the hub page shows new warnings and the new number of open items`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await app.open('pages/index', { data: 5 })
+    const warnings = page.getByRole('region', { name: '最新预警' })
+    const openItems = top(page).getByRole('button', { name: '我的待办' })
+    await expect(warnings.getByRole('button')).toHaveCount(3)
+    await expect(openItems).toHaveText(/\d$/)
+    const count = Number((await openItems.innerText()).match(/\d+$/))
+    if (from === 'another page') {
+      await top(page).getByRole('button', { name: '值班表' }).click()
+      await expect(page.getByRole('heading', { name: '值班表（8）' })).toBeVisible()
+    }
+    const all = server.store.rows('WARNINGRESULT')
+    all.unshift({ ...all[0], GUID: 'new warning', FORECASTERWORD: '红色预警：立即转移' })
+    const tasks = server.store.rows('TASK_ASSIGNMENT')
+    tasks.push({ ...tasks.find(({ STATUS }) => STATUS === '待巡查'), GUID: 'new task' })
+    if (from === 'another page') await page.goBack()
+    else {
+      // A phone that wakes has no network for a moment. The app must not ask whether to work offline.
+      await page.route('**/api/**', (route) => route.abort())
+      await page.evaluate(() => {
+        for (const value of [true, false]) {
+          Object.defineProperty(document, 'hidden', { value, configurable: true })
+          document.dispatchEvent(new Event('visibilitychange'))
+        }
+      })
+      await page.waitForTimeout(1500)
+      await expect(page.getByRole('alertdialog')).toHaveCount(0)
+      await expect(warnings.getByRole('button')).toHaveCount(3)
+      await page.unroute('**/api/**')
+    }
+    await expect(warnings).toContainText('红色预警')
+    await expect(openItems).toHaveText(new RegExp(`\\D${count + 1}$`))
+  })

@@ -53,7 +53,7 @@ const SIGN_IN_FIRST = {
  * Whether the hazard side responds at the moment. A refusal counts as a response, but an error of the gateway does not.
  * Don't ask `navigator.onLine`: with some VPNs, browsers wrongly report that there is no network.
  */
-async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
+export async function isServerResponding(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
   return !!reply && !isGatewayError(reply.statusCode)
