@@ -244,7 +244,7 @@ test('a general inspection (宏观巡查) of a watched point and its photo are s
   await expect(top(page).locator('.report-files')).toHaveText('暂无数据')
 })
 
-test('a danger report stores the name of the person who receives it and the names of the people who are informed', async ({
+test('a danger report stores the names of the people who receive it, and shows its photo before the server lists it', async ({
   page,
   app,
   server,
@@ -273,6 +273,11 @@ test('a danger report stores the name of the person who receives it and the name
   await expect(page.getByText('请选择接收人！')).toBeVisible()
   await form.row('JSR').click()
   await choose('杨兰', '何敏')
+  const chooser = page.waitForEvent('filechooser')
+  await form.row('PHOTOS').getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/zq_hp.png')
+  const endUpload = server.hold('ReportMultimedia')
   await submit(page)
   await expect(page.getByText('保存成功!')).toBeVisible()
   const created = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')
@@ -285,6 +290,18 @@ test('a danger report stores the name of the person who receives it and the name
     DISASTRENAME: point.DISASTERNAME,
     ISZAIQINGORXIANQING: '2',
   })
+
+  const route = 'pages/application/disasterreport/disasterdetail'
+  await page.evaluate((to) => void (location.hash = to), `#/${route}?UNIFIEDCODE=${created!.GUID}`)
+  const photo = top(page).getByRole('button', { name: 'zq_hp.png' })
+  await expect(photo).toHaveText('加载中...')
+  await photo.scrollIntoViewIfNeeded()
+  await expect(photo.locator('img')).toBeVisible()
+  // When the photo has arrived, the list of files can't be read.
+  server.fail('GetNodeANDFilebyMark', { silent: true })
+  endUpload()
+  await expect(photo).toHaveText('')
+  await expect(photo.locator('img')).toBeVisible()
 })
 
 test('if the phone gives only an approximate position, a danger report warns the user', async ({

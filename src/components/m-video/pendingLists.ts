@@ -1,6 +1,7 @@
 /* Lists of files that belong to a saved record, but are not assigned to it on the server yet. Each save stores its own
    list on the phone, so that the app can continue the upload after a restart. */
 import { shallowReactive } from 'vue'
+import { findPendingFiles, settledFileCount } from '@/common/script/outbox'
 import { session } from '@/common/script/session'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
@@ -49,22 +50,27 @@ export async function removeFromLists(file: PendingAttachment): Promise<void> {
 const isListOf = (recordKey: string, key: string) =>
   (key + SAVE_SEPARATOR).startsWith(storageKeyOf(recordKey) + SAVE_SEPARATOR)
 /**
- * Returns a text that changes whenever an upload for this record begins or ends. It ignores uploads with one of the
- * files `own`.
+ * Returns a text that changes whenever an upload for this record begins or ends, or the outbox has uploaded a file. It
+ * ignores uploads with one of the files `own`.
  */
 export const describeUploads = (recordKey: string, own: Attachment[]): string =>
   [...activeLists]
     .filter(([key, list]) => isListOf(recordKey, key) && !list.some((file) => own.includes(file)))
     .map(([key, list]) => `${key} ${list.length}`)
-    .join()
-/** Returns the files that wait for this record: those of running uploads, and those that a later upload will send. */
+    .join() + settledFileCount.value
+/**
+ * Returns the files that wait for this record: those of running uploads, those that a later upload will send, and those
+ * in the outbox.
+ */
 export async function findWaitingFiles(recordKey: string): Promise<(Attachment | PendingAttachment)[]> {
   const running = [...activeLists].filter(([key, list]) => isListOf(recordKey, key) && list.length)
   const runningKeys = running.map(([key]) => key)
   const keys = (await kept.keys(storageKeyOf(recordKey))).filter((key) => isListOf(recordKey, key))
   const stored = await Promise.all(keys.filter((key) => !runningKeys.includes(key)).map(readPendingAttachments))
+  const inOutbox = await findPendingFiles(recordKey)
+  const photos = inOutbox.map(({ path, name, ext }) => ({ name, ext, kept: path, node: '', group: '照片' }))
   // `resumeUploads` may just be merging the lists. Then two of them contain the same file.
-  return [...running.flatMap(([, list]) => list), ...stored.flat()].filter(
+  return [...running.flatMap(([, list]) => list), ...stored.flat(), ...photos].filter(
     (file, n, all) => !isAttachmentRemoved(file) && all.findIndex((one) => isSameFile(one, file)) === n,
   )
 }
