@@ -161,6 +161,42 @@ test('if a photo fails to upload with its form, the app uploads the photo automa
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 
+test('the app retries a postponed photo without a restart, and asks nothing while no server responds', async ({
+  page,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await top(page).getByPlaceholder('请输入灾情名称').fill(record.DISASTERUNITNAME)
+  await tap(page, '搜索')
+  const edit = rows(page).first().getByRole('button', { name: '编辑' })
+  await edit.click()
+  const form = formOn(page, FORM)
+  server.fail('UplodaFile', { silent: true })
+  await form.addPhoto()
+  await page.clock.install()
+  await form.save.click()
+  await answer(page, '上传失败！', '稍后上传')
+  await edit.click()
+  await form.section('多媒体').click()
+  const photo = form.form.getByRole('button', { name: '后缘.png' })
+  await expect(photo).toHaveText('加载中...')
+
+  server.fail('/', { silent: true })
+  const uploads = () => server.calls('UplodaFile').length
+  for (const pause of ['00:05', '00:20', '01:00']) {
+    const before = uploads()
+    await page.clock.fastForward(pause)
+    await expect.poll(uploads).toBe(before + 1)
+    await page.waitForTimeout(1000)
+    await expect(page.getByRole('alertdialog')).toHaveCount(0)
+    await expect(photo).toHaveText('加载中...')
+  }
+  server.fail('/', {})
+  await page.clock.fastForward('05:00')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
+  await expect(photo).toHaveText('')
+})
+
 test('photos whose upload failed before the phone went offline are uploaded as soon as the phone is online again', async ({
   page,
   context,

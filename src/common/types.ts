@@ -10,6 +10,8 @@ export interface Credentials {
   CaptchaCode?: string
   key?: string
   appkey?: string
+  /** For a call that the user has not started: if it gets no response, the app does not offer to work offline. */
+  quiet?: boolean
 }
 
 /** Describes one server call. `endpoint()` makes the function that sends it. */

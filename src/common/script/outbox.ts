@@ -11,6 +11,7 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
+import { withTimeout } from '@/core/withTimeout'
 import { isFileMissing, showMissingFilesMessage } from './missingFiles'
 import { isFileAccepted } from './request'
 import { session } from './session'
@@ -134,18 +135,29 @@ const outbox = createRetrier(async (tries) => {
 })
 export const sendPendingFiles = outbox.runNow
 
+async function findEntries(owner: string): Promise<{ key: string; entry: PendingFile }[]> {
+  const keys = await kept.keys(keyPrefix())
+  const entries = await Promise.all(keys.map(async (key) => ({ key, entry: (await kept.get<PendingFile>(key))! })))
+  return entries.filter(({ entry }) => entry?.owner === owner)
+}
+/** Returns the files that wait for this record, without a request: some of them may have arrived already. */
+export const listPendingFiles = async (owner: string) => (await findEntries(owner)).map(({ entry }) => entry.file)
+/** How long a list of photos waits for the check whether the server already has a pending file. */
+const SHOWN_CHECK_TIMEOUT_MS = 5000
 /**
  * Returns the files that wait for this record. A file may have arrived although its response was late or lost: then
  * removes it from the outbox, which would otherwise send it again after the user has deleted it from the record.
  */
 export async function findPendingFiles(owner: string): Promise<StoredFile[]> {
   const signal = AbortSignal.timeout(CHECK_TIMEOUT_MS)
-  const found = (await kept.keys(keyPrefix())).map(async (key) => {
-    const entry = await kept.get<PendingFile>(key)
-    if (entry?.owner !== owner) return []
-    if (!entry.tried || !(await isUploaded(entry, signal).catch(() => false))) return [entry.file]
-    await removeEntry(key, entry)
-    return []
+  const found = (await findEntries(owner)).map(async ({ key, entry }) => {
+    async function removeIfUploaded(): Promise<boolean> {
+      if (!entry.tried || !(await isUploaded(entry, signal).catch(() => false))) return false
+      await removeEntry(key, entry)
+      return true
+    }
+    // If the check takes longer, it still removes the entry. Then all lists of photos load again.
+    return (await withTimeout(SHOWN_CHECK_TIMEOUT_MS, removeIfUploaded())) ? [] : [entry.file]
   })
   return (await Promise.all(found)).flat()
 }

@@ -163,6 +163,7 @@ test('if a response body has an unexpected form, the functions that read it thro
   expect(body({ statusCode: 500, data: { msg: 'x' } } as Reply)).toEqual({ msg: 'x' })
   expect(body({ statusCode: 502, data: '<html>' } as Reply)).toBeUndefined()
   expect(body({ statusCode: 503, data: { status: 503, error: 'Service Unavailable' } } as Reply)).toBeUndefined()
-  expect(toCallResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
-  expect(toCallResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
+  expect(toCallResult('没有')(undefined)).toEqual({ success: false, refused: false, message: '没有', data: {} })
+  const refusal = { statusCode: 500, data: 'x', errMsg: '' } as Reply
+  expect(toCallResult()(refusal)).toEqual({ success: false, refused: true, message: '', data: {} })
 })

@@ -2,7 +2,7 @@
    response to the result of the call. */
 import type { Credentials, Endpoint, HazardPage, HazardResult, ListResult, Refusal } from '@/common/types'
 import { convertTimes } from '@/core/serverTimes'
-import { encodeFields, http, addQueryToUrl } from '@/platform/http'
+import { encodeFields, http, addQueryToUrl, isGatewayError } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
@@ -154,6 +154,8 @@ export class requestClient {
     if (!response) return undefined
     const reply = this.after({ ...response, config: sent })
     const expired = sessionEndReason(reply.data)
+    // The user has not started a quiet call. Let their own next call end the session, so that it interrupts no input.
+    if (sent.quiet) return expired ? undefined : reply
     if (expired) endSession(expired, sent.header?.Token)
     else if (!(await isHazardSessionExpired(reply, sent))) return reply
     return undefined
@@ -174,7 +176,7 @@ export class requestClient {
   private async send(method: Method, url: string, data: unknown, credentials: Credentials, form?: boolean) {
     // Wait for the settings: the credentials may contain some of them.
     await this.config.ready?.()
-    return this.request({ url, method, data, form, header: headersFor[method](credentials) })
+    return this.request({ url, method, data, form, quiet: credentials.quiet, header: headersFor[method](credentials) })
   }
 }
 
@@ -259,10 +261,14 @@ export const responseBody200 = <T = any>(r: Reply | undefined): T | undefined =>
 
 export interface CallResult<T = any> {
   success: boolean
+  /** Whether the server has responded, and refused the call. */
+  refused?: boolean
   message: string
   /** {} after a failure. */
   data: T
 }
+/** Whether the server has refused a call. An expired sign-in (status 401) or a gateway error is not a refusal. */
+export const isRefusal = (status = 0): boolean => status > 0 && status !== 401 && !isGatewayError(status)
 /**
  * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
  * `failText`.
@@ -271,7 +277,8 @@ export const toCallResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
     const success = r?.statusCode === 200
-    return { success, message: r?.errMsg ?? failText, data: success ? r.data : {} }
+    const refused = !success && isRefusal(r?.statusCode)
+    return { success, refused, message: r?.errMsg ?? failText, data: success ? r.data : {} }
   }
 
 /**

@@ -1,16 +1,16 @@
-const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
+const PAUSES = [5, 20, 60, 300]
 
 /**
  * Returns functions that call `run`, and call it again after growing pauses until it returns 'done'. Only one call is
- * active at a time.
+ * active at a time. `pauses`: in seconds. The last one is repeated.
  */
-export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>) {
+export function createRetrier(run: (tries: number) => Promise<'done' | 'left'>, pauses = PAUSES) {
   let running: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   async function once(tries: number): Promise<void> {
     clearTimeout(timer)
     if ((await run(tries)) === 'done') return
-    timer = setTimeout(() => void start(tries + 1), PAUSES[Math.min(tries, PAUSES.length - 1)])
+    timer = setTimeout(() => void start(tries + 1), 1000 * pauses[Math.min(tries, pauses.length - 1)]!)
   }
   const start = (tries = 0) => (running ??= once(tries).finally(() => (running = undefined)))
   return {

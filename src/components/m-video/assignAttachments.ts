@@ -14,6 +14,7 @@
  *                          record could not be read      that fails again
  *   undefined   yes        is uploaded                   assigns it
  *   'refused'   no         is too large for the server   leaves it out, and tells the user
+ *   any         any        was refused by the server     a retry in the background leaves it out
  *   any         any        was deleted by the user       leaves it out
  */
 import { constructionentry } from '@/common/script/constructionentry'
@@ -25,6 +26,7 @@ import {
   activeLists,
   deleteUnneededPhoneCopies,
   isAttachmentRemoved,
+  noteOutcome,
   activeListWriters,
   newStorageKey,
   storePendingAttachments,
@@ -42,6 +44,9 @@ interface AttachmentList {
   getAdded(): Attachment[]
   /** `bussinessGuid` of each file that the user has deleted from the record. Each `assign` repeats all deletions. */
   deletedGuids: string[]
+  /** Whether this is a retry in the background. */
+  isRetry: boolean
+  isUploadable(file: Attachment): boolean
   /** Waits for the running uploads, then tries the failed ones of these files once more. */
   finishUploads(getFiles: () => Attachment[]): Promise<void>
   toPendingAttachments(list: Attachment[]): PendingAttachment[]
@@ -60,7 +65,7 @@ export interface AssignOptions {
 
 /** Creates the functions that assign the attachments of one record after a save. */
 export function createAttachmentAssigner(attachments: AttachmentList) {
-  const { getAdded, deletedGuids } = attachments
+  const { getAdded, deletedGuids, isRetry, isUploadable } = attachments
   /** Files that a save is assigning, or has assigned, to its records. The next save leaves them out. */
   const takenBySave = new Set<Attachment>()
   /** Files that the server has assigned to a record. */
@@ -109,8 +114,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     /** Files of the stored list. The user can still delete some of them. */
     let listed = chosen
     const remaining = () => listed.filter((file) => getAdded().includes(file) && !isAttachmentRemoved(file))
-    /** The remaining files that are not too large, whether they are already uploaded or not. */
-    const uploadable = () => remaining().filter(({ state }) => state !== 'refused')
+    const uploadable = () => remaining().filter(isUploadable)
     /** Whether the upload can continue after a restart: each file is on the phone or on the media server. */
     const canContinueLater = () => uploadable().length > 0 && uploadable().every((file) => file.kept || file.fileKey)
     const storeList = () => storePendingAttachments(storageKey, attachments.toPendingAttachments(remaining()))
@@ -121,15 +125,14 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     const done = await (canAsk
       ? retryUntilSent(send, () => (canContinueLater() ? LATER_QUESTION : retryAttachmentsQuestion()))
       : send())
-    // Keep the files that are too large in the stored list until the user has read about them: the phone may close the
-    // app before that.
-    if (done) listed = listed.filter(({ state }) => state === 'refused')
+    // Keep refused files in the stored list until the user has read about them. A retry leaves that to the next start.
+    if (done) listed = listed.filter((file) => !isUploadable(file))
     await storeList()
     await Promise.all(openMessages)
     activeListWriters.delete(storeList)
     // After a failure, `resumeUploads.ts` continues with the stored list. Its files stay taken, so the next save leaves
     // them out.
-    if (!done && !canContinueLater()) {
+    if (!done && !isRetry && !canContinueLater()) {
       await storePendingAttachments(storageKey, [])
       // Release the files, so that the next save tries them again.
       chosen.forEach((file) => takenBySave.delete(file))
@@ -149,10 +152,12 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
     await attachments.finishUploads(uploadable)
     if (isFinished()) return true
     const uploaded = uploadable().filter(({ fileKey }) => fileKey)
+    if (!uploaded.length && !deletedGuids.length) return false
     const toAssignment = (file: Attachment) => toMediaBindingDto(file.fileKey!, file.node, recordKey)
-    const auth = credentials()
+    const auth = credentials(isRetry)
     // This call assigns the files to the record.
     const assignment = await constructionentry.getAddBusinessInfoAll(auth, uploaded.map(toAssignment))
+    for (const file of uploaded) noteOutcome(file, assignment.refused)
     // After a failure, nothing is left to do if the user has deleted all files during the request.
     if (!assignment.success) return isFinished()
     for (const file of uploaded) assigned.add(file)
@@ -168,6 +173,7 @@ export function createAttachmentAssigner(attachments: AttachmentList) {
         .filter((file) => file.imgBS === 'new' && !deletedMeanwhile.includes(file))
         .map((file) => ({ ...toAssignment(file), guid: '' })),
     })
+    for (const file of uploaded) noteOutcome(file, update.refused)
     return update.success && uploadable().every((file) => uploaded.includes(file))
   }
 

@@ -1,17 +1,26 @@
 import 'fake-indexeddb/auto'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { useAttachments } from './attachments'
-import { resumeUploads } from './resumeUploads'
+import { resumeUploads, retryPostponedUploads } from './resumeUploads'
 
 const network = vi.hoisted(() => ({
   isGood: false,
   /** Whether requests for the server record of a file get no response. 'hangs': such a request does not end. */
   losesFileRecords: false as boolean | 'hangs',
   refuses: '',
+  /** Name of a file that the server refuses with a response. */
+  forbids: '',
+  /** Whether the server refuses the last call for the files of a record. */
+  refusesUpdate: false,
   asked: 0,
+  onUpload: () => {},
+  /** Names of the files of all uploads, also those that fail. */
+  tried: [] as string[],
+  /** Number of calls that offer to work offline if they get no response. */
+  loudCalls: 0,
   sent: [] as string[],
   bound: [] as string[],
 }))
@@ -31,7 +40,8 @@ const onAssignment = vi.hoisted(() => vi.fn())
 /** Mock of the function that shows a message on any page. Its promise tells whether the user has read the message. */
 const showAnywhere = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/sessionExpired', () => ({ createUserNotifier: () => showAnywhere }))
-vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
+const session = vi.hoisted(() => ({ mode: 'out', isOpen: () => true, userId: () => '12' }))
+vi.mock('@/common/script/session', () => ({ session }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/core/withTimeout', () => ({
   withTimeout: (_: number, promise: Promise<unknown>) =>
@@ -53,10 +63,13 @@ vi.mock('@/platform/messages', () => ({
   messages: { loading: () => () => {}, dialog: async () => (network.asked++, 'cancel') },
 }))
 vi.mock('./mediaServer', () => ({
-  credentials: () => ({}),
+  credentials: (quiet: boolean) => void (network.loudCalls += quiet ? 0 : 1),
   findMediaGroup: (_: string, [group]: Row[]) => group,
   mediaGroupsQuery: (belongID: string) => ({ belongID }),
   async uploadFile({ path, name }: Row) {
+    network.tried.push(name)
+    network.onUpload()
+    if (name === network.forbids) return { refused: true }
     const exists = path.startsWith('tmp/') ? !phone.hasLostChosenFiles : phone.files?.has(path)
     if (!network.isGood || !exists || name === network.refuses) return {}
     network.sent.push(name)
@@ -91,6 +104,7 @@ vi.mock('@/common/script/constructionentry', () => {
         return done()
       },
       async getUpdataSaveMedia(_: unknown, { deleteData }: Row) {
+        if (network.refusesUpdate) return { success: false, refused: true }
         if (network.isGood) remove(deleteData.split(','))
         return done()
       },
@@ -121,6 +135,7 @@ async function save(name: string, ...recordKeys: string[]) {
 }
 beforeEach(async () => {
   Object.assign(network, { isGood: false, losesFileRecords: false, refuses: '', asked: 0, sent: [], bound: [] })
+  session.mode = 'out'
   Object.assign(phone, { files: new Set(), hasLostChosenFiles: false })
   assigned.clear()
   for (const mock of [dialogText, toast, showAnywhere, onAssignment]) mock.mockReset()
@@ -300,6 +315,111 @@ test("a pending photo without a group is uploaded, even if the form loads the re
   await media.load('k')
   await vi.waitFor(() => expect(media.pendingFiles()).toMatchObject([{ node: 'n', fileKey: '1' }]))
   expect(media.groups.value[0]!.files).toMatchObject([{ name: '1', state: undefined }])
+})
+
+// ---- retries without a restart
+describe('the app retries postponed photos', () => {
+  const PAUSES = [5, 20, 60, 300, 900, 1800, 1800]
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    session.mode = 'online'
+  })
+  afterEach(() => vi.useRealTimers())
+  /** Lets the time pass, and returns the names of the files that the app has tried to upload meanwhile. */
+  async function pass(seconds: number): Promise<string[]> {
+    Object.assign(network, { tried: [], asked: 0, loudCalls: 0 })
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    // The storage does not use the fake time.
+    for (let n = 0; n < 100; n++) await new Promise((next) => setImmediate(next))
+    expect([network.asked, network.loudCalls]).toEqual([0, 0])
+    return network.tried
+  }
+  async function postpone(...names: string[]) {
+    const media = useAttachments(() => {}, messages)
+    await media.load('')
+    await media.add('n', names.map(photo))
+    await media.assign(['a'])
+    await retryPostponedUploads()
+    return media
+  }
+
+  test('after growing pauses, once each time, and asks nothing', async () => {
+    await postpone('1')
+    for (const pause of PAUSES) {
+      expect(await pass(pause - 1)).toEqual([])
+      expect(await pass(1)).toEqual(['1'])
+    }
+    network.isGood = true
+    expect(await pass(1800)).toEqual(['1'])
+    expect([network.bound, await kept.keys()]).toEqual([['a 1'], []])
+    expect(await pass(3600)).toEqual([])
+  })
+
+  test('but not those that the server has refused, until the app starts again', async () => {
+    network.forbids = 'no'
+    await postpone('no', 'later')
+    expect(await pass(5)).toEqual(['later'])
+    // Now the server refuses the other photo, too.
+    network.forbids = 'later'
+    expect(await pass(20)).toEqual(['later'])
+    expect(await pass(3600)).toEqual([])
+    Object.assign(network, { isGood: true, forbids: '' })
+    await resumeUploads(messages)
+    expect(network.bound).toEqual(['a no', 'a later'])
+  })
+
+  test('and keeps their list if the server refuses the last call', async () => {
+    await postpone('1')
+    Object.assign(network, { isGood: true, refusesUpdate: true })
+    expect(await pass(5)).toEqual(['1'])
+    expect(await kept.keys()).toHaveLength(1)
+    network.refusesUpdate = false
+    await resumeUploads(messages)
+    expect(await kept.keys()).toEqual([])
+  })
+
+  test('but does not send a photo twice if another upload begins during the retry', async () => {
+    await postpone('1')
+    network.isGood = true
+    onAssignment.mockImplementationOnce(() => resumeUploads(messages))
+    expect(await pass(5)).toEqual(['1'])
+    expect(await pass(3600)).toEqual([])
+    expect(network.bound).toEqual(['a 1'])
+  })
+
+  test.each([
+    ['the user works offline', { mode: 'offline' }],
+    ['no user is signed in', { mode: 'out' }],
+    ['another user is signed in', { userId: () => '13' }],
+  ])('but not while %s', async (_, change) => {
+    await postpone('1')
+    const before = { ...session }
+    Object.assign(session, change)
+    expect(await pass(3600)).toEqual([])
+    Object.assign(session, before)
+    network.isGood = true
+    await resumeUploads(messages)
+    expect(network.bound).toEqual(['a 1'])
+  })
+
+  test('but stops if another user signs in during the retry', async () => {
+    await postpone('first', 'second')
+    network.isGood = true
+    const { userId } = session
+    network.onUpload = () => Object.assign(session, { userId: () => '13' })
+    expect(await pass(5)).toEqual(['first'])
+    expect(network.bound).toEqual([])
+    Object.assign(session, { userId })
+    network.onUpload = () => {}
+    await resumeUploads(messages)
+    expect(network.bound).toEqual(['a first', 'a second'])
+  })
+
+  test('but not those that the user has deleted', async () => {
+    const { groups, remove } = await postpone('deleted', 'other')
+    await remove(groups.value[0]!.files[0]!)
+    expect(await pass(5)).toEqual(['other'])
+  })
 })
 
 // ---- a form that is opened after the save, while the files are still on their way

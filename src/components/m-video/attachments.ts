@@ -17,9 +17,12 @@ import {
   deletePhoneCopy,
   describeUploads,
   findWaitingFiles,
+  isRefused,
   isSameFile,
+  noteOutcome,
   removeFromLists,
   storeActiveLists,
+  userKeyPrefix,
 } from './pendingLists'
 
 export interface Attachment {
@@ -97,11 +100,13 @@ const toLocalFile = ({ kept: path = '', name, ext }: PendingAttachment): LocalFi
 /**
  * Loads, uploads and deletes the files of one record. `onChanged` is called when the pending files change, so that the
  * page can store them. With `onChanged`, each new file is also copied into the app's storage and survives a restart.
+ * `isRetry`: a retry in the background. It tries each file once, and neither asks nor tells the user anything.
  */
 export function useAttachments(
   onChanged?: () => void,
-  page: Messages = usePage(),
+  page: Pick<Messages, 'toast'> = usePage(),
   showFailure = () => page.toast('上传失败！', TOAST_AT_TOP),
+  isRetry = false,
 ) {
   const groups = ref<Group[]>([])
   const failed = ref(false)
@@ -118,9 +123,15 @@ export function useAttachments(
   const waiting = shallowRef<Attachment[]>([])
   /** Files that were added here, but whose upload the user has postponed after a save. They are in `waiting`, too. */
   const postponed = new Set<Attachment>()
+  const userPrefix = userKeyPrefix()
+  /** Whether a save or a retry tries to send the file. A retry stops if another user has signed in. */
+  const isUploadable = (file: Attachment) =>
+    file.state !== 'refused' && !(isRetry && (isRefused(file) || userKeyPrefix() !== userPrefix))
   const { assign, showTooLarge, takenBySave, assigned } = createAttachmentAssigner({
     getAdded: () => added,
     deletedGuids,
+    isRetry,
+    isUploadable,
     finishUploads,
     toPendingAttachments,
     discard,
@@ -132,19 +143,20 @@ export function useAttachments(
   let loadCount = 0
   /** The latest request for the groups. Earlier requests resolve together with it. */
   let latestLoad: Promise<void>
-  const load = (recordKey: string) => (latestLoad = readGroups(recordKey))
-  async function readGroups(recordKey: string): Promise<void> {
+  /** `quiet`: the user has not started this. */
+  const load = (recordKey: string, quiet = isRetry) => (latestLoad = readGroups(recordKey, quiet))
+  async function readGroups(recordKey: string, quiet: boolean): Promise<void> {
     const thisLoad = ++loadCount
     shownRecordKey = recordKey
     // The response may lack the files that are assigned during the request.
     const assignedBefore = new Set(assigned)
-    const request = constructionentry.getMediaNodelist(credentials(), mediaGroupsQuery(recordKey))
+    const request = constructionentry.getMediaNodelist(credentials(quiet), mediaGroupsQuery(recordKey))
     const found = await findWaitingFiles(recordKey)
     if (thisLoad !== loadCount) return latestLoad
     showWaiting(found)
     // The server may have assigned a file although its response was lost. Then the response below lists the file, too.
     const unread = waiting.value.filter((file) => file.fileKey && !file.bussinessGuid)
-    await withTimeout(FILE_RECORDS_TIMEOUT_MS, Promise.all(unread.map(readServerRecord)))
+    await withTimeout(FILE_RECORDS_TIMEOUT_MS, Promise.all(unread.map((file) => readServerRecord(file, quiet))))
     const reply = await request
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
@@ -209,11 +221,12 @@ export function useAttachments(
   const enqueue = (file: Attachment) => {
     file.state = 'sending'
     file.percent = 0
-    return runInTurn(() => added.includes(file) && upload(file))
+    return runInTurn(() => added.includes(file) && isUploadable(file) && upload(file))
   }
   /** Waits for the running uploads, then tries the failed ones of these files once more. */
   async function finishUploads(getFiles: () => Attachment[]): Promise<void> {
     await runInTurn(() => undefined)
+    if (isRetry) return
     for (const file of getFiles()) if (file.state === 'failed') await enqueue(file)
   }
 
@@ -230,9 +243,12 @@ export function useAttachments(
       // Prefer the copy: an iPhone in the background can lose the chosen file.
       const source = { ...file.local!, path: file.kept || file.local!.path }
       const sent = await uploadFile(source, file.node, (percent) => (file.percent = percent))
+      // After a new sign-in, the app tries all files again.
+      noteOutcome(file, sent.refused || sent.unauthorized)
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
-        if (sent.tooLarge) showTooLarge(file)
+        file.percent = 0
+        if (sent.tooLarge && !isRetry) showTooLarge(file)
         else showFailure()
         return false
       }
@@ -246,8 +262,8 @@ export function useAttachments(
     return isRead
   }
   /** Reads the server record of an uploaded file. */
-  async function readServerRecord(file: Attachment): Promise<boolean> {
-    const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey!)
+  async function readServerRecord(file: Attachment, quiet = isRetry): Promise<boolean> {
+    const info = await constructionentry.GetMediaInfo(credentials(quiet), file.fileKey!)
     if (!info.success || !info.data?.bussinessGuid) return false
     const ready = String(info.data.isComplete) === '1'
     file.bussinessGuid = info.data.bussinessGuid
@@ -340,7 +356,7 @@ export function useAttachments(
     ...{ groups, failed, load, add, remove, assign, pendingFiles, resume },
     retry: (file: Attachment) => (added.includes(file) ? enqueue(file) : load(shownRecordKey)),
     /** Whether an earlier save is still sending the file, or will send it later. */
-    isWaiting: (file: Attachment) => waiting.value.includes(file),
+    isWaiting: (file: Attachment) => file.imgBS !== 'old' && waiting.value.some((one) => isSameFile(one, file)),
     /** Returns a text that changes when an earlier save of this record begins or ends to send files. */
     uploadsOfEarlierSaves: (recordKey: string) => describeUploads(recordKey, added),
   }

@@ -10,8 +10,8 @@ test.each([
   ['a key', 200, ['1'], { key: '1' }],
   ['a refusal', 200, { Success: false }, { tooLarge: false, refused: true }],
   ['that the file is too large', 413, '', { tooLarge: true, refused: true }],
-  ['that the session has ended', 401, '', { tooLarge: false, refused: false }],
-  ['with status 200 that the session has ended', 200, { code: 401 }, { tooLarge: false, refused: false }],
+  ['that the session has ended', 401, '', { unauthorized: true }],
+  ['with status 200 that the session has ended', 200, { code: 401 }, { unauthorized: true }],
 ])('the media server answers %s', async (_, statusCode, data, result) => {
   upload.mockResolvedValue({ statusCode, data })
   expect(await uploadFile({ name: 'a.jpg' } as LocalFile, 'n')).toEqual(result)

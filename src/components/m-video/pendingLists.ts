@@ -35,6 +35,13 @@ const removedFiles: PendingAttachment[] = []
 export const isSameFile = (one: PendingAttachment, other: PendingAttachment): boolean =>
   one === other || (!!one.kept && one.kept === other.kept) || (!!one.fileKey && one.fileKey === other.fileKey)
 export const isAttachmentRemoved = (file: PendingAttachment) => removedFiles.some((one) => isSameFile(one, file))
+/** Files that the server has refused at the latest attempt. Retries leave them out until the app starts again. */
+let refusedFiles: PendingAttachment[] = []
+export function noteOutcome(file: PendingAttachment, wasRefused = false): void {
+  refusedFiles = refusedFiles.filter((one) => !isSameFile(one, file))
+  if (wasRefused) refusedFiles.push(file)
+}
+export const isRefused = (file: PendingAttachment) => refusedFiles.some((one) => isSameFile(one, file))
 
 /** After the user has deleted a file, or has read that it is too large, removes it from all lists. */
 export async function removeFromLists(file: PendingAttachment): Promise<void> {

@@ -5,12 +5,16 @@ import { useRecordFiles } from './recordFiles'
 /** The photos that the outbox has not uploaded yet, by the key of their record. */
 const outbox = vi.hoisted(() => ({}) as Record<string, string[]>)
 const settledFileCount = ref(0)
-vi.mock('@/common/script/outbox', () => ({
-  get settledFileCount() {
-    return settledFileCount
-  },
-  findPendingFiles: async (key: string) => (outbox[key] ?? []).map((name) => ({ path: name, name, ext: 'jpg' })),
-}))
+vi.mock('@/common/script/outbox', () => {
+  const list = async (key: string) => (outbox[key] ?? []).map((name) => ({ path: name, name, ext: 'jpg' }))
+  return {
+    get settledFileCount() {
+      return settledFileCount
+    },
+    listPendingFiles: list,
+    findPendingFiles: list,
+  }
+})
 vi.mock('@/common/hazard/hazardApi', () => ({ hazardApi: {} }))
 vi.mock('@/common/script/fileUrls', () => ({}))
 vi.mock('@/common/script/hazardToken', () => ({}))
@@ -18,10 +22,15 @@ vi.mock('@/common/script/hazardToken', () => ({}))
 test("a view shows a new photo until it has read the photo in the server's list", async () => {
   const onServer: Record<string, string[]> = { a: ['old'], b: [] }
   let isGood = true
+  let hangingRequest: Promise<unknown> | undefined
   const recordKey = ref('a')
   const { uploaded, waiting, state, load } = useRecordFiles(
     () => recordKey.value,
-    async (key) => (isGood ? onServer[key]!.map((id) => ({ id, src: id, ext: 'jpg' })) : undefined),
+    async (key) => {
+      const listed = onServer[key]!.map((id) => ({ id, src: id, ext: 'jpg' }))
+      await hangingRequest
+      return isGood ? listed : undefined
+    },
   )
   const shown = async () => {
     await nextTick()
@@ -46,4 +55,15 @@ test("a view shows a new photo until it has read the photo in the server's list"
   expect(await shown()).toEqual([])
   recordKey.value = 'a'
   expect(await shown()).toEqual(['old', 'server 1', 'server 2'])
+
+  // On a weak line, the photo arrives while the first list is still being read, and the next list is not read.
+  outbox.b = ['3']
+  hangingRequest = new Promise(() => {})
+  recordKey.value = 'b'
+  await vi.waitFor(() => expect(waiting.value).toMatchObject([{ id: '3', state: 'sending' }]))
+  hangingRequest = undefined
+  isGood = false
+  outbox.b = []
+  settledFileCount.value++
+  expect(await shown()).toEqual(['3'])
 })

@@ -3,7 +3,7 @@ import { shallowRef, watch } from 'vue'
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardServerFileUrl } from '@/common/script/fileUrls'
 import { hazardToken } from '@/common/script/hazardToken'
-import { findPendingFiles, settledFileCount } from '@/common/script/outbox'
+import { findPendingFiles, listPendingFiles, settledFileCount, type StoredFile } from '@/common/script/outbox'
 import type { MediaTile } from './MediaTiles.vue'
 
 /** Reads the files of a record from the hazard back-end. Returns `undefined` if they could not be read. */
@@ -16,6 +16,8 @@ async function readFiles(recordKey: string): Promise<MediaTile[] | undefined> {
     return { id, src: hazardServerFileUrl(file), ext: ext.toLowerCase() }
   })
 }
+
+const toTile = ({ path, name, ext }: StoredFile): MediaTile => ({ id: path, src: path, name, ext, state: 'sending' })
 
 /** Loads the files of a record, and loads them again when the outbox has uploaded a file. */
 export function useRecordFiles(recordKey: () => string, read = readFiles) {
@@ -31,23 +33,19 @@ export function useRecordFiles(recordKey: () => string, read = readFiles) {
     shownKey = key
     state.value = key ? 'loading' : 'ready'
     if (!key) return
-    const pending = findPendingFiles(key)
-    const found = await read(key)
-    // The server's list may now have a file that is still shown as waiting. Then change both lists together.
-    if (waiting.value.length) await pending
+    // Show the files on their way at once: on a weak line, the requests below take up to a minute.
+    const listed = (await listPendingFiles(key)).map(toTile)
     if (thisLoad !== latestLoad) return
-    if (found) uploaded.value = found
-    const tiles = (await pending).map(({ path, name, ext }) => ({
-      id: path,
-      src: path,
-      name,
-      ext,
-      state: 'sending' as const,
-    }))
+    const isIn = (tiles: MediaTile[], { id }: MediaTile) => tiles.some((tile) => tile.id === id)
+    waiting.value = [...waiting.value.filter((tile) => !isIn(listed, tile)), ...listed]
+    // The server's list may now have a file that is still shown as waiting. So change both lists together.
+    const [found, pendingFiles] = await Promise.all([read(key), findPendingFiles(key)])
     if (thisLoad !== latestLoad) return
+    const pending = pendingFiles.map(toTile)
     // Without the server's list, keep showing the files that were uploaded meanwhile.
-    const unlisted = found ? [] : waiting.value.filter(({ id }) => !tiles.some((tile) => tile.id === id))
-    waiting.value = [...unlisted.map((tile) => ({ ...tile, state: undefined })), ...tiles]
+    const arrived = found ? [] : waiting.value.filter((tile) => !isIn(pending, tile))
+    waiting.value = [...arrived.map((tile) => ({ ...tile, state: undefined })), ...pending]
+    if (found) uploaded.value = found
     state.value = found ? 'ready' : 'failed'
   }
   watch([recordKey, settledFileCount], load, { immediate: true })

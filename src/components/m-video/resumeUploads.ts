@@ -1,5 +1,7 @@
 /* Uploads files and assigns them to their saved record without a page, for example after a restart of the app. */
 import { isFileMissing, showMissingFilesMessage } from '@/common/script/missingFiles'
+import { createRetrier } from '@/common/script/retryUntilDone'
+import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Messages } from '@/platform/types'
 import { useAttachments, type PendingAttachment } from './attachments'
@@ -44,40 +46,64 @@ async function dropLostFiles(
 
 /**
  * Continues the uploads that were postponed, or interrupted when the app was closed. If the user postpones the files of
- * one record, the app still tries the files of the other records, but does not ask the user again.
+ * one record, the app still tries the files of the other records, but does not ask the user again. Without `messages`,
+ * this is a retry in the background. Returns `false` if a file has to be tried again.
  */
-export async function resumeUploads(messages: Messages): Promise<void> {
+export async function resumeUploads(messages?: Messages): Promise<boolean> {
   const userPrefix = userKeyPrefix()
   const allKeys = await kept.keys(userPrefix)
   // Don't ask the user while another upload is running: that upload asks about its own failures.
   let canAsk = !activeLists.size
+  let isDone = true
   const recordKeyIn = (key: string) => key.slice(userPrefix.length).split(SAVE_SEPARATOR)[0]!
   for (const recordKey of new Set(allKeys.map(recordKeyIn))) {
     const storageKeys = allKeys.filter((key) => recordKeyIn(key) === recordKey && !activeLists.has(key))
     for (const key of storageKeys) activeLists.set(key, [])
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
+    // A retry can't tell the user about lost files: the next start of the app does that.
+    const existing = messages ? await dropLostFiles(first, stored, messages) : stored
     // Upload nothing if another user has signed in meanwhile.
-    const pending = userPrefix === userKeyPrefix() ? await dropLostFiles(first, stored, messages) : []
-    if (pending.length) canAsk = (await assignPendingAttachments(pending, recordKey, messages, first, canAsk)) && canAsk
+    const pending = userPrefix === userKeyPrefix() ? existing : []
+    if (pending.length && !(await assignPendingAttachments(pending, recordKey, messages, first, canAsk))) {
+      isDone = false
+      canAsk = false
+    }
     for (const key of storageKeys) activeLists.delete(key)
   }
+  return isDone
 }
 
 /**
- * Assigns pending files to a saved record. By default, all calls for one record use the same storage key: if a file is
- * passed twice, it is still stored only once. `canAsk`: whether the user is asked to retry after a failure. Returns
- * `false` if a file is still pending.
+ * The last pauses are long: on a line that breaks each time, a large video would otherwise use up the user's mobile data.
  */
-export function assignPendingAttachments(
+const RETRY_PAUSES = [5, 20, 60, 300, 900, 1800]
+const retrier = createRetrier(async (tries) => {
+  if (session.mode !== 'online' || !session.isOpen()) return 'done'
+  // The first call follows an upload that has just failed, so it only begins the first pause.
+  if (!tries) return 'left'
+  return (await resumeUploads()) ? 'done' : 'left'
+}, RETRY_PAUSES)
+/** Uploads postponed files after growing pauses. Call this when the user has postponed files. */
+export const retryPostponedUploads = retrier.runAgain
+
+/**
+ * Assigns pending files to a saved record. By default, all calls for one record use the same storage key: if a file is
+ * passed twice, it is still stored only once. `canAsk`: whether the user is asked to retry after a failure. Without
+ * `messages`, this is a retry in the background. Returns `false` if a file is still pending.
+ */
+export async function assignPendingAttachments(
   pending: PendingAttachment[],
   recordKey: string,
-  messages: Messages,
+  messages: Messages | undefined,
   storageKey = storageKeyOf(recordKey),
   canAsk = true,
 ): Promise<boolean> {
+  const isRetry = !messages
   // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
-  const media = useAttachments(undefined, messages, () => {})
+  const media = useAttachments(undefined, messages ?? { toast: () => {} }, () => {}, isRetry)
   media.resume(pending)
-  return media.assign([recordKey], { storageKey, canAsk })
+  const isDone = await media.assign([recordKey], { storageKey, canAsk: canAsk && !isRetry })
+  if (!isDone && !isRetry) void retryPostponedUploads()
+  return isDone
 }

@@ -668,7 +668,7 @@ const Files = {
       }
     } else {
       const { groups, load, add, remove, assign, pendingFiles, resume } = useAttachments(() => noteFileChange())
-      watch(mediaKey, load, { immediate: true })
+      watch(mediaKey, (recordKey) => load(recordKey), { immediate: true })
       const list = { resume, waiting: () => pendingFiles().length, waitingOnline: pendingFiles }
       registerFileList('', { ...list, assign: (keys, only) => void assign(keys, { only }) })
       photograph = (photo) => add('n', [photo])
