@@ -2245,6 +2245,46 @@ test('if the user declares a change and opens the patrol again during this save,
   expect(server.store.rows('DECLARE').filter(({ WXHS }) => WXHS === '12')).toHaveLength(1)
 })
 
+for (const [when, isAfterSave] of [
+  ['after the phone has closed the app', false],
+  ['after an earlier save was refused', true],
+] as const)
+  test(`if the user leaves a patrol whose survey has not loaded, the survey keeps the input that was stored ${when}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    const { task } = await createDeclaredPatrol(server, 2)
+    const open = await openTask(page, app, task)
+    const form = formOn(page, ROUTE)
+    await openSurvey(page)
+    await villageOn(page).fill('一村')
+    await expectDraft(page, '一村')
+    const refuse = server.hold('LANDSLIP_HISTORYApi/SaveWithSH', { json: { Success: false } })
+    if (isAfterSave) {
+      await form.save.click()
+      await expect.poll(() => server.calls('LANDSLIP_HISTORYApi/SaveWithSH')).toHaveLength(1)
+      await leaveDuringSave(page)
+      await expect(form.form).toHaveCount(0)
+    }
+    const surveyRequest = /GetDetailInfoByDc/
+    await page.route(surveyRequest, (route) => route.fulfill({ status: 502 }))
+    await (isAfterSave ? open() : page.reload())
+    refuse()
+    await tab(page, '巡排查记录').click()
+    await form.fill('NOTE', '备注')
+    await tap(page, '取消')
+    await tap(page, '离开')
+    await expect(form.form).toHaveCount(0)
+    await page.unroute(surveyRequest)
+    await open()
+    await tap(page, '恢复')
+    await openSurvey(page)
+    await expect(villageOn(page)).toHaveValue('一村')
+    await expect(form.row('NOTE').locator('textarea')).toHaveValue('')
+  })
+
 for (const how of ['leaves the form', 'declines the draft'] as const)
   test(`if a declaration was saved without its patrol, and the user then ${how}, a later save declares nothing`, async ({
     page,

@@ -75,10 +75,8 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
     },
     async discard(how?: { withDeferredSave: boolean }): Promise<void> {
       await form.discardInput(how)
-      // If the form was opened online and then continued on the phone, its online draft still exists. Discard that
-      // draft, too.
-      if (isOfflineSurvey() && !openedOnPhone && form.opened.value.staysOnPhone)
-        await form.discardDraftsOf(declarationStore())
+      // Discard the draft for the declaration, too, if the form shows its input.
+      if (isOfflineSurvey() && form.opened.value.staysOnPhone) await form.discardDraftsOf(declarationStore())
       // Update the draft for the declaration. If that draft contained only the photos that are discarded now, the draft
       // is deleted.
       await addToDraft()

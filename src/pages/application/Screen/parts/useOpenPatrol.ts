@@ -22,10 +22,10 @@ import { draftKeyOfPatrol, NEW_POINT_DRAFT_KEY_PREFIX } from '@/hazard/review/pa
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
-import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
+import { hasAskedToRestore, setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { pointKey, waitForSaves } from '@/record/form/runningSaves'
 import type { OpenedForm } from '@/record/form/store'
-import { findPageDrafts } from '@/record/form/storedDrafts'
+import { findPageDrafts, type StoredDraft } from '@/record/form/storedDrafts'
 import {
   addToDeclarationDraft,
   discardFirstDrafts,
@@ -123,6 +123,8 @@ export function useOpenPatrol() {
   }
   /** Whether this page has waited for the save of a closed page. Then it restores drafts without a question. */
   let hasWaitedForSave = false
+  /** The drafts that earlier pages have left. */
+  let unsavedDrafts: StoredDraft[] = []
   /** Whether the forms can open: the drafts and the progress of earlier pages are restored. */
   const isReady = ref(false)
   async function restoreAndOpen(): Promise<void> {
@@ -137,7 +139,7 @@ export function useOpenPatrol() {
         // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page.ref)
       } else await moveNewPointDraftsToTask(draftKey, listedRecord, { UNIFIEDCODE, DISASTERUNITNAME })
-      const unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
+      unsavedDrafts = (await findPageDrafts(draftKey)).filter(({ draft }) => !isDeferredSave(draft))
       if (unsavedDrafts.length)
         setRestoreQuestionSummary(page, summarizeDrafts(unsavedDrafts, DISASTERUNITNAME), () =>
           discardFirstDrafts(unsavedDrafts),
@@ -175,6 +177,10 @@ export function useOpenPatrol() {
     pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
     progressTracker,
     openedKeys,
+    /** Whether an earlier page has left this draft, and the user has neither been asked about it nor changed it. */
+    isUnseen: ({ storageKey, draft }: StoredDraft) =>
+      !hasAskedToRestore(page) &&
+      unsavedDrafts.some((one) => one.storageKey === storageKey && one.draft.at === draft.at),
     /**
      * Opens the patrol again if its loaded record is newer than the task list. `hasInput`: whether the user has already
      * typed something on this page.

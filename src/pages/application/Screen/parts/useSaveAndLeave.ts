@@ -253,7 +253,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     hasUnsavedInput,
     async discardInput() {
       await Promise.all(forms().map((form) => form.discardInput()))
-      await Promise.all((await findOwnDrafts()).map(discardStoredDraft))
+      // Keep the drafts of tabs that have not loaded.
+      const drafts = (await findOwnDrafts()).filter((stored) => !patrol.isUnseen(stored))
+      await Promise.all(drafts.map(discardStoredDraft))
       // No draft needs the progress of the new point any more.
       if (addsPoint) await progressTracker.remove()
     },
