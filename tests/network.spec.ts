@@ -5,6 +5,7 @@ import { expect, test } from './fixture'
 import { formOn, localRows, typeCode } from './forms'
 
 const OFFLINE_DATA = 'pages/user/offlineData/offlineData'
+const PATROL = 'pages/application/Screen/tabForm/tabForm'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const question = (page: Page) => page.getByRole('alertdialog')
 const reconnect = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('online')))
@@ -224,6 +225,46 @@ for (const [what, script] of [
     expect(reloads()).toBe(1)
     expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
   })
+
+test('if the browser requests the script of a tab again only after a reload, "重试" reloads the app, but not while the user opens another tab or takes a photo', async ({
+  page,
+  app,
+  server,
+}) => {
+  app.expectError(/dynamically imported/)
+  await app.signIn('field')
+  const reloads = await failUntilReload(page, 'KindSurvey')
+  const tasks = server.store.rows('TASK_ASSIGNMENT')
+  const { GUID, UNIFIEDCODE } = tasks.find((task) => task.STATUS === '待巡查' && task.DISASTERTYPE === '滑坡')!
+  await app.open(PATROL, { type: 'xpc', GUID, UNIFIEDCODE, ZHLX: '滑坡' })
+  const form = formOn(page, PATROL)
+  const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
+  await form.fill('XCINFO', '裂缝加宽')
+  await form.pick('ISYHDCHANGE', '变更隐患点信息')
+  const retry = top(page).getByRole('button', { name: '重试' })
+  await openTab('调查表')
+  await retry.click()
+  await openTab('巡排查记录')
+  await page.waitForTimeout(2000)
+  expect(reloads()).toBe(0)
+  // A slow phone returns a photo seconds after the user has taken it.
+  const chooser = page.waitForEvent('filechooser')
+  await form.section('多媒体').click()
+  await form.form.getByRole('button', { name: '添加文件' }).first().click()
+  await page.getByText('从相册选择').click()
+  const photo = await chooser
+  await openTab('调查表')
+  await retry.click()
+  await page.waitForTimeout(2000)
+  expect(reloads()).toBe(0)
+  await photo.setFiles([])
+  await retry.click()
+  await question(page).getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('裂缝加宽')
+  await openTab('调查表')
+  await expect(form.row('VILLAGE')).toBeVisible()
+  expect(reloads()).toBe(1)
+})
 
 test('if a page did not load without a network, it opens without a reload when the network is back', async ({
   page,

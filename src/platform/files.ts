@@ -18,6 +18,7 @@ import { effectiveStatus } from './http'
 import { messages } from './messages'
 import { makeQueue } from './queue'
 import type { Files, LocalFile, Reply } from './types'
+import { reloadObstacles } from './update'
 
 const STORAGE_FULL = '手机存储空间不足，文件没有保存。请清理空间后重试。'
 /** A transfer without progress for this long is aborted. A slow transfer that still moves has no time limit. */
@@ -62,17 +63,26 @@ function addTemporary(file: File): LocalFile {
   return describeFile(path, file, file.name)
 }
 
+/** How long a slow phone may need to return a photo after the user has left the camera. */
+const RETURN_TIMEOUT_MS = 60_000
+
 function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {}): Promise<LocalFile[]> {
   return new Promise((done) => {
     const input = document.createElement('input')
     Object.assign(input, { type: 'file', accept, multiple: !!o.multiple, hidden: true })
     if (o.capture) input.setAttribute('capture', 'environment')
+    const isChoosing = () => true
+    const allowReload = () => reloadObstacles.delete(isChoosing)
     const end = () => {
       input.remove()
+      allowReload()
       done(Array.from(input.files ?? [], addTemporary))
     }
     input.addEventListener('change', end)
     input.addEventListener('cancel', end)
+    reloadObstacles.add(isChoosing)
+    // Old browsers have no event `cancel`.
+    addEventListener('focus', () => setTimeout(allowReload, RETURN_TIMEOUT_MS), { once: true })
     // Put the input into the document. Otherwise some browsers delete it while the user takes a photo.
     document.body.append(input)
     input.click()

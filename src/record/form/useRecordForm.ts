@@ -1,6 +1,6 @@
 /* The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
    parts, see engine.ts. */
-import { computed, inject, nextTick, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
+import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { isSessionExpired, signedInUserId } from '@/common/script/sessionExpired'
 import { session } from '@/common/script/session'
@@ -8,6 +8,7 @@ import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { bus } from '@/platform/bus'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
+import { reloadObstacles } from '@/platform/update'
 import { selectStore } from '../store'
 import { createForm, type Form } from './engine'
 import { createFormFiles, type FormFileList } from './files'
@@ -181,6 +182,11 @@ export function useRecordForm(
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
   const hasInput = () => Object.keys(form.unsavedFields()).length > 0
+  /** Whether a reload of the app would lose input: the phone has not stored it yet, or has no room for it. */
+  const hasUnstoredInput = () =>
+    pendingWork.size > 0 || ((draft.isOpening() || draft.isStorageFull()) && hasUnsavedInput())
+  reloadObstacles.add(hasUnstoredInput)
+  onBeforeUnmount(() => reloadObstacles.delete(hasUnstoredInput))
   /** Whether the last save got no response, or was impossible offline. */
   let hadNoResponse = false
   /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
