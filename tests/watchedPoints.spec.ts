@@ -347,7 +347,7 @@ test('a danger report asks only once for the position, and the user can answer a
   }
 })
 
-test('a danger report also gets its position if the satellites need 25 seconds', async ({
+test('a danger report also gets its position if the satellites need 25 seconds, even on a phone that always says "prompt"', async ({
   page,
   app,
   server,
@@ -356,6 +356,7 @@ test('a danger report also gets its position if the satellites need 25 seconds',
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await context.grantPermissions(['geolocation'])
   await page.addInitScript(() => {
+    Permissions.prototype.query = async () => ({ state: 'prompt' }) as PermissionStatus
     let start = 0
     Geolocation.prototype.getCurrentPosition = (done, fail, options) => {
       start ||= Date.now()

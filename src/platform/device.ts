@@ -26,18 +26,24 @@ const PERMISSION_TIMEOUT_MS = 60_000
 const UNAVAILABLE = { code: 2 } as GeolocationPositionError
 const UNANSWERED = { code: 3 } as GeolocationPositionError
 
+/** Whether the phone has answered the latest request for a position, but not with a refusal. This needs the permission. */
+let wasPositionAllowed = false
 function requestPosition(options: PositionOptions, timeout = POSITION_TIMEOUT_MS) {
   return new Promise<GeolocationPosition | GeolocationPositionError>((done) => {
     setTimeout(() => done(UNANSWERED), timeout)
-    if (navigator.geolocation) navigator.geolocation.getCurrentPosition(done, done, options)
+    const answer = (found: GeolocationPosition | GeolocationPositionError) => {
+      wasPositionAllowed = 'coords' in found || found.code !== 1
+      done(found)
+    }
+    if (navigator.geolocation) navigator.geolocation.getCurrentPosition(answer, answer, options)
     else done(UNAVAILABLE)
   })
 }
 
-/** Whether the user has given the permission. Some iPhones always answer that they have not. */
+/** Whether the user has given the permission. Some iPhones always say "prompt", so their answers count, too. */
 export async function isPositionAllowed(): Promise<boolean> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
-  return permission?.state === 'granted'
+  return permission?.state === 'granted' || wasPositionAllowed
 }
 
 /**
@@ -45,6 +51,8 @@ export async function isPositionAllowed(): Promise<boolean> {
  * provides.
  */
 async function getFix(permissionTimeout = PERMISSION_TIMEOUT_MS) {
+  // The permission may have ended since the latest answer.
+  wasPositionAllowed = false
   const isAllowed = await isPositionAllowed()
   const exact = await requestPosition(
     { enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 },
