@@ -81,6 +81,38 @@ test('the app shows a check-in only after the server has saved it', async ({ pag
   await page.screenshot({ path: 'test-results/calendar.png' })
 })
 
+test('a check-in page that stays open overnight offers the check-in of the next day', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
+  await page.clock.install({ time: new Date('2026-12-30T23:59:40+08:00') })
+  await app.signIn('field')
+  await app.open('pages/application/daka/daka')
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await expect(page.getByText(/^打卡时间：/)).toHaveCount(1)
+  const respond = server.hold('TBL_QIANDAOApi/SaveForm')
+  await button('签到').click()
+  await expect.poll(() => server.calls('TBL_QIANDAOApi/SaveForm')).toHaveLength(1)
+  // If the response arrives after midnight, the check-in still belongs to the day before.
+  await page.clock.fastForward('00:30')
+  respond()
+  await expect(page.getByText(/^打卡时间：/)).toHaveCount(2)
+  await button('签到').click()
+  await expect(button('已签到')).toBeDisabled()
+  await page.clock.fastForward('10:00:00')
+  await expect(button('已签到')).toBeDisabled()
+  const address = page.locator('.press p')
+  await expect(address).toBeVisible()
+  await page.clock.fastForward('14:00:00')
+  await expect(top(page)).toContainText('2027年01月01日 星期五')
+  await expect(button('签到')).toBeEnabled()
+  await expect(address).toHaveCount(0)
+})
+
 test('the user can check in later if the phone does not answer the first requests for its position', async ({
   page,
   app,
