@@ -36,6 +36,10 @@ test('a new disaster report is stored only once, even if the user repeats the sa
   await form.fill('THREATENPERSON', '30-40')
   await form.row('THREATENMONEY').locator('input').focus()
   await expect(page.getByText('“30-40”不是数字')).toBeVisible()
+  await form.fill('ALARMDETAIL', '两户已转移。')
+  await form.fill('contact', '13800001234')
+  await form.row('received').click()
+  await page.getByRole('button', { name: '确定' }).click()
   await expect(form.row('THREATENPERSON').locator('input')).toHaveValue('30-40')
 
   // The server stores the report, but the response is lost.
@@ -59,6 +63,8 @@ test('a new disaster report is stored only once, even if the user repeats the sa
       ALARMSOURCE: '',
       THREATENPERSON: null,
       PHONE: '028-87101000转3',
+      // The server has no fields for the second phone number and the time of the call.
+      ALARMDETAIL: expect.stringMatching(/^两户已转移。\n联系电话：13800001234\n接警时间：20[-\d]{8} [:\d]{8}$/),
     },
   ])
   await top(page).getByText('河堤裂缝').click()
@@ -69,6 +75,7 @@ test('a new disaster report is stored only once, even if the user repeats the sa
 test('when the user selects a hazard point for a disaster report, its name and region are filled into the form', async ({
   page,
   app,
+  server,
 }) => {
   await app.signIn('field')
   await app.open('pages/application/monitorinfo/monitorinfolist')
@@ -87,6 +94,7 @@ test('when the user selects a hazard point for a disaster report, its name and r
   await form.pick('ALARMLEVEL', '小型')
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
+  expect(server.store.rows('YJZH_DANGECASEINFO').at(-1)).toMatchObject({ DANGECASETITLE: '前山落石', ALARMDETAIL: '' })
 })
 
 test('if the position of the phone arrives late, it does not replace a position that the user has tapped on the map', async ({

@@ -100,13 +100,23 @@ const TEXTS = [
   ...['DISASTERCODE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL', 'ALARMSOURCE', 'RECEIVEUNIT', 'RECEIVEPERSON', 'ALARMDETAIL'],
 ]
 
-/** Converts the form's record to the report that the server expects. */
-export function reportToSend({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
+/**
+ * Converts the form's record to the report that the server expects. The server has no fields for the second phone number
+ * and the time of the call, so the summary ends with them.
+ */
+export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: string): Row {
+  const line = (label: string, value = '') => value.trim() && `${label}：${value.trim()}`
+  const summary = [record.ALARMDETAIL, line('联系电话', contact), line('接警时间', received)]
   const number = (value: unknown) => {
     const n = Number(value || 0)
     return Number.isNaN(n) ? null : n
   }
-  return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
+  return {
+    ...record,
+    ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])),
+    ALARMDETAIL: summary.filter(Boolean).join('\n'),
+    ALARMTIME,
+  }
 }
 
 /** `data`: the hazard point that the report is about, as JSON. */
