@@ -64,3 +64,8 @@ it('if a curve has more than 100 values, the user can scroll it', () => {
   expect(days(100)).toMatchObject({ dataZoom: [], yAxis: { min: undefined, max: undefined } })
   expect(days(101).dataZoom).toMatchObject([{ start: 0, end: 50 }, { type: 'slider' }])
 })
+
+it('a curve that shows only a few values at first begins with the newest ones', () => {
+  const curve = rainCurve(Array.from({ length: 50 }, () => ({ Value: 1, Total: 1 })))
+  expect(chartOptions(curve, { inView: 3 }).dataZoom).toMatchObject([{ startValue: 47, endValue: 49 }, {}])
+})

@@ -127,7 +127,7 @@ const VISIBLE_LABELS = 3
 const defaultText: FormatTooltip = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
 interface Drawing {
   decimals?: number
-  /** Number of values that are visible at first. The user can zoom out. */
+  /** Number of values that are visible at first: the newest ones. The user can zoom out. */
   inView?: number
   tooltipText?: FormatTooltip
 }
@@ -150,7 +150,9 @@ export function chartOptions(
 ): EChartsCoreOption {
   const isScrollable = categories.length > (fixedCount ?? MAX_VISIBLE)
   const visibleCount = isScrollable ? (fixedCount ?? categories.length / 2) : categories.length
-  const visibleRange = fixedCount ? { startValue: 0, endValue: fixedCount - 1 } : { start: 0, end: 50, zoomLock: true }
+  const visibleRange = fixedCount
+    ? { startValue: categories.length - fixedCount, endValue: categories.length - 1 }
+    : { start: 0, end: 50, zoomLock: true }
   const [min, max] = limits ?? []
   return {
     backgroundColor: '#fff',

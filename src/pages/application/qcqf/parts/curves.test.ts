@@ -54,12 +54,16 @@ test('each curve in a chart has its own colour, even if all curves have the same
   expect(new Set(series.map(({ color }) => color)).size).toBe(12)
 })
 
-test('the curve of a device shows its last eight readings, the newest first', () => {
-  const rows = Array.from({ length: 10 }, (_, n) => ({
-    monitordata: String(n),
-    monitortime: n === 9 ? '' : `2024-05-0${n + 1} 08:00:00`,
-  }))
+const readings = Array.from({ length: 10 }, (_, n) => ({
+  monitordata: String(n),
+  monitortime: `2024-05-${String(n + 1).padStart(2, '0')} 08:00:00`,
+}))
+test.each([
+  ['the oldest reading first', readings],
+  ['the newest reading first', readings.toReversed()],
+  ['a late reading last', [...readings.slice(0, 4), ...readings.slice(5), readings[4]!]],
+])('the curve of a device ends with its newest eight readings if the server sends %s', (_, rows) => {
   const { categories, series } = createCurveOfNewestReadings(rows)
-  expect(categories).toEqual(['', '05/09', '05/08', '05/07', '05/06', '05/05', '05/04', '05/03'])
-  expect(series[0]!.data).toEqual([9, 8, 7, 6, 5, 4, 3, 2])
+  expect(series[0]!.data).toEqual([2, 3, 4, 5, 6, 7, 8, 9])
+  expect(categories).toEqual(['05/03', '05/04', '05/05', '05/06', '05/07', '05/08', '05/09', '05/10'])
 })

@@ -51,15 +51,16 @@ export function createCrackCurves(cracks: MeasuredCrack[]): Curve {
   return { categories, series, limits: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
-/** Returns the curve of the last eight readings of a device, the newest first. */
+/**
+ * Returns the curve of the newest eight readings of a device, from the oldest to the newest. Servers send the readings
+ * in either order.
+ */
 export function createCurveOfNewestReadings(rows: Row[]): Curve {
-  const latest = [...rows].reverse().slice(0, 8)
+  const timeOf = ({ monitortime }: Row) => String(monitortime ?? '')
+  const newest = [...rows].sort((a, b) => timeOf(a).localeCompare(timeOf(b))).slice(-8)
   const series = [
-    { name: '水平位移', color: '#FF7E01', data: latest.map(({ monitordata }) => firstNonEmptyAsNumber(monitordata)) },
+    { name: '水平位移', color: '#FF7E01', data: newest.map(({ monitordata }) => firstNonEmptyAsNumber(monitordata)) },
   ]
-  const label = ({ monitortime }: Row) =>
-    String(monitortime ?? '')
-      .slice(5, 10)
-      .replace('-', '/')
-  return { categories: latest.map(label), series, limits: axisLimitsOf(series) }
+  const label = (row: Row) => timeOf(row).slice(5, 10).replace('-', '/')
+  return { categories: newest.map(label), series, limits: axisLimitsOf(series) }
 }
