@@ -538,7 +538,7 @@ test.describe('upload of records that were saved offline', () => {
     listedPoint.LOCATION = '后来改的'
 
     await app.open('pages/user/offlineData/offlineData')
-    await expect(rows(page)).toHaveText(/未上传/)
+    await expect(rows(page)).toHaveText(/已下载/)
     const task = store.rows('TASK_ASSIGNMENT')[0]
     await storeCollected(page, task)
     const resetData = async () => {
@@ -583,7 +583,9 @@ test.describe('upload of records that were saved offline', () => {
       const patrols = store.rows('XC_RECORD').filter((r) => r.TASKGUID === task.GUID)
       expect(patrols, callNumber).toMatchObject([{ XCINFO: '无变化' }])
       await tapSheet(page, '关闭')
-      await expect(rows(page).filter({ hasText: '已上传' })).toHaveCount(2)
+      // The upload does not concern the downloaded point.
+      await expect(rows(page).filter({ hasText: '离线滑坡' })).toContainText('已上传')
+      await expect(rows(page).filter({ hasText: '已下载' })).toHaveCount(1)
     }
     expect(lostCall).toBeGreaterThan(8)
     expect(listedPoint.LOCATION).toBe('后来改的')

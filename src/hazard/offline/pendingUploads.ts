@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database, hasNeverHadDatabase } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { notUploadedCondition, readRowsOrThrow } from './rowMetadata'
+import { notUploadedCondition, readRowsOrThrow, SAVED_KEYS_TYPE } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
 import type { Author, UploadTable } from './uploadTable'
 
@@ -159,4 +159,16 @@ export async function findPendingUploadsByRecord(): Promise<Map<string, PendingU
     }
   }
   return pending
+}
+
+/**
+ * Returns the points, tasks and checks that this phone has uploaded something of, with the same keys as
+ * `findPendingUploadsByRecord`. `ISUPLOAD` can't show this: an upload sets it for downloaded rows, too.
+ */
+export async function findUploadedRecords(): Promise<Set<string>> {
+  const keysIn = ({ table, groupColumn }: UploadTable) =>
+    `select ${groupColumn} as groupKey from ${table}
+      where GUID in (select guid from local_extra where tbl = '${SAVED_KEYS_TYPE}')`
+  const found = await database.run({ sql: uploadTables.map(keysIn).join(' union ') })
+  return new Set(found.ok ? found.rows.map(({ groupKey }) => groupKey) : [])
 }

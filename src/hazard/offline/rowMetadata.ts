@@ -34,6 +34,11 @@ export const saveMetadataStatement = (type: string, guid: string, value: unknown
 export const BASE_VERSION_TYPE = 'came'
 /** Type of the metadata that lists the unconfirmed saves of a row, each with the fields that it changed. */
 export const UNCONFIRMED_SAVES_TYPE = 'tried'
+/**
+ * Metadata type for the keys of all records that the last upload of a row created or changed on the server. Each of
+ * these records gets the files of the row. Phones have stored this value, so it can't change.
+ */
+export const SAVED_KEYS_TYPE = 'sent'
 
 /** Whether the record has ever been on the server, because it was downloaded or uploaded. */
 export const hasBeenOnServer = async (table: string, guid: string): Promise<boolean> =>

@@ -108,7 +108,7 @@ const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE
 const { localRecords, rangeCodeStatements, CREATE_LOCAL_EXTRA_SQL } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { countUploadItems, findPendingUploadsByRecord } = await import('./pendingUploads')
+const { countUploadItems, findPendingUploadsByRecord, findUploadedRecords } = await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
@@ -226,6 +226,7 @@ it.each([
     expect(await form.save()).toMatchObject({ ok: true })
     expect(await upload()).toMatchObject(end)
     expect(server.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
+    expect((await findUploadedRecords()).has('check')).toBe(end.sent === 1)
   },
 )
 
@@ -687,13 +688,16 @@ it('deleting a task from the phone also deletes its pending patrol', async () =>
 
 it('rows that were only downloaded do not count as pending', async () => {
   for (const GUID of ['r1', 'r2', 'r3'])
-    await database.run(insertStatement(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
+    await database.run(insertStatement(RANGES, { GUID, SUBCODE: GUID, SJLY: '3', ISUPLOAD: '1' }))
   expect(await countUploadItems()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloadedStatement(RANGES, GUID))
   expect(await countUploadItems()).toBe(1)
   expect([...(await findPendingUploadsByRecord())!.keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
   expect(await countUploadItems()).toBe(2)
+  // The upload sets `ISUPLOAD` of the unchanged row, too.
+  expect(await upload()).toMatchObject({ sent: 2 })
+  expect(await findUploadedRecords()).toEqual(new Set(['r1', 'r3']))
 })
 
 it('counting pending uploads reads the media table only once, not once for each record', async () => {

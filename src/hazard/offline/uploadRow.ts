@@ -29,6 +29,7 @@ import {
   hasBeenOnServer,
   readMetadata,
   runStatementsOrThrow,
+  SAVED_KEYS_TYPE,
   saveMetadataStatement,
   UNCONFIRMED_SAVES_TYPE,
 } from './rowMetadata'
@@ -37,11 +38,6 @@ import { uploadPendingFiles } from './uploadFiles'
 import { UploadError, type PendingRow } from './uploadTable'
 
 // ---- Types of metadata. Phones have stored these values, so they can't change.
-/**
- * The keys of all records that the last save of a row created or changed on the server. Each of these records gets the
- * files of the row.
- */
-const SAVED_KEYS_TYPE = 'sent'
 /**
  * Marks a row whose record is on the server, but perhaps not all of its files. These files are uploaded even if an
  * approval has made the record read-only meanwhile.
@@ -113,7 +109,10 @@ async function saveRecord(row: RowToUpload): Promise<string> {
   const saved = needsSave ? await uploadTable.saveOnServer(key, record, row, serverVersion) : undefined
   const newRow = saved?.row ?? storedRow
   const newGuid: string = newRow.GUID
-  const savedKeys = saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid))
+  // If an earlier upload has saved the record but got no response, there are no new keys. The row still counts as
+  // uploaded (`findUploadedRecords`).
+  const savedKeys =
+    saved?.keys ?? (await readMetadata<string[]>(SAVED_KEYS_TYPE, guid)) ?? (isAlreadySaved ? [] : undefined)
   const outdatedTypes = [BASE_VERSION_TYPE, UNCONFIRMED_SAVES_TYPE, SAVED_KEYS_TYPE, AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE]
   await overwriteRow(uploadTable.table, newRow, storedRow, fieldRules, (isChanged) => [
     deleteMetadataStatement(guid, ...outdatedTypes),
