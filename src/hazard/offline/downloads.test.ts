@@ -188,6 +188,29 @@ it('downloaded rows count as changed only after the user has changed them', asyn
   expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })
 
+it('the user is asked about a range only if its shapes differ or if it has a pending change', async () => {
+  const table = 'tbl_spatialinfo_history'
+  // After an upload, the range on the phone has a second key and an author, which the server does not have.
+  const uploaded = { GUID: 'r1', SPATIALID: 'own', UPDATEUSER: '12', SUBCODE: 'c1', BOUNDARY: '[1]' }
+  await localRecords.save(table, uploaded)
+  const setStatus = (state: string) => database.run({ sql: `update ${table} set ISUPLOAD = '${state}'` })
+  const range: Row = { GUID: 'r1', SUBCODE: 'c1', BOUNDARY: '[1]' }
+  const { add, questions } = manager({ t: { 灾害点范围: [range] } })
+  async function download() {
+    add([item('t')])
+    await settled()
+    return questions.splice(0).map(({ loses }) => loses)
+  }
+  expect(await download()).toEqual([true])
+  await setStatus('2')
+  expect(await download()).toEqual([])
+  expect(await rows(`select SPATIALID from ${table}`)).toEqual([{ SPATIALID: 'r1' }])
+  range.BOUNDARY = '[2]'
+  expect(await download()).toEqual([false])
+  await setStatus('3')
+  expect(await download()).toEqual([true])
+})
+
 it('a new task is listed first, and a task that is downloaded again keeps its place in the list', async () => {
   const month = (GUID: string) => ({ 任务下达: [{ GUID, DISASTERNAME: '后山' }] })
   const { add } = manager({ 一月: month('1'), 二月: month('2'), 三月: month('3') })

@@ -23,6 +23,7 @@ const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
  */
 const LISTED = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
+const RANGES = 'tbl_spatialinfo_history'
 /**
  * Gives a new task the lowest id. Offline, tasks are listed in the order of their ids, and the new task has to come
  * first.
@@ -62,6 +63,10 @@ export const createDownloadedRowWriter =
     )
     if (!differs) return 'stored'
     const losesChanges = await hasPendingChanges(downloaded.table, local)
+    // After the upload of a range, the phone and the server still have different keys and authors for the range. If the
+    // shapes are the same, nothing is lost.
+    const isSameRange = downloaded.table === RANGES && isSameValue(downloaded.row.BOUNDARY, local.BOUNDARY)
+    if (isSameRange && !losesChanges) return writeRow(downloaded, local)
     return {
       answer: mayOverwrite(downloaded, losesChanges).then((isAllowed) =>
         isAllowed ? writeRow(downloaded, local) : 'refused',
