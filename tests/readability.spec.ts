@@ -47,6 +47,18 @@ const linesOf = (element: Locator, part: string) =>
     return 0
   }, part)
 
+test('the button of an on-site check is at the bottom of the page, although the form is short', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { SJLYID: sjlyid, GUID } = server.store.rows('HC').at(-1)!
+  await app.open('pages/application/onCheck/checked/checked', { sjlyid, type: '3', GUID })
+  const { y, height } = (await button(page, '提交').boundingBox())!
+  expect(y + height).toBeGreaterThan(780 - 20)
+})
+
 // ---- marking sheets
 
 test.describe(() => {
@@ -67,6 +79,8 @@ test.describe(() => {
     expect(await sizeOf(page, '何静')).toBeGreaterThan(await sizeOf(page, subjectName))
     await button(page, '考生签字').scrollIntoViewIfNeeded()
     await expect.poll(() => isVisible(page, '何静')).toBe(true)
+    // The cards have the margins of all pages, so that they have room for their texts.
+    expect(await top(page).locator('.card.signatures').boundingBox()).toMatchObject({ x: 12, width: 320 - 2 * 12 })
   })
 
   const darkenPages = async (page: Page) => {
