@@ -402,6 +402,17 @@ test('a colleague can see the photos of a danger report', async ({ page, app, se
   await expect(top(page).getByText(/^app-192\./)).toBeVisible()
 })
 
+test('the button 数据采集 in the list of watched points also works for kinds without a patrol form', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(`${PATROLS}/monitorinfolist`)
+  const fissure = top(page).getByRole('listitem').filter({ hasText: '地裂缝' }).first()
+  await fissure.getByRole('button', { name: '数据采集' }).click()
+  await expect(top(page).getByText('宏观巡查', { exact: true })).toBeVisible()
+})
+
 test('the page of a watched point links to its patrols, charts, measurements and documents', async ({
   page,
   app,
