@@ -22,7 +22,7 @@ export const monitoringPointForm: FormTable = {
         text('经度', 'LONGITUDE', { ...editable, warnAbout: createDegreesWarning(180) }),
         text('纬度', 'LATITUDE', { ...editable, warnAbout: createDegreesWarning(90) }),
         multiline('地质特性', 'GEOFEATURE', editable),
-        date('上报时间', 'SETDATE', { placeholder: '请选择' }),
+        date('设立日期', 'SETDATE', { placeholder: '请选择' }),
       ],
     },
   ],
