@@ -87,6 +87,7 @@ test('a user creates a consultation with members, changes it and ends it', async
   expect(groups).toMatchObject([
     { groupID: record.CHATID, members: [idOf('diaocha'), idOf('kaoping2'), idOf('shiji')] },
   ])
+  expect(server.store.find('imUser', 'userID', idOf('diaocha'))).toMatchObject({ nick: '陈志强' })
 
   await top(page).getByText('银杏街道裂缝加宽会商').click()
   await expect(log(page).getByText('还没有人发言')).toBeVisible()

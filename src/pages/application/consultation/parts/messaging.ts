@@ -15,13 +15,13 @@ export async function callMessagingService<T>(ask: (client: ImClient) => Promise
 /** Runs a call that changes a group. Before it, signs in to the messaging service again and sends the user's name. */
 export const signInAndChangeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
   callMessagingService(async (client) => {
-    const { userId, userName = '' } = session.user()
+    const { userId, userName = '', RealName } = session.user()
     const signature = await client.genTestUserSig(String(userId))
     if (!signature) return noResponseResult
     const signedIn = await client.login(String(userId), signature.userSig)
     if (!signedIn.ok) return signedIn
     const named = await client.setProfile({
-      nick: userName,
+      nick: RealName || userName,
       avatar: '',
       gender: 'male',
       motto: '我的个性签名',
