@@ -577,6 +577,8 @@ test('a trainee can download their admission card, and gets a message if the car
   app,
   server,
 }) => {
+  const admitted = server.store.find('examine', 'examineId', 'examine-2')!
+  Object.assign(admitted, { examplanName: '电工A/B班考试', examTheoryTime: '2027-01-07 09:00:00' })
   await app.open('pages/exam/exam')
   const paid = page.getByRole('article').filter({ hasText: '已缴费' }).first()
   for (const [json, message] of [
@@ -591,7 +593,7 @@ test('a trainee can download their admission card, and gets a message if the car
   await paid.getByRole('button', { name: '下载准考证' }).click()
   await expect(page.getByText('保存失败！')).toBeVisible()
   await paid.getByRole('button', { name: '下载准考证' }).click()
-  await expect(page.getByText(/已保存在.+\.pdf/)).toBeVisible()
+  await expect(page.getByText('已保存在准考证 电工A-B班考试 2027-01-07 09-00.pdf')).toBeVisible()
 })
 
 test('a trainee can view their certificates and results, and save the image of a certificate', async ({
