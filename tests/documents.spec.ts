@@ -214,12 +214,13 @@ test('if the user types text into the prevention plan, a new household card cont
   await card.fill('AGE18', '30')
   await card.save.click()
   await expect(editor.form.getByText('冯大山')).toBeVisible()
+  const year = await page.evaluate(() => new Date().getFullYear())
   expect(server.store.find(CARDS, 'HOUSEHOLDERNAME', '冯大山')).toMatchObject({
     UNIFIEDCODE: codeOf(server),
     ALARMSIGNAL: '三声长锣',
     MEDICALCAREUNIT: '镇卫生院',
     AGE18: '30',
-    AGE8: `${new Date().getFullYear() - 30}-01-01`,
+    AGE8: `${year - 30}-01-01`,
     AGE1: '',
   })
 
