@@ -224,16 +224,19 @@ for (const isSaving of [true, false])
     await form.form.getByText('通过', { exact: true }).click()
     await form.fill('OPTION', '情况属实')
     const submit = form.form.getByRole('button', { name: '提交', exact: true })
+    const listCalls = () => server.calls('AUDITINFOApi/GetPageListJson').length
+    const callsBefore = listCalls()
     const endSave = await leaveWhileSaving(page, server, { form: form.form, save: submit }, 'AuditComit')
+    // The list reloads when the user leaves the form, and again when the save has ended. Delay only the second reload.
+    await expect.poll(listCalls).toBe(callsBefore + 1)
     const showNewList = server.hold('AUDITINFOApi/GetPageListJson')
     if (isSaving) {
       await open()
       await expect(page.getByText('上次的保存还没有结束，请稍候...')).toBeVisible()
       endSave()
     } else {
-      const lists = server.calls('AUDITINFOApi/GetPageListJson').length
       endSave()
-      await expect.poll(() => server.calls('AUDITINFOApi/GetPageListJson').length).toBeGreaterThan(lists)
+      await expect.poll(listCalls).toBe(callsBefore + 2)
       await open()
     }
     await expect(page.getByText('提交成功！')).toBeVisible()
