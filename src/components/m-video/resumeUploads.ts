@@ -61,10 +61,10 @@ export async function resumeUploads(messages?: Messages): Promise<boolean> {
     for (const key of storageKeys) activeLists.set(key, [])
     const [first = ''] = storageKeys
     const stored = await mergeLists(storageKeys)
-    // A retry can't tell the user about lost files: the next start of the app does that.
-    const existing = messages ? await dropLostFiles(first, stored, messages) : stored
     // Upload nothing if another user has signed in meanwhile.
-    const pending = userPrefix === userKeyPrefix() ? existing : []
+    let pending = userPrefix === userKeyPrefix() ? stored : []
+    // A retry can't tell the user about lost files: the next start of the app does that.
+    if (messages) pending = await dropLostFiles(first, pending, messages)
     if (pending.length && !(await assignPendingAttachments(pending, recordKey, messages, first, canAsk))) {
       isDone = false
       canAsk = false
