@@ -10,7 +10,10 @@ export interface Credentials {
   CaptchaCode?: string
   key?: string
   appkey?: string
-  /** For a call that the user has not started: if it gets no response, the app does not offer to work offline. */
+  /**
+   * For a call that the user has not started: the app does not offer to work offline if there is no response, and does
+   * not open the sign-in page if the session has expired.
+   */
   quiet?: boolean
 }
 

@@ -243,7 +243,7 @@ export function useAttachments(
       // Prefer the copy: an iPhone in the background can lose the chosen file.
       const source = { ...file.local!, path: file.kept || file.local!.path }
       const sent = await uploadFile(source, file.node, (percent) => (file.percent = percent))
-      // After a new sign-in, the app tries all files again.
+      // Without a valid sign-in, each retry would send the file in vain. The next sign-in tries all files again.
       noteOutcome(file, sent.refused || sent.unauthorized)
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
