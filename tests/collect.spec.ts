@@ -768,6 +768,8 @@ test.describe('upload of records that were saved offline', () => {
     await tapSheet(page, '先不上传')
     await expect(top(page).getByText('统一编号已被其他灾害点使用')).toBeVisible()
     await tapSheet(page, '关闭')
+    // Both rows say "未上传" until the list has reloaded.
+    await expect(rows(page).filter({ hasText: '未上传' })).toHaveCount(1)
     await expect(rows(page).filter({ hasText: '未上传' })).toContainText('编号撞了')
     await expect(rows(page).filter({ hasText: '已上传' })).toContainText('好的')
 
