@@ -36,6 +36,11 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
       // Keep the old drafts if the phone is full, because then the new draft was not written.
       if (!autosave!.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
     },
+    /** Writes nothing more until `start` is called again, for another record. */
+    stop() {
+      storageKey = ''
+      autosave = undefined
+    },
     /** Returns the storage key of the draft. '': nothing is written yet. */
     storageKey: () => storageKey,
     /** Writes the draft soon, after the user has typed. */

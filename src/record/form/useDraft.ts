@@ -1,6 +1,24 @@
 /*
  * Connects an open form with its draft: restores the draft when the record opens, stores each input, and deletes the
  * draft after a save. `draft.ts` lists the other files about drafts.
+ *
+ * The draft of a form has four phases:
+ * - 'opening': the record still has to load, or its stored drafts still have to be restored. A read-only record stays in
+ *   this phase.
+ * - 'storing': the phone stores what the user types.
+ * - 'stopped': the input was saved, discarded, or moved to the draft of another record.
+ * - 'added': the user left the page before the stored drafts were restored, and their input was added to these drafts.
+ *
+ * What `writeDraft` does to the stored draft:
+ *
+ * | phase   | on an open page                        | on a closed page, during its save | on a closed page |
+ * | ------- | -------------------------------------- | --------------------------------- | ---------------- |
+ * | opening | nothing                                | adds the input, then 'added'      | nothing          |
+ * | storing | replaces it with the current input     | the same                          | the same         |
+ * | stopped | deletes it, except for a deferred save | the same                          | the same         |
+ * | added   |                                        | nothing                           | nothing          |
+ *
+ * If the record loads again after 'storing', writes go on as in 'storing': otherwise the draft could lose its photos.
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
@@ -83,14 +101,11 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   const mediaKey = ref('')
 
   // ---- the draft as it should be stored now
-  /**
-   * Whether input belongs into the draft: `false` until the drafts are restored, and after the input was saved or
-   * discarded. Before `writer.start` nothing is written. After it, a write while this is `false` deletes the stored
-   * draft, except for its deferred save.
-   */
-  let isStoring = false
-  /** Whether the record still has to open, or its drafts still have to be restored. Until then, no input is stored. */
-  let isOpening = true
+  let phase: 'opening' | 'storing' | 'stopped' | 'added' = 'opening'
+  /** Whether drafts still have to be restored. A read-only record opens without its drafts. */
+  const isOpening = () => phase === 'opening' && !form.isLocked()
+  /** Whether the phone stores what the user types. If the record loads again after 'storing', this goes on. */
+  const isStoringInput = () => phase === 'storing' || (phase === 'opening' && !!writer?.storageKey())
   /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
   let deferredSave: DeferredSave | undefined
   /** The latest input, and when it was typed. `isDeferredSave` compares this time. */
@@ -105,8 +120,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   /** `undefined`: there is nothing to store, and a stored draft is deleted. */
   function draftToStore(): Draft | undefined {
     const { files, here } = photos.current()
-    // After a save or a discard, only the deferred save remains.
-    if (!isStoring) return withoutLaterInput({ files, here, saved: deferredSave })
+    if (phase === 'stopped') return withoutLaterInput({ files, here, saved: deferredSave })
     const typed = form.unsavedInput()
     const isNew = !!opened.value.isNew
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
@@ -121,8 +135,11 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     warnStorageFull(page)
   }
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
-  /** Makes the stored draft match `draftToStore`. This can also delete the stored draft. */
-  const writeDraft = async () => (isOpening && !page.ref.alive ? addToStoredDrafts() : writer?.writeNow())
+  /** Changes the stored draft immediately, as the table at the top of this file says. */
+  async function writeDraft(): Promise<void> {
+    if (isOpening() && !page.ref.alive) await addToStoredDrafts()
+    else if (phase !== 'added') await writer?.writeNow()
+  }
   const userId = session.userId()
   /**
    * After a page was closed, another page may open its drafts, unless the closed page is still saving. Another user may
@@ -138,7 +155,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   async function addToStoredDrafts(): Promise<void> {
     const input = form.unsavedInput()
     if (!hasDrafts || !input || !mayChangeDrafts()) return
-    isOpening = false
+    phase = 'added'
     const [draftKey] = draftKeys()
     if (!opened.value.isNew) return void (isInputLost = !(await addToDraft(formName, draftKey, input)))
     // The form has opened with the record key of a stored draft, which is another record.
@@ -148,17 +165,19 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   }
   function updateDraft() {
     showsStorageFull.value = !!writer?.isStorageFull()
-    if (isStoring) writer?.scheduleWrite()
+    if (phase !== 'stopped') writer?.scheduleWrite()
   }
   if (writer) {
     watch(record, updateDraft)
     onAppHidden(() => writer.writeNow())
+    // Don't call `writeDraft` here: it would end the phase 'opening', and a save that still waits for the stored drafts
+    // would be sent without them.
     onBeforeUnmount(() => writer.writeNow())
   } else if (table.drafts === 'returned') keepInputWithPage(table, form)
   /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
   function stopAndDeleteDraft() {
     deferredSave = undefined
-    isStoring = isOpening = false
+    phase = 'stopped'
     return writeDraft()
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
@@ -188,8 +207,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       latest = { input: currentInput(), at: draft.at ?? timeText() }
       deferredSave = draft.saved
     }
-    isStoring = true
-    isOpening = false
+    phase = 'storing'
     // Write the new draft before the old drafts and the photos' rows in the media table are deleted. Otherwise input
     // would be lost if the app closed in between.
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
@@ -213,7 +231,9 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
     // An earlier load may have ended without its drafts, when the phone went online or offline.
     mediaKey.value = ''
-    isOpening = true
+    // If this is the next new record, write nothing more to the draft of the last one.
+    if (phase === 'stopped') writer?.stop()
+    phase = 'opening'
     Object.assign(record, typedBeforeReload)
     onLoaded()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
@@ -252,9 +272,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       await load(onLoaded)
     },
     saveKeys,
-    isStoringInput: () => isStoring,
-    /** Whether the form does not store input yet, because its drafts still have to be restored. */
-    isOpening: () => isOpening && !form.isLocked(),
+    isStoringInput,
+    isOpening,
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => isInputLost || !!writer?.isStorageFull(),
     showsStorageFull,
@@ -265,7 +284,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     async noteFileChange(paths: string[] = [], added = false) {
       photos.noteChange(paths, added)
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
-      if (added && isStoring) void writeDraft()
+      if (added && isStoringInput()) void writeDraft()
       else updateDraft()
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
@@ -304,21 +323,22 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     /** Discards the input of this form. Its deferred save stays in the draft, unless `withDeferredSave` is set. */
     async discardInput({ withDeferredSave = false } = {}): Promise<void> {
       if (withDeferredSave) deferredSave = undefined
-      isStoring = isOpening = false
+      phase = 'stopped'
       await writeDraft()
       await files.deletePhotos(record)
       await deleteDraftPhotos(photos.current(), deferredSave)
     },
     /** Stores input in the draft again, for a form that stays open after its save. */
     resumeDraft() {
-      isStoring = true
+      // A page with several forms also calls this for forms that are still 'opening'.
+      if (phase === 'stopped') phase = 'storing'
       updateDraft()
     },
     /**
      * Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it.
      */
     async deferSave() {
-      const draft = isStoring && draftToStore()
+      const draft = isStoringInput() && draftToStore()
       if (!draft) return
       const earlier = deferredSave
       deferredSave = toDeferredSave(draft)
