@@ -1,5 +1,13 @@
-/* The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
-   parts, see engine.ts. */
+/*
+ * The form as components use it: the engine, its draft, the files of the record, and the save. For an overview of these
+ * parts, see engine.ts.
+ *
+ * Who waits for whom:
+ * - A record waits until no other page is saving it (`runningSaves.ts`). Then it opens, and its drafts are restored.
+ * - A save waits for the drafts, for earlier changes of the store, and for photos that are not ready (`pendingWork`).
+ * - A change of the store waits for a save that is already running, for earlier changes, for the drafts and for photos.
+ * - A copy to the phone waits for earlier changes of the store and earlier copies, but not for a save itself.
+ */
 import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { isSessionExpired, signedInUserId } from '@/common/script/sessionExpired'
@@ -7,6 +15,7 @@ import { session } from '@/common/script/session'
 import { INPUT_WARNINGS_INJECTION_KEY } from '@/components/form/fields'
 import { bus } from '@/platform/bus'
 import { usePage } from '@/platform/pages'
+import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
 import { reloadObstacles } from '@/platform/update'
 import { selectStore } from '../store'
@@ -101,19 +110,17 @@ export function useRecordForm(
   }
 
   // ---- the phone goes online or offline while the form is open
-  let lastSwitch: Promise<unknown> = Promise.resolve()
+  /** Runs changes of the store and copies to the phone one after the other: two copies would store a record twice. */
+  const queueStoreChange = makeQueue()
   /**
    * Copies an existing record to the phone, so that the user can open it offline. Call this if the phone goes offline
    * during a save: the form changes its store only after the save, and the phone may close the app before that.
    */
   function copyToPhone(): Promise<unknown> {
-    // Don't copy the same record twice at once: the phone would store it twice.
-    return (lastSwitch = lastSwitch
-      .then(() => {
-        const isExisting = state.value === 'ready' && !opened.value.isNew
-        return isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
-      })
-      .catch(() => undefined))
+    return queueStoreChange(() => {
+      const isExisting = state.value === 'ready' && !opened.value.isNew
+      return isExisting && !onPhone() && selectStore(stores, false).copyToPhone?.(opened.value)
+    }).catch(() => undefined)
   }
   /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
@@ -122,27 +129,31 @@ export function useRecordForm(
    */
   function switchStore(online: boolean): Promise<void> {
     if (!online && runningSave) void copyToPhone()
-    const thisSwitch = Promise.allSettled([lastSwitch, runningSave]).then(async () => {
-      const isOpen = state.value === 'ready'
-      // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from
-      // the phone.
-      if (typeof stores !== 'function') {
-        if (!isOpen) return online || store.startsWithCopy ? load() : undefined
-        return void (online && (await refreshCopy()))
-      }
-      // A read-only record is never saved, so it needs no other store.
-      if (isOpen && opened.value.readOnlyBecause) return
-      const isExisting = isOpen && !opened.value.isNew
-      // Keep the phone's store for a record that was opened on the phone: it is saved there, and uploaded with the
-      // other pending records.
-      if (isExisting && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
-      const nextStore = selectStore(stores, online)
-      const isAvailable = !isExisting || !nextStore.copyToPhone || (await nextStore.copyToPhone(opened.value))
-      if (!isAvailable || !(await continueInStore(nextStore)))
-        page.toast(correctPromise(ONLINE_ONLY_MESSAGE, draft.isStorageFull()), { at: 'bottom' })
+    // Read this now: a later save waits for this change, and the two would wait for each other forever.
+    const earlierSave = runningSave
+    return queueStoreChange(async () => {
+      await Promise.allSettled([earlierSave])
+      await changeStore(online)
     })
-    lastSwitch = thisSwitch.catch(() => undefined)
-    return thisSwitch
+  }
+  async function changeStore(online: boolean): Promise<void> {
+    const isOpen = state.value === 'ready'
+    // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from the
+    // phone.
+    if (typeof stores !== 'function') {
+      if (!isOpen) return online || store.startsWithCopy ? load() : undefined
+      return void (online && (await refreshCopy()))
+    }
+    // A read-only record is never saved, so it needs no other store.
+    if (isOpen && opened.value.readOnlyBecause) return
+    const isExisting = isOpen && !opened.value.isNew
+    // Keep the phone's store for a record that was opened on the phone: it is saved there, and uploaded with the other
+    // pending records.
+    if (isExisting && (opened.value.staysOnPhone || (online && !openedOnline))) return updateMessages()
+    const nextStore = selectStore(stores, online)
+    const isAvailable = !isExisting || !nextStore.copyToPhone || (await nextStore.copyToPhone(opened.value))
+    if (!isAvailable || !(await continueInStore(nextStore)))
+      page.toast(correctPromise(ONLINE_ONLY_MESSAGE, draft.isStorageFull()), { at: 'bottom' })
   }
   /** Keeps the input and the pending files. `false`: the other store can't take over the record. */
   async function continueInStore(nextStore: FormStore): Promise<boolean> {
@@ -225,15 +236,15 @@ export function useRecordForm(
     return answer === undefined ? undefined : answer === 0
   }
   async function saveAndSendFiles(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
-    // Wait only for a change of the store that began before this save: a later change waits for the save, and the two
-    // would wait for each other forever.
-    const earlierSwitch = lastSwitch
+    // Wait only for changes of the store that were requested before this save: a later change waits for the save, and
+    // the two would wait for each other forever.
+    const earlierStoreChanges = queueStoreChange(() => {})
     // Check restored input, too: the user may have stopped in the middle of a field.
     const mustCheckAgain = draft.isOpening() && !form.findInputProblem()
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
     await waitForDrafts()
-    await earlierSwitch
+    await earlierStoreChanges
     // The record may have been loaded again. A closed page can't restore its drafts: the user has to answer first.
     if (state.value !== 'ready' || (draft.isOpening() && !page.ref.alive)) {
       await draft.writeDraft()
@@ -332,7 +343,7 @@ export function useRecordForm(
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',
     /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
-    isOnPhoneAfterSwitch: () => lastSwitch.then(onPhone),
+    isOnPhoneAfterSwitch: () => queueStoreChange(onPhone),
     /**
      * Set if a saved record can't be changed any more. 'many': the user can send further records. 'one': only one such
      * record can exist.
