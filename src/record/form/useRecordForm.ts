@@ -185,11 +185,6 @@ export function useRecordForm(
   const isInputBlocked = inject(INPUT_BLOCK, () => ref(false), true)
   let runningSave: Promise<Outcome> | undefined
   const userId = signedInUserId()
-  /** Stops a save if another user has signed in since the form was opened: it would be stored under their name. */
-  const onlyForThisUser = (method: SaveMethod): SaveMethod => ({
-    ...method,
-    save: async (...saved) => (signedInUserId() === userId ? method.save(...saved) : notSentOutcome),
-  })
   /** Work that a save has to wait for, such as photos that are being made smaller. */
   const pendingWork = new Set<Promise<unknown>>()
   const hasInput = () => Object.keys(form.unsavedFields()).length > 0
@@ -226,20 +221,21 @@ export function useRecordForm(
   /** Whether the form was saved and nothing has changed since. */
   const isSaved = () => wasSaved && !hasInput() && (onPhone() || !files.waiting())
 
-  /**
-   * Asks the user whether a record that was started on an earlier day gets today's date. `undefined`: the user has not
-   * answered.
-   */
-  async function askIsOfToday(startedAt: string): Promise<boolean | undefined> {
-    const day = draftTimeText(startedAt).split(' ')[0]
-    const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
-    return answer === undefined ? undefined : answer === 0
+  async function saveInSteps(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+    const outcome = (await waitAndCheck()) ?? (await send(wrapStore))
+    // With `earlierKeys` the save has failed, but an earlier attempt has created the record. Handle the files and the
+    // draft as after a successful save.
+    if (outcome.ok) await finish(outcome.keys, outcome.record)
+    else if (outcome.earlierKeys) await finish(outcome.earlierKeys)
+    return correctIfSessionExpired(outcome)
   }
-  async function saveAndSendFiles(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+  /** Waits for everything that belongs to the save. Returns why the record can't be sent; `undefined`: it can be sent. */
+  async function waitAndCheck(): Promise<Outcome | undefined> {
     // Wait only for changes of the store that were requested before this save: a later change waits for the save, and
     // the two would wait for each other forever.
     const earlierStoreChanges = queueStoreChange(() => {})
-    // Check restored input, too: the user may have stopped in the middle of a field.
+    // Check restored input, too: the user may have stopped in the middle of a field. If there are problems already, the
+    // caller saves in spite of them.
     const mustCheckAgain = draft.isOpening() && !form.findInputProblem()
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
@@ -256,35 +252,48 @@ export function useRecordForm(
     if (!(await refreshCopy())) return notSentOutcome
     if (!(await draft.showUnreadPhotos())) return stoppedOutcome(`${LOCAL_READ_FAILED_MESSAGE}，请稍后重试`)
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stoppedOutcome('上传失败！')
-    // Use the store as it is now: the phone may have gone offline since the tap.
-    const saveMethod = onlyForThisUser(wrapStore?.(store) ?? store)
-    const outcome = await form.save({
-      saveMethod: store.photoTarget ? files.withoutPhotos(saveMethod) : saveMethod,
+    return undefined
+  }
+  /**
+   * Asks the user whether a record that was started on an earlier day gets today's date. `undefined`: the user has not
+   * answered.
+   */
+  async function askIsOfToday(startedAt: string): Promise<boolean | undefined> {
+    const day = draftTimeText(startedAt).split(' ')[0]
+    const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
+    return answer === undefined ? undefined : answer === 0
+  }
+  function send(wrapStore?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
+    // Use the store as it is now: `waitAndCheck` may have waited for a change of the store.
+    const saveMethod = wrapStore?.(store) ?? store
+    const onlyForThisUser: SaveMethod = {
+      ...saveMethod,
+      // If another user has signed in since the form was opened, the record would be stored under their name.
+      save: async (...args) => (signedInUserId() === userId ? saveMethod.save(...args) : notSentOutcome),
+    }
+    return form.save({
+      saveMethod: store.photoTarget ? files.withoutPhotos(onlyForThisUser) : onlyForThisUser,
       storeProgress: draft.writeDraft,
       confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
       askIsOfToday,
       fileNames: files.fileNames,
       onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
     })
-    // With `earlierKeys` the save has failed, but an earlier attempt has created the record. Handle the files and the
-    // draft as after a successful save.
-    const keys = outcome.ok ? outcome.keys : outcome.earlierKeys
-    if (keys) {
-      await files.sendPhotos(store.photoTarget, keys)
-      store.onSaved?.()
-      wasSaved = true
-      // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
-      // anything in between: `finishDraft` still needs the list of these files.
-      storingFiles = files.assign(keys, { ...record, ...(outcome.ok && outcome.record) })
-      // Keep the input if the form passes its record to another page: the user may return to correct it. Don't wait for
-      // the draft to be deleted: `finishDraft` stops storing input at once.
-      if (!returnsRecord) {
-        void draft.finishDraft()
-        // If the user has continued offline during the save, they may be typing on.
-        if (!isInputBlocked.value) draft.resumeDraft()
-      }
-    }
-    return outcome
+  }
+  /** Passes the files to the saved record, and deletes the draft. `saved`: the fields that the store has set. */
+  async function finish(recordKeys: string[], saved?: Row): Promise<void> {
+    await files.sendPhotos(store.photoTarget, recordKeys)
+    store.onSaved?.()
+    wasSaved = true
+    // Assign the files to their record before the draft is deleted, because the draft contains them. Don't await
+    // anything in between: `assign` soon empties the list of these files, and `finishDraft` still needs it.
+    storingFiles = files.assign(recordKeys, { ...record, ...saved })
+    // Keep the input if the form passes its record to another page: the user may return to correct it.
+    if (returnsRecord) return
+    // Don't wait for the draft to be deleted: `finishDraft` stops storing input at once.
+    void draft.finishDraft()
+    // If the user has continued offline during the save, they may be typing on.
+    if (!isInputBlocked.value) draft.resumeDraft()
   }
   /**
    * Corrects the outcome of a save if the session has expired: the server has refused the last request, but earlier
@@ -310,7 +319,7 @@ export function useRecordForm(
       if (mode === 'offline' && !page.ref.alive) void copyToPhone()
     })
     try {
-      const outcome = await (runningSave = saveAndSendFiles(wrapStore).then(correctIfSessionExpired))
+      const outcome = await (runningSave = saveInSteps(wrapStore))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
       return outcome.ok ? outcome : { ...outcome, message: correctPromise(outcome.message, draft.isStorageFull()) }
     } finally {
