@@ -64,6 +64,15 @@ import type { FormTable } from './table'
  */
 const SEARCH_TIMEOUT_MS = 30_000
 
+export interface DraftOptions {
+  /**
+   * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
+   * Without this function, or if it returns no key, the store's draft keys are used.
+   */
+  draftKeys?: () => string[]
+  /** Called when a file of this record was added to the phone or deleted from it. */
+  onPhoneFilesChanged?: () => void
+}
 interface FormContext {
   page: Page
   table: FormTable
@@ -72,19 +81,19 @@ interface FormContext {
   store(): FormStore
   /** Whether the files of this record are stored on the phone, in its media table. */
   onPhone(): boolean
-  /**
-   * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
-   * Without this function, or if it returns no key, the store's draft keys are used.
-   */
-  contentDraftKeys?: () => string[]
+  /** Called as soon as the record has loaded, before its drafts are restored. */
+  onLoaded?: () => void
 }
 
-export function useDraft({ page, table, form, files, store, onPhone, contentDraftKeys }: FormContext) {
+export function useDraft(
+  { page, table, form, files, store, onPhone, onLoaded }: FormContext,
+  options: DraftOptions = {},
+) {
   const { record, opened } = form
   const formName = table.name ?? page.ref.route
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
   function draftKeys(): [string, ...string[]] {
-    const [current, ...earlier] = contentDraftKeys?.() ?? []
+    const [current, ...earlier] = options.draftKeys?.() ?? []
     return current ? [current, ...earlier] : [store().draftKey, ...(store().earlierDraftKeys ?? [])]
   }
   /** Each new record has a draft of its own. '': the record is not new. */
@@ -186,6 +195,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
   // ---- opening a record
   const { choosing, choose } = useConflictDialog(table, page.ref)
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
+  /** Resolves when the latest `load` has ended. */
+  let loading: Promise<void> = Promise.resolve()
   /** Resolves when the drafts that were found are restored, with their photos. */
   let restoring: Promise<void> | undefined
   /**
@@ -215,11 +226,8 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     if (currentInput()) updateDraft()
     await deletePhotoRows()
   }
-  /**
-   * Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. `keys`: see
-   * `waitForSaves`.
-   */
-  async function load(onLoaded = () => {}, keys = saveKeys()): Promise<void> {
+  /** Opens the record and restores its drafts. `keys`: see `waitForSaves`. */
+  async function openRecord(keys = saveKeys()): Promise<void> {
     const waits = hasDrafts || table.drafts === 'returned'
     const saved = waits && !form.isLocked() ? await waitForSaves(page, keys) : undefined
     const findDrafts = async () =>
@@ -235,7 +243,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     if (phase === 'stopped') writer?.stop()
     phase = 'opening'
     Object.assign(record, typedBeforeReload)
-    onLoaded()
+    onLoaded?.()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
     // For a new record, don't await anything here: its rows already call `waitForRestore`.
@@ -248,7 +256,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       if (isSavedElsewhere(page.ref, draftsAndRecord)) {
         typedBeforeReload = form.unsavedFields()
         form.state.value = 'loading'
-        return load(onLoaded, draftsAndRecord)
+        return openRecord(draftsAndRecord)
       }
     }
     // A read-only record opens without its drafts. They stay on the phone. The same applies if the page was closed
@@ -264,12 +272,24 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     () => photos.current().here,
   )
   return {
-    ...{ mediaKey, choosing, load, updateDraft, writeDraft, addToDraftOf, discardDraftsOf, askAboutDraftsOf },
+    ...{ mediaKey, choosing, updateDraft, writeDraft, addToDraftOf, discardDraftsOf, askAboutDraftsOf },
+    /** Opens the record and restores its drafts. */
+    load: () => (loading = openRecord()),
+    /** Resolves when the record is open and its drafts are restored. */
+    loaded: () => loading,
+    /**
+     * Resolves when the drafts of the open record are found and restored, so that a save includes this input. Does not
+     * wait for a record that is not open: it may never open.
+     */
+    async waitForDrafts(): Promise<void> {
+      if (form.state.value === 'ready') await loading
+      await restoring
+    },
     /** Starts another new record, in a form that stays open after each save. */
-    async startNextRecord(onLoaded: () => void) {
+    async startNextRecord() {
       await stopAndDeleteDraft()
       forgetRestoreAnswers(page)
-      await load(onLoaded)
+      await openRecord()
     },
     saveKeys,
     isStoringInput,
@@ -286,6 +306,7 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
       if (added && isStoringInput()) void writeDraft()
       else updateDraft()
+      if (onPhone()) options.onPhoneFilesChanged?.()
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
       await photos.move()
@@ -348,8 +369,9 @@ export function useDraft({ page, table, form, files, store, onPhone, contentDraf
     hasDeferredSave: () => !!deferredSave,
     /** Whether input or photos were added since the deferred save. */
     hasInputSinceDeferredSave: () => !!deferredSave && !isDeferredSave(draftToStore()!),
-    /** Whether discarding the draft would delete photos. */
-    hasUnsavedPhotos: () => photoPathsOf(photos.current()).some((photo) => !deferredSave?.photos.includes(photo)),
+    /** Whether photos were added since the deferred save, or without one. Discarding the draft would delete them. */
+    hasPhotosSinceDeferredSave: () =>
+      photoPathsOf(photos.current()).some((photo) => !deferredSave?.photos.includes(photo)),
     /**
      * Moves the input of this new record to the draft of an existing record that replaces it. `accepts`: whether the
      * existing record has the field. `false`: the phone has no room for that draft.

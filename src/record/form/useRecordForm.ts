@@ -34,7 +34,7 @@ import {
   type SaveMethod,
 } from './store'
 import { recordName, type FormTable, type SaveMessages } from './table'
-import { useDraft } from './useDraft'
+import { useDraft, type DraftOptions } from './useDraft'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** For the component of a row: returns the form that contains the row. */
@@ -61,15 +61,7 @@ const SECOND_RECORD_QUESTION = {
   cancel: '取消',
 }
 
-export interface RecordFormOptions extends FormOptions {
-  /**
-   * Returns the draft keys, if they depend on the content of the open record: first the current key, then earlier keys.
-   * Without this function, or if it returns no key, the store's draft keys are used.
-   */
-  draftKeys?: () => string[]
-  /** Called when a file of this record was added to the phone or deleted from it. */
-  onPhoneFilesChanged?: () => void
-}
+export interface RecordFormOptions extends FormOptions, DraftOptions {}
 
 /**
  * Creates a form for the current component. `stores`: one store, or a function that returns the store for online or
@@ -97,17 +89,10 @@ export function useRecordForm(
   /** Whether the form reads the record from the phone, and stores its files there. */
   const onPhone = () => !!opened.value.onPhone
   const files = createFormFiles(table, record)
-  const draft = useDraft({ page, table, form, files, store: () => store, onPhone, contentDraftKeys: draftKeys })
-  let loading: Promise<unknown> = Promise.resolve()
-  const load = () => (loading = draft.load(updateMessages))
-  /**
-   * Resolves when the drafts of the open record are found and restored, so that a save includes this input. Does not
-   * wait for a record that is not open: it may never open.
-   */
-  async function waitForDrafts(): Promise<void> {
-    if (state.value === 'ready') await loading
-    await draft.waitForRestore()
-  }
+  const draft = useDraft(
+    { page, table, form, files, store: () => store, onPhone, onLoaded: updateMessages },
+    { draftKeys, onPhoneFilesChanged },
+  )
 
   // ---- the phone goes online or offline while the form is open
   /** Runs changes of the store and copies to the phone one after the other: two copies would store a record twice. */
@@ -141,7 +126,7 @@ export function useRecordForm(
     // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from the
     // phone.
     if (typeof stores !== 'function') {
-      if (!isOpen) return online || store.startsWithCopy ? load() : undefined
+      if (!isOpen) return online || store.startsWithCopy ? draft.load() : undefined
       return void (online && (await refreshCopy()))
     }
     // A read-only record is never saved, so it needs no other store.
@@ -169,7 +154,7 @@ export function useRecordForm(
     store = nextStore
     updateMessages()
     if (isOpen) await draft.moveToStore(waitingFiles)
-    else await load()
+    else await draft.load()
     return true
   }
   /**
@@ -212,7 +197,7 @@ export function useRecordForm(
       : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
   /** Whether leaving the form would lose photos. */
   const hasUnsavedPhotos = () =>
-    pendingWork.size > 0 || draft.hasUnsavedPhotos() || files.hasPhotos(form.unsavedFields())
+    pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || files.hasPhotos(form.unsavedFields())
 
   /** Resolves when the phone has stored which files of the latest save wait for their upload. */
   let storingFiles: Promise<unknown> | undefined
@@ -239,7 +224,7 @@ export function useRecordForm(
     const mustCheckAgain = draft.isOpening() && !form.findInputProblem()
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
-    await waitForDrafts()
+    await draft.waitForDrafts()
     await earlierStoreChanges
     // The record may have been loaded again. A closed page can't restore its drafts: the user has to answer first.
     if (state.value !== 'ready' || (draft.isOpening() && !page.ref.alive)) {
@@ -334,18 +319,12 @@ export function useRecordForm(
 
   const recordForm = {
     ...form,
-    // Some functions below replace those of `draft`: `load`, `startNextRecord`, `noteFileChange`, `hasUnsavedPhotos`.
     ...draft,
     nameForMessages,
     saveMessages,
     needsNetwork,
     isInputBlocked,
     onPhone,
-    load,
-    /** Resolves when the record is open and its drafts are restored. */
-    loaded: () => loading,
-    waitForDrafts,
-    startNextRecord: () => draft.startNextRecord(updateMessages),
     switchStore,
     copyToPhone,
     refreshCopy,
@@ -387,11 +366,6 @@ export function useRecordForm(
       void work.finally(() => pendingWork.delete(work))
     },
     waitForPendingWork: () => Promise.all(pendingWork),
-    noteFileChange(...photos: Parameters<typeof draft.noteFileChange>) {
-      const noted = draft.noteFileChange(...photos)
-      if (onPhone()) onPhoneFilesChanged?.()
-      return noted
-    },
     /** Registers a list of files. The component that shows the list calls this. */
     registerFileList: (keyField: string, list: FormFileList) => void files.lists.set(keyField, list),
   }
