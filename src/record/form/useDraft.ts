@@ -146,31 +146,8 @@ export function useDraft(
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
   /** Changes the stored draft immediately, as the table at the top of this file says. */
   async function writeDraft(): Promise<void> {
-    if (isOpening() && !page.ref.alive) await addToStoredDrafts()
+    if (wasLeftTooEarly()) await addToStoredDrafts()
     else if (phase !== 'added') await writer?.writeNow()
-  }
-  const userId = session.userId()
-  /**
-   * After a page was closed, another page may open its drafts, unless the closed page is still saving. Another user may
-   * sign in, too.
-   */
-  const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
-  /** Whether the phone had no room for the input in `addToStoredDrafts`. */
-  let isInputLost = false
-  /**
-   * Keeps the input of a page that was closed during a save, before its drafts were restored: they are restored together
-   * when the user opens the record again.
-   */
-  async function addToStoredDrafts(): Promise<void> {
-    const input = form.unsavedInput()
-    if (!hasDrafts || !input || !mayChangeDrafts()) return
-    phase = 'added'
-    const [draftKey] = draftKeys()
-    if (!opened.value.isNew) return void (isInputLost = !(await addToDraft(formName, draftKey, input)))
-    // The form has opened with the record key of a stored draft, which is another record.
-    const id = NewGuid()
-    const separateInput = JSON.parse(JSON.stringify(input).replaceAll(form.keyIfNew(), id))
-    isInputLost = !(await addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id }))
   }
   function updateDraft() {
     showsStorageFull.value = !!writer?.isStorageFull()
@@ -191,6 +168,32 @@ export function useDraft(
   }
   /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
+
+  // ---- after the user has left the page
+  const userId = session.userId()
+  /**
+   * Whether the form may still change drafts. After a closed page has saved, another page may open its drafts. Another
+   * user may sign in, too.
+   */
+  const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
+  /** A closed page restores no drafts: it can't ask the user, and no component could take over the photos. */
+  const canRestore = (drafts: StoredDraft[]) => page.ref.alive || !drafts.length
+  /** Whether the user left before they were asked about the drafts. Then nothing may be sent. */
+  const wasLeftTooEarly = () => isOpening() && !page.ref.alive
+  /** Whether the phone had no room for the input in `addToStoredDrafts`. */
+  let isInputLost = false
+  /** Keeps the input of a page that was left too early: it is restored together with the stored drafts. */
+  async function addToStoredDrafts(): Promise<void> {
+    const input = form.unsavedInput()
+    if (!hasDrafts || !input || !mayChangeDrafts()) return
+    phase = 'added'
+    const [draftKey] = draftKeys()
+    if (!opened.value.isNew) return void (isInputLost = !(await addToDraft(formName, draftKey, input)))
+    // The form has opened with the record key of a stored draft, which is another record.
+    const id = NewGuid()
+    const separateInput = JSON.parse(JSON.stringify(input).replaceAll(form.keyIfNew(), id))
+    isInputLost = !(await addToDraft(formName, draftKey + NEW_RECORD_MARK + id, { ...separateInput, id }))
+  }
 
   // ---- opening a record
   const { choosing, choose } = useConflictDialog(table, page.ref)
@@ -259,9 +262,8 @@ export function useDraft(
         return openRecord(draftsAndRecord)
       }
     }
-    // A read-only record opens without its drafts. They stay on the phone. The same applies if the page was closed
-    // meanwhile: no component could take over their photos.
-    restoring = form.isLocked() || (!page.ref.alive && drafts.length) ? undefined : restoreAndStart(drafts)
+    // A read-only record opens without its drafts. They stay on the phone.
+    restoring = form.isLocked() || !canRestore(drafts) ? undefined : restoreAndStart(drafts)
     await restoring
     mediaKey.value = opened.value.key ?? ''
   }
@@ -294,6 +296,7 @@ export function useDraft(
     saveKeys,
     isStoringInput,
     isOpening,
+    wasLeftTooEarly,
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => isInputLost || !!writer?.isStorageFull(),
     showsStorageFull,

@@ -108,6 +108,11 @@ export function useRecordForm(
     }).catch(() => undefined)
   }
   /**
+   * An open page copies its record itself when the phone goes offline. After the user has left, the save calls this: the
+   * phone may close the app before the save ends.
+   */
+  const copyAfterLeaving = async () => void (!page.ref.alive && (await copyToPhone()))
+  /**
    * Switches to the store for online or offline work, and keeps the input and the pending files. If that store can't
    * take over the record, the form keeps its current store and tells the user. Waits for a running save: it still needs
    * the files, and the store that it began with.
@@ -226,8 +231,8 @@ export function useRecordForm(
     await nextTick()
     await draft.waitForDrafts()
     await earlierStoreChanges
-    // The record may have been loaded again. A closed page can't restore its drafts: the user has to answer first.
-    if (state.value !== 'ready' || (draft.isOpening() && !page.ref.alive)) {
+    // The record may have been loaded again. In both cases, keep the input.
+    if (state.value !== 'ready' || draft.wasLeftTooEarly()) {
       await draft.writeDraft()
       return refusedOutcome(NOT_OPEN_MESSAGE)
     }
@@ -298,11 +303,7 @@ export function useRecordForm(
     }
     if (state.value !== 'ready') return refusedOutcome()
     const hideBusyMessage = saveMessages.busy ? page.loading(saveMessages.busy) : () => {}
-    // The page of the form handles this event while it is open. After the user has left, copy the record to the phone
-    // here: the phone may close the app before the save ends.
-    const stopListening = bus.on('sessionMode', (mode) => {
-      if (mode === 'offline' && !page.ref.alive) void copyToPhone()
-    })
+    const stopListening = bus.on('sessionMode', (mode) => mode === 'offline' && void copyAfterLeaving())
     try {
       const outcome = await (runningSave = saveInSteps(wrapStore))
       hadNoResponse = !outcome.ok && (!!outcome.noResponse || needsNetwork.value)
@@ -353,8 +354,7 @@ export function useRecordForm(
       // The user may have continued offline during the save, and typed on.
       await draft.writeDraft()
       await storingFiles
-      // An open form copies its record itself when the user continues offline.
-      if (!page.ref.alive && (isNetworkLost || !isOnline())) await copyToPhone()
+      if (isNetworkLost || !isOnline()) await copyAfterLeaving()
       return opened.value.isNew ? undefined : opened.value.record
     },
     /**
