@@ -7,6 +7,8 @@
  * - `draftWriter.ts`: writes the draft of an open form, and knows whether the phone had room for it.
  * - `draftInput.ts`: the unsaved input of an open form, and how it is restored. `applyDraft.ts` merges it.
  * - `draftPhotos.ts`: the photos of an open form's draft.
+ * - `conflictDialog.ts`: asks the user which values to keep if a colleague has changed the same fields as a draft.
+ * - `keepInputWithPage.ts`: keeps the input of forms that have no draft, because they pass their record to another page.
  * - `otherDrafts.ts`: the drafts of another record, to which a form adds its input.
  * - `storedDrafts.ts`: finds, moves and deletes drafts, whether their forms are open or not.
  */

@@ -18,7 +18,8 @@
  * | stopped | deletes it, except for a deferred save | the same                          | the same         |
  * | added   |                                        | nothing                           | nothing          |
  *
- * If the record loads again after 'storing', writes go on as in 'storing': otherwise the draft could lose its photos.
+ * If the record has to load again after 'storing', writes go on during 'opening': otherwise input that is not stored yet
+ * would be lost if the user left. Once another form has opened the draft, only that form writes it (`draftWriter.ts`).
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
@@ -92,22 +93,25 @@ export function useDraft(
   const { record, opened } = form
   const formName = table.name ?? page.ref.route
   const hasDrafts = table.drafts !== 'returned' && !!store().draftKey
+  const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
+  /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
+  const mediaKey = ref('')
+
+  // ---- keys
   function draftKeys(): [string, ...string[]] {
     const [current, ...earlier] = options.draftKeys?.() ?? []
     return current ? [current, ...earlier] : [store().draftKey, ...(store().earlierDraftKeys ?? [])]
   }
-  /** Each new record has a draft of its own. '': the record is not new. */
+  /** Returns the record key of a new record, because each new record has a draft of its own. '': the record exists. */
   const keyOfNewRecord = () => (opened.value.isNew ? form.keyIfNew() : '')
   /** Returns the keys under which `runningSaves.ts` knows the saves of this record. */
   function saveKeys(): string[] {
+    // If only one such record can exist, its forms share a key, so that each of them waits for the saves of the others.
     const newRecordKey = store().appendOnly === 'one' ? '' : keyOfNewRecord()
     const ofDrafts = draftKeys().map((draftKey) => draftStorageKey(formName, draftKey, newRecordKey))
     // A restored draft keeps its storage key, even if its record gets another record key.
     return [...ofDrafts, writer?.storageKey() ?? '', ...(store().sharedKeys?.(record) ?? [])].filter(Boolean)
   }
-  const photos = createDraftPhotos({ files, onPhone, recordKey: () => opened.value.key! })
-  /** Key under which the file lists of the form find the record's files. '': the files are not ready yet. */
-  const mediaKey = ref('')
 
   // ---- the draft as it should be stored now
   let phase: 'opening' | 'storing' | 'stopped' | 'added' = 'opening'
@@ -128,15 +132,17 @@ export function useDraft(
   }
   /** `undefined`: there is nothing to store, and a stored draft is deleted. */
   function draftToStore(): Draft | undefined {
-    const { files, here } = photos.current()
-    if (phase === 'stopped') return withoutLaterInput({ files, here, saved: deferredSave })
+    const current = photos.current()
+    if (phase === 'stopped') return withoutLaterInput({ ...current, saved: deferredSave })
     const typed = form.unsavedInput()
     const isNew = !!opened.value.isNew
     // If an existing record is stored on the phone, new photos alone need no draft: they are uploaded with the record.
-    if (!typed && !files.length && !(isNew && here.length) && !deferredSave) return undefined
+    if (!typed && !current.files.length && !(isNew && current.here.length) && !deferredSave) return undefined
     const at = noteInputTime()
-    return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, files, here, at, saved: deferredSave }
+    return { ...(isNew && { id: form.keyIfNew() }), fields: {}, ...typed, ...current, at, saved: deferredSave }
   }
+
+  // ---- writing the draft
   /** Whether messages on the page say that the phone is full. Updated when a write fails, and while the user types. */
   const showsStorageFull = ref(false)
   function onStorageFull() {
@@ -144,30 +150,34 @@ export function useDraft(
     warnStorageFull(page)
   }
   const writer = hasDrafts ? createDraftWriter(formName, draftToStore, onStorageFull) : undefined
-  /** Changes the stored draft immediately, as the table at the top of this file says. */
+  /**
+   * Changes the stored draft immediately, as the table at the top of this file says. Don't await anything before
+   * `writeNow`: `resumeDraft` may change the phase next.
+   */
   async function writeDraft(): Promise<void> {
     if (wasLeftTooEarly()) await addToStoredDrafts()
     else if (phase !== 'added') await writer?.writeNow()
   }
-  function updateDraft() {
+  /** Call this after each input: writes the draft soon. */
+  function scheduleWrite() {
     showsStorageFull.value = !!writer?.isStorageFull()
     if (phase !== 'stopped') writer?.scheduleWrite()
   }
-  if (writer) {
-    watch(record, updateDraft)
-    onAppHidden(() => writer.writeNow())
-    // Don't call `writeDraft` here: it would end the phase 'opening', and a save that still waits for the stored drafts
-    // would be sent without them.
-    onBeforeUnmount(() => writer.writeNow())
-  } else if (table.drafts === 'returned') keepInputWithPage(table, form)
-  /** Stores no more input, and deletes the draft. Input that is typed while the draft is being deleted isn't stored. */
+  /** Deletes the draft, and stores no more input until `resumeDraft` is called. */
   function stopAndDeleteDraft() {
     deferredSave = undefined
     phase = 'stopped'
     return writeDraft()
   }
-  /** Deletes the rows of photos that the stored draft lists now. On a full phone the draft could not be written. */
+  /** Call this after a write: deletes the rows of photos that the stored draft lists now, unless the phone was full. */
   const deletePhotoRows = async () => void (!writer?.isStorageFull() && (await photos.deleteRows()))
+  if (writer) {
+    watch(record, scheduleWrite)
+    onAppHidden(() => writer.writeNow())
+    // Don't call `writeDraft` here: it would end the phase 'opening', and a save that still waits for the stored drafts
+    // would be sent without them.
+    onBeforeUnmount(() => writer.writeNow())
+  } else if (table.drafts === 'returned') keepInputWithPage(table, form)
 
   // ---- after the user has left the page
   const userId = session.userId()
@@ -178,7 +188,10 @@ export function useDraft(
   const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
   /** A closed page restores no drafts: it can't ask the user, and no component could take over the photos. */
   const canRestore = (drafts: StoredDraft[]) => page.ref.alive || !drafts.length
-  /** Whether the user left before they were asked about the drafts. Then nothing may be sent. */
+  /**
+   * Whether the user left before they were asked about the drafts. Then nothing may be sent. Check this before
+   * `writeDraft`, which adds the input to these drafts.
+   */
   const wasLeftTooEarly = () => isOpening() && !page.ref.alive
   /** Whether the phone had no room for the input in `addToStoredDrafts`. */
   let isInputLost = false
@@ -198,7 +211,7 @@ export function useDraft(
   // ---- opening a record
   const { choosing, choose } = useConflictDialog(table, page.ref)
   const restorer = createDraftRestorer({ page, table, form, files, store, choose })
-  /** Resolves when the latest `load` has ended. */
+  /** Resolves when the latest `load` has ended. `startNextRecord` does not change this. */
   let loading: Promise<void> = Promise.resolve()
   /** Resolves when the drafts that were found are restored, with their photos. */
   let restoring: Promise<void> | undefined
@@ -226,7 +239,7 @@ export function useDraft(
     // would be lost if the app closed in between.
     await writer?.start(draftKeys()[0], keyOfNewRecord(), storageKeys)
     // Store what the user has typed while the form was looking for drafts.
-    if (currentInput()) updateDraft()
+    if (currentInput()) scheduleWrite()
     await deletePhotoRows()
   }
   /** Opens the record and restores its drafts. `keys`: see `waitForSaves`. */
@@ -240,7 +253,7 @@ export function useDraft(
     // saving becomes a record of its own.
     let drafts = (await findDrafts()).filter(({ storageKey }) => !isSavedElsewhere(page.ref, [storageKey]))
     if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
-    // An earlier load may have ended without its drafts, when the phone went online or offline.
+    // The form may have had another record before, or its drafts were not restored when this record loaded last.
     mediaKey.value = ''
     // If this is the next new record, write nothing more to the draft of the last one.
     if (phase === 'stopped') writer?.stop()
@@ -249,7 +262,7 @@ export function useDraft(
     onLoaded?.()
     // Read the drafts again if the draft key has changed: for some records, the key depends on the loaded content.
     if (draftKeys()[0] !== firstKey) drafts = await findDrafts()
-    // For a new record, don't await anything here: its rows already call `waitForRestore`.
+    // For a new record, don't await anything until `restoring` is set: its rows already call `waitForRestore`.
     if (!opened.value.isNew && hasDrafts && !form.isLocked()) {
       const ofNewRecords = await findDraftsOfNewRecords(formName)
       const search = restorer.findDraftsThatCreatedRecord(ofNewRecords, drafts)
@@ -268,13 +281,9 @@ export function useDraft(
     mediaKey.value = opened.value.key ?? ''
   }
 
-  const { addToDraftOf, discardDraftsOf, askAboutDraftsOf } = createOtherDrafts(
-    formName,
-    restorer,
-    () => photos.current().here,
-  )
   return {
-    ...{ mediaKey, choosing, updateDraft, writeDraft, addToDraftOf, discardDraftsOf, askAboutDraftsOf },
+    ...{ mediaKey, choosing, saveKeys, writeDraft, isOpening, isStoringInput, wasLeftTooEarly, showsStorageFull },
+    ...createOtherDrafts(formName, restorer, () => photos.current().here),
     /** Opens the record and restores its drafts. */
     load: () => (loading = openRecord()),
     /** Resolves when the record is open and its drafts are restored. */
@@ -287,20 +296,16 @@ export function useDraft(
       if (form.state.value === 'ready') await loading
       await restoring
     },
+    /** Resolves when the drafts that were found are restored. Does not wait for the search for drafts. */
+    waitForRestore: () => restoring,
     /** Starts another new record, in a form that stays open after each save. */
     async startNextRecord() {
       await stopAndDeleteDraft()
       forgetRestoreAnswers(page)
       await openRecord()
     },
-    saveKeys,
-    isStoringInput,
-    isOpening,
-    wasLeftTooEarly,
     /** Whether the phone has no room for the draft. */
     isStorageFull: () => isInputLost || !!writer?.isStorageFull(),
-    showsStorageFull,
-    waitForRestore: () => restoring,
     /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
     showUnreadPhotos: () => photos.showUnread(),
     /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
@@ -308,7 +313,7 @@ export function useDraft(
       photos.noteChange(paths, added)
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.
       if (added && isStoringInput()) void writeDraft()
-      else updateDraft()
+      else scheduleWrite()
       if (onPhone()) options.onPhoneFilesChanged?.()
       if (!added || onPhone()) return
       // The form may have gone online while the photo was being chosen.
@@ -334,13 +339,11 @@ export function useDraft(
     // ---- after a save, or when the user leaves
     /** Deletes the draft, but not its photos: its input was saved, or moved to another draft. */
     async finishDraft() {
-      // The caller doesn't wait for this function, and may call `resumeDraft` next. So don't await anything before
-      // `stopAndDeleteDraft`.
-      //
       // Offline, keep the rows in the media table: the photos belong to the saved record. Online, delete the rows that
       // a full phone may still have, because these photos are being uploaded.
       const sent = onPhone() ? [] : photoPathsOf(photos.current())
       photos.setLocal([])
+      // Don't await anything before this: the caller doesn't wait for `finishDraft`, and may call `resumeDraft` next.
       await stopAndDeleteDraft()
       if (sent.length) await deleteMediaRows((await findUnsentFiles(sent)) ?? [])
     },
@@ -356,7 +359,7 @@ export function useDraft(
     resumeDraft() {
       // A page with several forms also calls this for forms that are still 'opening'.
       if (phase === 'stopped') phase = 'storing'
-      updateDraft()
+      scheduleWrite()
     },
     /**
      * Makes the whole draft a deferred save: the user reads that the input is saved, although only the draft has it.
@@ -382,8 +385,8 @@ export function useDraft(
     async moveInputToDraftOf(replacement: FormStore, accepts: (field: string) => boolean): Promise<boolean> {
       const { fields, first, files, here, at } = draftToStore() ?? {}
       if (!fields) return true
-      // `first`: what the new record contained before the user typed. The existing record may have changed since.
       const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
+      // `first`: what the new record contained before the user typed. The existing record may have changed since.
       const input = { fields: accepted, before: first, files, here, at }
       const isMoved = await addToDraft(formName, replacement.draftKey, input)
       if (isMoved) await stopAndDeleteDraft()

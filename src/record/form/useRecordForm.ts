@@ -6,7 +6,8 @@
  * - A record waits until no other page is saving it (`runningSaves.ts`). Then it opens, and its drafts are restored.
  * - A save waits for the drafts, for earlier changes of the store, and for photos that are not ready (`pendingWork`).
  * - A change of the store waits for a save that is already running, for earlier changes, for the drafts and for photos.
- * - A copy to the phone waits for earlier changes of the store and earlier copies, but not for a save itself.
+ * - A copy to the phone waits for earlier changes of the store and earlier copies. It doesn't wait for a save, unless
+ *   such a change does.
  */
 import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, type InjectionKey, type Ref } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
@@ -80,6 +81,7 @@ export function useRecordForm(
   const { record, state, opened } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.isLocked())
+  /** The page keeps this object, so its content is replaced. */
   const saveMessages = reactive<SaveMessages>({})
   function updateMessages() {
     for (const word in saveMessages) delete saveMessages[word as keyof SaveMessages]
@@ -93,6 +95,37 @@ export function useRecordForm(
     { page, table, form, files, store: () => store, onPhone, onLoaded: updateMessages },
     { draftKeys, onPhoneFilesChanged },
   )
+  let runningSave: Promise<Outcome> | undefined
+  /** Work that a save has to wait for, such as photos that are being made smaller. */
+  const pendingWork = new Set<Promise<unknown>>()
+
+  // ---- unsaved input
+  const hasInput = () => Object.keys(form.unsavedFields()).length > 0
+  /** Whether the last save got no response, or was impossible offline. */
+  let hadNoResponse = false
+  /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
+  const returnsRecord = table.drafts === 'returned'
+  /**
+   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
+   * On a full phone the draft can't be stored.
+   */
+  const staysAsDraft = () =>
+    !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
+  /** Whether leaving the form would lose input. An existing record on the phone already has its photos. */
+  const hasUnsavedInput = () =>
+    (draft.isStoringInput() || draft.isOpening()) &&
+    !staysAsDraft() &&
+    (draft.hasDeferredSave()
+      ? draft.hasInputSinceDeferredSave()
+      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
+  /** Whether leaving the form would lose photos. */
+  const hasUnsavedPhotos = () =>
+    pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || files.hasPhotos(form.unsavedFields())
+  /** Whether a reload of the app would lose input: the phone has not stored it yet, or has no room for it. */
+  const hasUnstoredInput = () =>
+    pendingWork.size > 0 || ((draft.isOpening() || draft.isStorageFull()) && hasUnsavedInput())
+  reloadObstacles.add(hasUnstoredInput)
+  onBeforeUnmount(() => reloadObstacles.delete(hasUnstoredInput))
 
   // ---- the phone goes online or offline while the form is open
   /** Runs changes of the store and copies to the phone one after the other: two copies would store a record twice. */
@@ -123,10 +156,10 @@ export function useRecordForm(
     const earlierSave = runningSave
     return queueStoreChange(async () => {
       await Promise.allSettled([earlierSave])
-      await changeStore(online)
+      await switchStoreNow(online)
     })
   }
-  async function changeStore(online: boolean): Promise<void> {
+  async function switchStoreNow(online: boolean): Promise<void> {
     const isOpen = state.value === 'ready'
     // With a single store there is nothing to switch to. Only read again what did not load, or what was copied from the
     // phone.
@@ -164,46 +197,14 @@ export function useRecordForm(
   }
   /**
    * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
-   * `false`: the data could not be read.
+   * `false`: the data could not be read. Don't queue this: a save calls it, and a queued change may wait for that save.
    */
-  async function refreshCopy(): Promise<boolean> {
-    return form.isFromLocalCopy() ? continueInStore(store) : true
-  }
+  const refreshCopy = async () => !form.isFromLocalCopy() || continueInStore(store)
 
   // ---- saving
   /** Whether the rows accept no input, because the running save would not include it. The page with the form sets this. */
   const isInputBlocked = inject(INPUT_BLOCK, () => ref(false), true)
-  let runningSave: Promise<Outcome> | undefined
   const userId = signedInUserId()
-  /** Work that a save has to wait for, such as photos that are being made smaller. */
-  const pendingWork = new Set<Promise<unknown>>()
-  const hasInput = () => Object.keys(form.unsavedFields()).length > 0
-  /** Whether a reload of the app would lose input: the phone has not stored it yet, or has no room for it. */
-  const hasUnstoredInput = () =>
-    pendingWork.size > 0 || ((draft.isOpening() || draft.isStorageFull()) && hasUnsavedInput())
-  reloadObstacles.add(hasUnstoredInput)
-  onBeforeUnmount(() => reloadObstacles.delete(hasUnstoredInput))
-  /** Whether the last save got no response, or was impossible offline. */
-  let hadNoResponse = false
-  /** Whether the form passes its record to another page. Such a form has no draft, so leaving it discards the input. */
-  const returnsRecord = table.drafts === 'returned'
-  /**
-   * Whether the input stays as a draft when the user leaves, because a save got no response or was impossible offline.
-   * On a full phone the draft can't be stored.
-   */
-  const staysAsDraft = () =>
-    !returnsRecord && draft.isStoringInput() && !draft.isStorageFull() && (hadNoResponse || form.isUnconfirmed())
-  /** Whether leaving the form would lose input. */
-  const hasUnsavedInput = () =>
-    (draft.isStoringInput() || draft.isOpening()) &&
-    !staysAsDraft() &&
-    (draft.hasDeferredSave()
-      ? draft.hasInputSinceDeferredSave()
-      : hasInput() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0)))
-  /** Whether leaving the form would lose photos. */
-  const hasUnsavedPhotos = () =>
-    pendingWork.size > 0 || draft.hasPhotosSinceDeferredSave() || files.hasPhotos(form.unsavedFields())
-
   /** Resolves when the phone has stored which files of the latest save wait for their upload. */
   let storingFiles: Promise<unknown> | undefined
   /** Whether this form has ever saved a record. */
@@ -315,20 +316,14 @@ export function useRecordForm(
     }
   }
 
-  /** Returns the name of the record for messages. */
-  const nameForMessages = () => recordName(table, record) || '刚才填写的内容'
-
   const recordForm = {
+    // Call `Savedata` instead of the engine's `save`: it includes the draft and the files. So does `load` of the draft.
     ...form,
     ...draft,
-    nameForMessages,
-    saveMessages,
-    needsNetwork,
-    isInputBlocked,
-    onPhone,
-    switchStore,
-    copyToPhone,
-    refreshCopy,
+    /** Returns the name of the record for messages. */
+    nameForMessages: () => recordName(table, record) || '刚才填写的内容',
+    ...{ saveMessages, needsNetwork, isInputBlocked, onPhone, switchStore, copyToPhone, refreshCopy },
+    ...{ Savedata, hasUnsavedInput, hasUnsavedPhotos, staysAsDraft, isSaved },
     /** Whether the form can be saved on the phone when the phone goes offline. */
     canGoOffline: typeof stores === 'function',
     /** Waits until a change of the store has ended, and returns whether the record is stored on the phone. */
@@ -338,11 +333,6 @@ export function useRecordForm(
      * record can exist.
      */
     appendOnly: () => store.appendOnly,
-    Savedata,
-    hasUnsavedInput,
-    hasUnsavedPhotos,
-    staysAsDraft,
-    isSaved,
     /** Returns the save that is running. `undefined`: no save is running. */
     runningSave: () => runningSave,
     /**
