@@ -36,7 +36,7 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
       // Keep the old drafts if the phone is full, because then the new draft was not written.
       if (!autosave!.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
     },
-    /** Writes nothing more until `start` is called again, for another record. */
+    /** Writes nothing more until `start` is called again. */
     stop() {
       storageKey = ''
       autosave = undefined

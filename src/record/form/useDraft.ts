@@ -5,9 +5,9 @@
  * The draft of a form has four phases:
  * - 'opening': the record still has to load, or its stored drafts still have to be restored. A read-only record stays in
  *   this phase.
- * - 'storing': the phone stores what the user types.
+ * - 'storing': the phone stores what the user types, if the form has a draft.
  * - 'stopped': the input was saved, discarded, or moved to the draft of another record.
- * - 'added': the user left the page before the stored drafts were restored, and their input was added to these drafts.
+ * - 'added': the user left the page before the stored drafts were restored, and the input was added to these drafts.
  *
  * What `writeDraft` does to the stored draft:
  *
@@ -19,7 +19,7 @@
  * | added   |                                        | nothing                           | nothing          |
  *
  * If the record has to load again after 'storing', writes go on during 'opening': otherwise input that is not stored yet
- * would be lost if the user left. Once another form has opened the draft, only that form writes it (`draftWriter.ts`).
+ * would be lost if the user left. Once another form has restored the draft, only that form writes it (`draftWriter.ts`).
  */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { warnStorageFull, onAppHidden } from '@/common/script/keepInput'
@@ -117,7 +117,10 @@ export function useDraft(
   let phase: 'opening' | 'storing' | 'stopped' | 'added' = 'opening'
   /** Whether drafts still have to be restored. A read-only record opens without its drafts. */
   const isOpening = () => phase === 'opening' && !form.isLocked()
-  /** Whether the phone stores what the user types. If the record loads again after 'storing', this goes on. */
+  /**
+   * Whether the phone stores what the user types. If the record loads again after 'storing', this goes on. Also `true`
+   * for a form without a draft: `hasUnsavedInput` needs this.
+   */
   const isStoringInput = () => phase === 'storing' || (phase === 'opening' && !!writer?.storageKey())
   /** The part of the draft that is a deferred save. It stays in the draft when the form stores no more input. */
   let deferredSave: DeferredSave | undefined
@@ -163,7 +166,7 @@ export function useDraft(
     showsStorageFull.value = !!writer?.isStorageFull()
     if (phase !== 'stopped') writer?.scheduleWrite()
   }
-  /** Deletes the draft, and stores no more input until `resumeDraft` is called. */
+  /** Deletes the draft, and stores no more input until `resumeDraft` is called or the next record opens. */
   function stopAndDeleteDraft() {
     deferredSave = undefined
     phase = 'stopped'
@@ -182,20 +185,20 @@ export function useDraft(
   // ---- after the user has left the page
   const userId = session.userId()
   /**
-   * Whether the form may still change drafts. After a closed page has saved, another page may open its drafts. Another
-   * user may sign in, too.
+   * Whether the form may still restore drafts, or add input to them. After a closed page has saved, another page may
+   * open its drafts. Another user may sign in, too.
    */
   const mayChangeDrafts = () => page.ref.alive || (isSaving(page.ref) && session.userId() === userId)
-  /** A closed page restores no drafts: it can't ask the user, and no component could take over the photos. */
+  /** A closed page does not restore drafts: it can't ask the user, and no component could take over the photos. */
   const canRestore = (drafts: StoredDraft[]) => page.ref.alive || !drafts.length
   /**
-   * Whether the user left before they were asked about the drafts. Then nothing may be sent. Check this before
+   * Whether the user left before the drafts were restored. Then nothing may be sent. Check this before
    * `writeDraft`, which adds the input to these drafts.
    */
   const wasLeftTooEarly = () => isOpening() && !page.ref.alive
   /** Whether the phone had no room for the input in `addToStoredDrafts`. */
   let isInputLost = false
-  /** Keeps the input of a page that was left too early: it is restored together with the stored drafts. */
+  /** Keeps the input of a page that was left too early, until the user opens the record again. */
   async function addToStoredDrafts(): Promise<void> {
     const input = form.unsavedInput()
     if (!hasDrafts || !input || !mayChangeDrafts()) return
@@ -255,7 +258,7 @@ export function useDraft(
     if (!(await form.load(drafts[0]?.draft.id || NewGuid(), saved))) return
     // The form may have had another record before, or its drafts were not restored when this record loaded last.
     mediaKey.value = ''
-    // If this is the next new record, write nothing more to the draft of the last one.
+    // This may be the next new record. Write nothing more to the draft of the last one.
     if (phase === 'stopped') writer?.stop()
     phase = 'opening'
     Object.assign(record, typedBeforeReload)
@@ -286,7 +289,7 @@ export function useDraft(
     ...createOtherDrafts(formName, restorer, () => photos.current().here),
     /** Opens the record and restores its drafts. */
     load: () => (loading = openRecord()),
-    /** Resolves when the record is open and its drafts are restored. */
+    /** Resolves when the record is open and its drafts are restored, or when it could not be loaded. */
     loaded: () => loading,
     /**
      * Resolves when the drafts of the open record are found and restored, so that a save includes this input. Does not
@@ -308,7 +311,7 @@ export function useDraft(
     isStorageFull: () => isInputLost || !!writer?.isStorageFull(),
     /** Call this before an online save: the record gets only photos that the form shows. See `draftPhotos.ts`. */
     showUnreadPhotos: () => photos.showUnread(),
-    /** Call this when photos were added on the phone (`added`) or deleted. `paths`: the paths of these photos. */
+    /** Call this when the files have changed. `paths`: photos that were added on the phone (`added`) or deleted. */
     async noteFileChange(paths: string[] = [], added = false) {
       photos.noteChange(paths, added)
       // Write the draft immediately: the next photo may open the camera, and the phone may close the app meanwhile.

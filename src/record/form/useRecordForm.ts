@@ -5,7 +5,8 @@
  * Who waits for whom:
  * - A record waits until no other page is saving it (`runningSaves.ts`). Then it opens, and its drafts are restored.
  * - A save waits for the drafts, for earlier changes of the store, and for photos that are not ready (`pendingWork`).
- * - A change of the store waits for a save that is already running, for earlier changes, for the drafts and for photos.
+ * - A change of the store waits for a save that is already running, for earlier changes, for drafts that are being
+ *   restored, and for photos.
  * - A copy to the phone waits for earlier changes of the store and earlier copies. It doesn't wait for a save, unless
  *   such a change does.
  */
@@ -141,8 +142,8 @@ export function useRecordForm(
     }).catch(() => undefined)
   }
   /**
-   * An open page copies its record itself when the phone goes offline. After the user has left, the save calls this: the
-   * phone may close the app before the save ends.
+   * An open page copies its record itself when the phone goes offline. After the user has left, the save calls this:
+   * the phone may close the app before the save ends.
    */
   const copyAfterLeaving = async () => void (!page.ref.alive && (await copyToPhone()))
   /**
@@ -197,7 +198,7 @@ export function useRecordForm(
   }
   /**
    * If a new record was started offline with a copy of data from the phone, reads that data again from the server.
-   * `false`: the data could not be read. Don't queue this: a save calls it, and a queued change may wait for that save.
+   * `false`: the form still has the copy. Don't queue this: a save calls it, and a queued change may wait for the save.
    */
   const refreshCopy = async () => !form.isFromLocalCopy() || continueInStore(store)
 
@@ -220,7 +221,7 @@ export function useRecordForm(
     else if (outcome.earlierKeys) await finish(outcome.earlierKeys)
     return correctIfSessionExpired(outcome)
   }
-  /** Waits for everything that belongs to the save. Returns why the record can't be sent; `undefined`: it can be sent. */
+  /** Waits for everything that belongs to the save. Returns why the record can't be sent. `undefined`: send it. */
   async function waitAndCheck(): Promise<Outcome | undefined> {
     // Wait only for changes of the store that were requested before this save: a later change waits for the save, and
     // the two would wait for each other forever.
@@ -232,7 +233,7 @@ export function useRecordForm(
     await nextTick()
     await draft.waitForDrafts()
     await earlierStoreChanges
-    // The record may have been loaded again. In both cases, keep the input.
+    // The record may be loading again. If the page was left too early, `writeDraft` keeps the input.
     if (state.value !== 'ready' || draft.wasLeftTooEarly()) {
       await draft.writeDraft()
       return refusedOutcome(NOT_OPEN_MESSAGE)
@@ -271,7 +272,7 @@ export function useRecordForm(
       onSeparated: (key, names) => files.moveSentFiles(store.photoTarget, key, names),
     })
   }
-  /** Passes the files to the saved record, and deletes the draft. `saved`: the fields that the store has set. */
+  /** Passes the files to the saved record, and deletes the draft. `saved`: fields as the store has saved them. */
   async function finish(recordKeys: string[], saved?: Row): Promise<void> {
     await files.sendPhotos(store.photoTarget, recordKeys)
     store.onSaved?.()
@@ -317,8 +318,8 @@ export function useRecordForm(
   }
 
   const recordForm = {
-    // Call `Savedata` instead of the engine's `save`: it includes the draft and the files. So does `load` of the draft.
     ...form,
+    // Keep this after `form`: the draft's `load` replaces that of the engine. To save, call `Savedata`, not `save`.
     ...draft,
     /** Returns the name of the record for messages. */
     nameForMessages: () => recordName(table, record) || '刚才填写的内容',
