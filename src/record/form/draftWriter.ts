@@ -34,7 +34,7 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
       if (!restoredKeys.length) return
       await writeNow()
       // Keep the old drafts if the phone is full, because then the new draft was not written.
-      if (!autosave!.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
+      if (!autosave?.hasFailed()) await Promise.all(restoredKeys.filter((key) => key !== storageKey).map(kept.remove))
     },
     /** Writes nothing more until `start` is called again. */
     stop() {
@@ -56,7 +56,7 @@ export function createDraftWriter(formName: string, currentDraft: () => Draft | 
       if (!previous.autosave || nextStorageKey === storageKey) return
       writeTo(nextStorageKey)
       await writeNow()
-      if (!autosave!.hasFailed()) return void (await previous.autosave.removeForGood())
+      if (!autosave?.hasFailed()) return void (await previous.autosave.removeForGood())
       storageKey = previous.storageKey
       autosave = previous.autosave
       await writeNow()
