@@ -229,8 +229,12 @@ for (const [where, hasDatabase, message] of [
     await select(page, '数据类型').selectOption('巡排查')
     await frame(page).getByRole('searchbox').fill(task.DISASTERNAME)
     await page.keyboard.press('Enter')
-    await button(page, '巡排查提交').click()
-    await page.getByRole('alertdialog').getByRole('button', { name: '保存', exact: true }).click()
+    // The warning about private windows can open late, and replace the question after the tap. Then tap again.
+    await expect(async () => {
+      await button(page, '巡排查提交').click({ timeout: 10_000 })
+      const save = page.getByRole('alertdialog').getByRole('button', { name: '保存', exact: true })
+      await save.click({ timeout: 10_000 })
+    }).toPass()
     await expect(page.getByText(message)).toBeVisible()
   })
 
