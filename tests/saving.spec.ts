@@ -873,6 +873,13 @@ test('rows that the user selects for a download stay selected when a save ends t
   await expect(bar).toContainText('已选 2')
 })
 
+/** Adds a slope at the top of the list of hazard points. */
+function listSlopeFirst(server: StandIn): void {
+  const { UNIFIEDCODE, F_DCXMID: SJLYID } = surveyed(server, 'SLOPE')
+  const slope = { UNIFIEDCODE, SJLYID, DISASTERTYPE: '斜坡', MODIFYTIME: '2030-01-01 08:00:00', AUDITSTATUS: '' }
+  const points = server.store.rows('HAZARDBASICINFO')
+  points.unshift({ ...points[0], ...slope, DISASTERNAME: '白果坪' })
+}
 const editFirstRow = (page: Page) =>
   top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
 for (const [name, list, route, call, openAndFill] of [
@@ -913,10 +920,7 @@ for (const [name, list, route, call, openAndFill] of [
     app,
     server,
   }) => {
-    // The list of hazard points begins with a slope.
-    const { UNIFIEDCODE, F_DCXMID: SJLYID } = surveyed(server, 'SLOPE')
-    const slope = { UNIFIEDCODE, SJLYID, DISASTERTYPE: '斜坡', MODIFYTIME: '2030-01-01 08:00:00', AUDITSTATUS: '' }
-    server.store.rows('HAZARDBASICINFO').unshift({ ...server.store.rows('HAZARDBASICINFO')[0], ...slope })
+    listSlopeFirst(server)
     await app.open(list)
     await openAndFill(page)
     const { form } = formOn(page, route)
@@ -937,10 +941,7 @@ test('the list of hazard points reloads after a survey, even if the save of a sl
   app,
   server,
 }) => {
-  const { UNIFIEDCODE, F_DCXMID: SJLYID } = surveyed(server, 'SLOPE')
-  const slope = { UNIFIEDCODE, SJLYID, DISASTERTYPE: '斜坡', MODIFYTIME: '2030-01-01 08:00:00', AUDITSTATUS: '' }
-  const points = server.store.rows('HAZARDBASICINFO')
-  points.unshift({ ...points[0], ...slope, DISASTERNAME: '白果坪' })
+  listSlopeFirst(server)
   await app.open(`${COLLECTION}/dataCollection`)
   await editFirstRow(page)
   const first = formOn(page, surveyOf('slopeForm'))
