@@ -8,10 +8,10 @@ import { useRecordForm } from './useRecordForm'
 
 /* Tests input that the user types or saves while the form still looks for its drafts on the server. */
 
-const current = vi.hoisted(() => ({ page: {} as Page, userId: '1' }))
+const current = vi.hoisted(() => ({ page: {} as Page, userId: '1', unmountHooks: [] as (() => void)[] }))
 vi.mock('vue', async (vue) => ({
   ...(await vue<object>()),
-  onBeforeUnmount: () => {},
+  onBeforeUnmount: (hook: () => void) => void current.unmountHooks.push(hook),
   provide: () => {},
   inject: (_: unknown, create: () => unknown) => create(),
 }))
@@ -56,6 +56,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   disk.clear()
   current.userId = '1'
+  current.unmountHooks = []
   // The save of this new record got no response. Each record of the form asks the server whether that save has created
   // it.
   const tries = [{ data: { NAME: 'new' }, typed: { NAME: 'new' }, at: '1' }]
@@ -90,6 +91,7 @@ async function typeDuringSearch(saved: Outcome = { ok: true, keys: ['k'] }) {
     leave() {
       page.ref.alive = false
       page.dialog = async () => 'dismissed'
+      for (const unmount of current.unmountHooks) unmount()
     },
   }
 }
@@ -165,6 +167,17 @@ test('if the user leaves before they are asked about a draft, nothing is sent, a
   expect(storedFields()).toEqual({ NAME: 'draft', TEAM: 'typed' })
 })
 
+test('if the page resumes a form that is still looking for its drafts, and the user leaves, no input is lost', async () => {
+  storeDraft({ NAME: 'draft' })
+  const { form, sent, save, endSearch, leave } = await saveDuringSearch()
+  form.resumeDraft()
+  leave()
+  endSearch()
+  expect(await save).toMatchObject({ ok: false })
+  expect(sent).toEqual([])
+  expect(storedFields()).toEqual({ NAME: 'draft', TEAM: 'typed' })
+})
+
 test('if another user signs in while a save waits, their drafts do not get the input', async () => {
   const { save, endSearch, leave } = await saveDuringSearch()
   leave()
@@ -181,4 +194,27 @@ test('if the phone goes offline while a save waits, neither waits for the other'
   endSearch()
   expect(await save).toMatchObject({ ok: true })
   await change
+})
+
+test('if a new record could not load after its draft was discarded, a photo is kept when the user leaves during the retry', async () => {
+  disk.clear()
+  disk.set('draft:1:report:new:new:d', JSON.stringify({ id: 'd', fields: { NAME: 'draft' }, at: '1' }))
+  const dialog = async ({ ok }: { ok?: string }) => (ok === '恢复' ? 'cancel' : 'ok')
+  const page = { ref: { route: 'x', alive: true }, dialog, loading: () => () => {}, toast: () => {} }
+  current.page = page as unknown as Page
+  const open = vi.fn<FormStore['open']>()
+  open.mockImplementationOnce(async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true }))
+  const form = useRecordForm(table, { draftKey: 'new', open, save: async () => refusedOutcome() })
+  const photo = { kept: 'photo', name: 'photo', ext: 'jpg', node: '' }
+  form.registerFileList('', { assign() {}, waiting: () => 1, waitingOnline: () => [photo], resume() {} })
+  await Promise.all([form.load(), vi.advanceTimersByTimeAsync(10)])
+  expect(form.state.value).toBe('failed')
+  await Promise.all([form.noteFileChange(), vi.advanceTimersByTimeAsync(10)])
+
+  open.mockReturnValueOnce(new Promise(() => {}))
+  void form.load()
+  await vi.advanceTimersByTimeAsync(10)
+  for (const unmount of current.unmountHooks) unmount()
+  await vi.advanceTimersByTimeAsync(10)
+  expect([...disk.values()].map((draft) => (JSON.parse(draft) as Row).files)).toEqual([[photo]])
 })
