@@ -19,6 +19,8 @@ import { emulateTouchWithMouse } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
+import { blockSecondTap, rememberTap } from './platform/stack/blockedTaps'
+import { watchTaps } from './platform/taps'
 
 /**
  * Finishes pending work: uploads files, sends the declarations of submitted patrols, and moves ranges to the new codes
@@ -90,6 +92,7 @@ interface PageOptions {
 export function startAfterFirstPage(app: App, optionsOf: (route: string) => PageOptions): void {
   installTemplateServices(app)
   emulateTouchWithMouse()
+  watchTaps(rememberTap, blockSecondTap)
   enableKeyboardAnswers()
   restoreInputAfterReload()
   watchOtherWindows()

@@ -1,6 +1,7 @@
 /* Starts a local web page, which the app shows in a frame. */
 import { createApp, type Component, type Plugin } from 'vue'
 import { emulateTouchWithMouse } from '@/platform/mouse'
+import { watchTaps } from '@/platform/taps'
 import type { FrameWithBridge } from '@/platform/types'
 import { webKitPlugin } from '@/webkit'
 import StartFailed from './StartFailed.vue'
@@ -15,6 +16,7 @@ export function startWebPage(page: Component, scripts: Plugin[] = []) {
   const app = createApp(page, { bridge }).use(webKitPlugin)
   for (const script of scripts) app.use(script)
   emulateTouchWithMouse()
+  watchTaps(bridge.rememberTap, bridge.blockSecondTap)
   return app.mount('#app')
 }
 

@@ -307,6 +307,10 @@ export interface FrameBridge {
    * was closed. `covers`: `false` for something that only handles the back press, such as a drawing in progress.
    */
   overlay(close: () => void, covers?: boolean): () => void
+  /** Tells the app where the user has tapped in the web page, so that it can block a second tap there. */
+  rememberTap(x: number, y: number): void
+  /** Ignores a tap at the place of the last one for a moment: a tap has changed what is under the finger. */
+  blockSecondTap(): void
   /**
    * Keeps the web page running until this work has ended. If its frame is closed meanwhile, the web page continues
    * hidden.

@@ -5,6 +5,7 @@ import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
+import { blockSecondTap, rememberTap } from './stack/blockedTaps'
 import { pageFunctionsOf } from './stack/pageActions'
 import { addLayerOverPages, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { FrameWithBridge, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
@@ -102,6 +103,11 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         openOverlays.push(closed)
         return closed
       },
+      rememberTap(x, y) {
+        const { left, top } = view.frame!.getBoundingClientRect()
+        rememberTap(left + x, top + y)
+      },
+      blockSecondTap,
       finish(work) {
         view.work.add(work)
         const ended = () => {

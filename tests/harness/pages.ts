@@ -6,6 +6,8 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { enableKeyboardAnswers } from '@/platform/messages/keyboardAnswers'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
+import { blockSecondTap, rememberTap } from '@/platform/stack/blockedTaps'
+import { watchTaps } from '@/platform/taps'
 import '@/theme.css'
 
 const log: string[] = []
@@ -81,3 +83,4 @@ startPages({
 })
 createApp(App).mount('#app')
 enableKeyboardAnswers()
+watchTaps(rememberTap, blockSecondTap)

@@ -1,0 +1,39 @@
+/* Notices when a tap has changed what is under the finger. Many users tap everything twice, and the second tap must not
+   press what the first tap has put there. */
+
+// Without `tabindex`, so that a map is not a control: the next corner of a shape may be close to the last one.
+const CONTROLS =
+  'a, button, input, label, select, textarea, [role=button], [role=checkbox], [role=option], [role=radio]'
+
+const controlAt = (x: number, y: number) => document.elementFromPoint(x, y)?.closest(CONTROLS)
+const contentOf = (control?: Element | null) => `${control?.getAttribute('aria-expanded')} ${control?.textContent}`
+
+/**
+ * Watches the taps in this document. `onTap` gets the place of each tap. `onChange` is called if a tap on a control has
+ * put another control at its place, or has changed the text of the control.
+ */
+export function watchTaps(onTap: (x: number, y: number) => void, onChange: () => void) {
+  const listen = (name: 'pointerdown' | 'mousedown' | 'click', listener: (event: MouseEvent) => void) =>
+    window.addEventListener(name, listener, { capture: true, passive: true })
+  let compare: (() => void) | undefined
+  const onPress = ({ clientX, clientY }: MouseEvent) => {
+    // Compare now: while a slow phone handles the first tap, the second tap waits, and then arrives before the timer.
+    compare?.()
+    onTap(clientX, clientY)
+  }
+  listen('pointerdown', onPress)
+  // The browser sends `mousedown` right before `click`, but both touches may have begun before the first click.
+  listen('mousedown', onPress)
+  listen('click', ({ clientX, clientY, detail }) => {
+    const tapped = controlAt(clientX, clientY)
+    // A click by keyboard has `detail` 0, and no place.
+    if (!tapped || !detail) return
+    const contentBefore = contentOf(tapped)
+    compare = () => {
+      compare = undefined
+      const control = controlAt(clientX, clientY)
+      if (control !== tapped || contentOf(control) !== contentBefore) onChange()
+    }
+    setTimeout(() => compare?.())
+  })
+}

@@ -1,0 +1,114 @@
+/* Tests of users who tap everything twice: the second tap must not press what the first tap has put under the finger. */
+import type { Page } from '@playwright/test'
+import type { StandIn } from '../backend/server'
+import { expect, fingerOn, hears, test, type App } from './fixture'
+import { localRows } from './forms'
+
+declare const t: { log: string[] }
+
+const APP = 'pages/application'
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+/** The local web page in the top page. */
+const frame = (page: Page) => page.locator('.webview iframe').contentFrame()
+
+const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Promise<unknown>][] = [
+  [
+    'the button 编辑 of the downloads shows the list with boxes, and does not hide the boxes again',
+    async (page, app) => {
+      await app.signIn('field')
+      await app.open(`${APP}/downLoad/downLoad`)
+      await expect(top(page).getByRole('listitem').first()).toBeVisible()
+      await button(page, '编辑').dblclick({ delay: 80 })
+      await expect(top(page).locator('.action-bar').getByRole('button', { name: '下载', exact: true })).toBeVisible()
+    },
+  ],
+  [
+    'the button 继续上传 continues the upload, and does not stop it again',
+    async (page, app, server) => {
+      await app.signIn('field')
+      await app.open('pages/user/offlineData/offlineData')
+      const patrol = `insert into tbl_xc_record (GUID, TASKGUID, XCINFO, ISUPLOAD) values (?, ?, '无变化', '1')`
+      for (const { GUID } of server.store.rows('TASK_ASSIGNMENT').slice(0, 3))
+        await localRows(page, patrol, [`patrol of ${GUID}`, GUID])
+      server.fail('XC_RECORD', { status: 503 })
+      await button(page, '上传').click()
+      await expect(button(page, '继续上传')).toBeVisible()
+      server.fail('XC_RECORD', {})
+      await button(page, '继续上传').dblclick({ delay: 80 })
+      await expect(top(page).getByText('全部上传完成')).toBeVisible()
+    },
+  ],
+  [
+    'the track button of a map opens the panel that records a track, and does not close it again',
+    async (page, app) => {
+      await app.signIn('field')
+      await app.open(`${APP}/hazardMap/hazardMap`)
+      await frame(page).getByRole('button', { name: '轨迹', exact: true }).dblclick({ delay: 80 })
+      await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
+    },
+  ],
+  [
+    'the button 更多 in a filter shows all options, and does not hide them again',
+    async (page, app) => {
+      await app.signIn('trainee')
+      await app.open('pages/main/maindetail/testRegistration/testRegistration')
+      await page.getByText('筛选', { exact: true }).last().click()
+      const more = page.getByRole('button', { name: '更多', exact: true })
+      await expect(more).toHaveCount(3)
+      await more.first().dblclick({ delay: 80 })
+      await expect(more).toHaveCount(2)
+    },
+  ],
+]
+for (const [title, open] of PAGES) test(`a double tap on ${title}`, ({ page, app, server }) => open(page, app, server))
+
+test('in a local web page, a quick tap beside the last one is not ignored', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(`${APP}/hazardMap/hazardMap`)
+  const fold = frame(page).getByRole('button', { name: '收起图层' })
+  await hears(page)
+  const { x, y, width, height } = (await fold.boundingBox())!
+  const track = (await frame(page).getByRole('button', { name: '轨迹', exact: true }).boundingBox())!
+  await page.touchscreen.tap(x + width / 2, y + height / 2)
+  await page.touchscreen.tap(track.x + 20, track.y + 20)
+  await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
+})
+
+test.describe('a button that changes when it is tapped', () => {
+  const place = { x: 180, y: 400 }
+  const log = (page: Page) => page.evaluate(() => t.log)
+
+  test.beforeEach(async ({ page, app: _ }) => {
+    await page.goto('/tests/harness/pages.html')
+    await page.getByLabel('a 输入').waitFor()
+    await page.evaluate(() => {
+      t.log.splice(0)
+      document
+        .querySelector('.page-body')!
+        .insertAdjacentHTML('beforeend', '<button style="position: fixed; inset: 350px 100px 300px">开始</button>')
+      const changing = document.querySelector<HTMLElement>('.page-body > button')!
+      changing.addEventListener('click', () => {
+        t.log.push(changing.innerText)
+        const end = performance.now() + Number(changing.dataset.busy ?? 0)
+        while (performance.now() < end);
+        changing.innerText = changing.innerText === '开始' ? '停止' : '开始'
+      })
+    })
+    await hears(page)
+  })
+
+  test('ignores the second tap even if it was waiting while a slow phone still handled the first', async ({ page }) => {
+    await page.evaluate(() => (document.querySelector<HTMLElement>('.page-body > button')!.dataset.busy = '600'))
+    const touch = await fingerOn(page)
+    await Promise.all([touch('touchStart', place), touch('touchEnd'), touch('touchStart', place), touch('touchEnd')])
+    await hears(page)
+    expect(await log(page)).toEqual(['开始'])
+  })
+
+  test('accepts a quick tap if the user has tapped elsewhere before', async ({ page }) => {
+    const { x, y } = place
+    for (const at of [x, x, x + 150, x]) await page.touchscreen.tap(at, y)
+    expect(await log(page)).toEqual(['开始', '停止'])
+  })
+})
