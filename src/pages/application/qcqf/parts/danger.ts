@@ -4,6 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { toOptionsCodedFromOne } from '@/core/options'
+import { withTimeout } from '@/core/withTimeout'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
@@ -112,6 +113,9 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   }
 }
 
+/** A report waits no longer than this for the fields of its point. */
+const POINT_TIMEOUT_MS = 4000
+
 export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
   createStoreForNewReport({
     draftKey: `danger:${UNIFIEDCODE}`,
@@ -125,9 +129,11 @@ export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
       OCCURTIME: timeText(),
       ALARMPERSON: session.user().RealName ?? '',
     }),
-    send: ({ GUID, ...record }, position) =>
+    send: async ({ GUID, ...record }, position) =>
       hazardApi.saveDisaster2(hazardToken(), {
         ...record,
+        // There may have been no network when the form was opened.
+        ...(!record.DISASTRENAME && (await withTimeout(POINT_TIMEOUT_MS, readPointFields(UNIFIEDCODE)))),
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
         LONGITUDE: position?.longitude,

@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hazardApi } from '@/common/hazard/hazardApi'
+import type { Row } from '@/platform/types'
+import { createForm } from '@/record/form/engine'
+import { createDangerStore, dangerForm } from './danger'
+
+vi.mock('@/common/script/session', () => ({
+  session: { user: () => ({ RealName: '何敏' }), hazardCredentials: () => ({ token: 't' }) },
+}))
+vi.mock('@/common/hazard/hazardApi', () => ({ hazardApi: {} }))
+vi.mock('@/platform/device', () => ({
+  device: { locate: async () => undefined },
+  isPositionAllowed: async () => false,
+}))
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const point = { Success: true, Result: { DISASTERNAME: '青龙嘴滑坡', LOCATION: '奎光塔街道' } }
+test.each([
+  ['with the name and place of its point', async () => point, ['青龙嘴滑坡', '奎光塔街道']],
+  ['after a few seconds even if the line hangs', () => new Promise(() => {}), ['', '']],
+])('a danger report that was opened without a network goes out %s', async (_, readPoint, sent) => {
+  const reports: Row[] = []
+  Object.assign(hazardApi, {
+    getzhddetail: async () => undefined,
+    async saveDisaster2(_: string, report: Row) {
+      reports.push(report)
+      return { Success: true, Result: { type: 1 } }
+    },
+  })
+  const form = createForm(dangerForm, createDangerStore('1'))
+  await form.load('id')
+  Object.assign(hazardApi, { getzhddetail: readPoint })
+  const saving = form.save()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(reports.map(({ DISASTRENAME, HAPPENPLACE }) => [DISASTRENAME, HAPPENPLACE])).toEqual([sent])
+  expect(await saving).toMatchObject({ ok: true })
+})
