@@ -85,6 +85,17 @@ test('a patrol of a watched point can be saved without a measurement, and its re
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
+test('a new crack in the patrol of a watched point comes into sight', async ({ page, app, server }) => {
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.signIn('field')
+  await app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  const codes = top(page).getByLabel('裂缝编号')
+  await expect(codes).toHaveCount(3)
+  await top(page).getByRole('button', { name: '新增' }).click()
+  await expect(codes).toHaveCount(4)
+  await expect(codes.last()).toBeInViewport()
+})
+
 test('if a colleague has deleted a crack of a watched point, the restored draft of a patrol no longer contains this crack', async ({
   page,
   app,
