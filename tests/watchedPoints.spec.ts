@@ -85,6 +85,45 @@ test('a patrol of a watched point can be saved without a measurement, and its re
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
+for (const [event, waitForList] of [
+  ['taps 重试', (page: Page) => top(page).getByText('裂缝没有加载出来').click()],
+  [
+    'restarts the app',
+    async (page: Page) => {
+      await page.reload()
+      await page.getByRole('button', { name: '恢复', exact: true }).click()
+    },
+  ],
+] as const)
+  test(`if the cracks of a watched point load only when the user ${event} after an unconfirmed save, each width is stored once, and no known crack is registered again`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
+    const counts = () =>
+      ['QCQF_MONITORRECORD', 'QCQF_RELATION', 'QCQF_VALUE'].map((table) => server.store.rows(table).length)
+    const [patrols, cracks, widths] = counts()
+    await app.signIn('field')
+    server.fail('GetRealtion', { status: 503 })
+    await app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+    await expect(top(page).getByText('裂缝没有加载出来')).toBeVisible()
+    // A double tap adds only one crack.
+    await top(page).getByRole('button', { name: '新增' }).dblclick({ delay: 80 })
+    await top(page).getByLabel('裂缝编号').fill('lf02')
+    await top(page).getByLabel('裂缝宽度(mm)').fill('8.6')
+    server.fail('GetRealtion', {})
+    await loseResponse(page, /SaveEntity_All/)
+    await submit(page)
+    await expect(page.getByText('新增失败!')).toBeVisible()
+    await waitForList(page)
+    await expect(top(page).getByLabel('裂缝编号')).toHaveCount(4)
+    await submit(page)
+    await expect(page.getByText('保存成功！')).toBeVisible()
+    expect(counts()).toEqual([patrols! + 1, cracks, widths! + 1])
+    expect(server.store.rows('QCQF_VALUE').at(-1)).toMatchObject({ MONITORPOINTCODE: 'LF02', MONITORVALUE: '8.6' })
+  })
+
 test('a new crack in the patrol of a watched point comes into sight', async ({ page, app, server }) => {
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')

@@ -12,13 +12,13 @@ import {
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
-/** Stand-in for the server: its cracks, their widths, and what it does with the next new crack. */
-const server = vi.hoisted(() => ({ cracks: [] as Row[], widths: [] as Row[], next: 'done' }))
+/** Stand-in for the server: its cracks, their widths, what it does with the next new crack, and whether it responds. */
+const server = vi.hoisted(() => ({ cracks: [] as Row[], widths: [] as Row[], next: 'done', isSilent: false }))
 vi.mock('@/common/hazard/monitorRecordApi', () => {
   const reply = (Result: unknown) => ({ success: true, data: { Success: true, Result } })
   return {
     monitorRecordApi: {
-      GetRealtion: async () => reply(JSON.stringify(server.cracks)),
+      GetRealtion: async () => (server.isSilent ? { success: false, data: {} } : reply(JSON.stringify(server.cracks))),
       GetLineChartData: async (_: string, { relationguids }: Row) =>
         reply(server.widths.filter(({ of }) => of === relationguids)),
       async addLF(_: string, crack: Row) {
@@ -39,11 +39,8 @@ const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTC
 let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
-/**
- * Opens the form for a patrol of a watched point, with two cracks: a new crack with the code `code`, 3.3 mm wide, and
- * an old crack that has closed (0 mm).
- */
-async function patrol(code: string) {
+/** Opens the form for a patrol of a watched point. The cracks that the server can't return now are missing. */
+async function openForm() {
   const send = registerCracksBeforeSending(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID)))
       return refusedOutcome('裂缝不存在')
@@ -53,6 +50,14 @@ async function patrol(code: string) {
   const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await loadCrackFields('1')) }, isNew: true })
   const form = createForm({ sections: [], checks: [] }, { draftKey: '', open, save: send, find: async () => false })
   await form.load('id')
+  return form
+}
+/**
+ * Opens the form for a patrol of a watched point, with two cracks: a new crack with the code `code`, 3.3 mm wide, and
+ * an old crack that has closed (0 mm).
+ */
+async function patrol(code: string) {
+  const form = await openForm()
   const added = { id: 'new' }
   Object.assign(form.record, {
     [fieldOfCrackCode(added)]: code,
@@ -64,7 +69,7 @@ async function patrol(code: string) {
   return form
 }
 beforeEach(() => {
-  Object.assign(server, { cracks: [crack('old', 'LF01')], widths: [], next: 'done' })
+  Object.assign(server, { cracks: [crack('old', 'LF01')], widths: [], next: 'done', isSilent: false })
   stored = []
   isOwn.mockClear()
 })
@@ -143,4 +148,67 @@ test.each([
   for (const [n, id] of ['old', 'new'].entries()) form.record[fieldOfCrackWidth({ id })] = typed[n]
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
+})
+
+// ---- cracks that the user has added before the cracks of the point were loaded
+type TypedCrack = [code: string, width: string, position?: string]
+/** Opens the form while the server does not respond, and adds cracks with the ids "typed 0", "typed 1" ... */
+async function patrolWithoutList(...typed: TypedCrack[]) {
+  server.isSilent = true
+  const form = await openForm()
+  form.record.cracks = typed.map(([code, width, position = PLACE], n) => {
+    const added = { id: `typed ${n}`, mayBeKnown: true }
+    form.record[fieldOfCrackCode(added)] = code
+    form.record[fieldOfCrackPosition(added)] = position
+    form.record[fieldOfCrackWidth(added)] = width
+    return added
+  })
+  return form
+}
+const FRONT = '斜坡前缘'
+const typed = (...cracks: TypedCrack[]) => cracks
+
+test.each([
+  ['the code of a known crack is that crack, in any spelling', typed([' lf 01', '3']), ['old: 3']],
+  ['a new code is registered', typed(['LF07', '3']), ['crack 4: 3']],
+  ['the initial code is registered, although another crack has this code', typed(['LF', '3']), ['crack 4: 3']],
+  ['no width does not hide a second one with the same code', typed(['LF01', ''], ['LF01', '3']), ['old: 3']],
+  [
+    'the code of two known cracks is the one at its position',
+    typed(['LF02', '3', FRONT], ['LF02', '4']),
+    ['front: 3', 'back: 4'],
+  ],
+])('of the cracks that were added without the list, one with %s', async (_, cracks, readings) => {
+  server.cracks.push(crack('back', 'LF02'), { ...crack('front', 'LF02'), MONITORTYPE: FRONT }, crack('initial', 'LF'))
+  const form = await patrolWithoutList(...cracks)
+  expect(await form.save()).toMatchObject({ ok: false, noResponse: 'unsent' })
+  server.isSilent = false
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([readings])
+  expect(server.cracks).toHaveLength(readings[0]!.startsWith('crack') ? 5 : 4)
+})
+
+test('if the user has typed two widths for one known crack, the save stops, and keeps both widths in the form', async () => {
+  const form = await patrolWithoutList(['LF01', '3'])
+  server.isSilent = false
+  Object.assign(form.record, await loadCrackFields('1', form.record), { [fieldOfCrackWidth({ id: 'old' })]: '4' })
+  expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF01”') })
+  expect(form.record).toMatchObject({
+    cracks: [{ id: 'old' }, { id: 'typed 0' }],
+    'width.old': '4',
+    'width.typed 0': '3',
+  })
+  form.record.cracks.pop()
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 4']])
+})
+
+test('if the server refuses the patrol, a crack that was added without the list stays in the form beside the known one', async () => {
+  const form = await patrolWithoutList(['LF01', '3'], ['LF08', '5'])
+  server.isSilent = false
+  server.next = 'refused'
+  expect(await form.save()).toMatchObject({ ok: false, message: '裂缝编号重复' })
+  expect(form.record.cracks).toMatchObject([{ id: 'old' }, { id: 'typed 0' }, { id: 'typed 1' }])
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 3', 'crack 1: 5']])
 })

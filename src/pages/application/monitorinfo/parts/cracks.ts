@@ -33,6 +33,8 @@ export interface CrackRow {
   id: string
   /** Key of the crack on the server. `undefined`: the user has added the crack in this form. */
   MONITORGUID?: string
+  /** The user has added the crack before the cracks of the point were loaded. So the point may already have it. */
+  mayBeKnown?: boolean
 }
 export const fieldOfCrackCode = ({ id }: CrackRow) => `code.${id}`
 export const fieldOfCrackPosition = ({ id }: CrackRow) => `place.${id}`
@@ -41,6 +43,8 @@ const KEY_PREFIX = 'key.'
 /** Returns the key of the crack on the server. `undefined`: the server does not have the crack yet. */
 export const serverKeyOfCrack = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
   MONITORGUID ?? record[KEY_PREFIX + id]
+/** Returns the width that the user has typed. '': they have not measured the crack. */
+const widthOf = (crack: CrackRow, record: Row) => String(record[fieldOfCrackWidth(crack)] ?? '').trim()
 
 /** Reads all cracks of the point. `undefined`: the cracks could not be read. */
 async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
@@ -130,6 +134,39 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
     : ''
 }
 
+const withoutCaseAndBlanks = (code: unknown) =>
+  String(code ?? '')
+    .replace(/\s/g, '')
+    .toUpperCase()
+/**
+ * Before the cracks of the point are loaded, the user may add a crack that the point already has. If a known crack has
+ * the same code, the added one becomes this crack. This changes only `record`, and not the form, where the user may
+ * still correct the code. Returns why the patrol can't be sent. `undefined`: success.
+ */
+async function assignKnownCracks(record: Row): Promise<Outcome | undefined> {
+  const cracks: CrackRow[] = record.cracks ?? []
+  const unclear = cracks.filter((crack) => crack.mayBeKnown && !serverKeyOfCrack(crack, record))
+  const onServer = unclear.length ? await readCracks(record.UNIFIEDCODE) : []
+  if (!onServer) return notSentOutcome
+  const hasWidth = ({ GUID }: Crack) =>
+    record.cracks.some((one: CrackRow) => serverKeyOfCrack(one, record) === GUID && widthOf(one, record))
+  for (const crack of unclear) {
+    const code = withoutCaseAndBlanks(record[fieldOfCrackCode(crack)])
+    const sameCode = onServer.filter((one) => withoutCaseAndBlanks(one.MONITORPOINTCODE) === code)
+    // Different cracks can have the initial code, because the user need not change it.
+    if (!sameCode.length || ['', NEW_CRACK_CODE].includes(code)) continue
+    // If several known cracks have the same code, the position decides. Each crack can have only one width.
+    const isPossible = (one: Crack) =>
+      !hasWidth(one) && (sameCode.length === 1 || one.MONITORTYPE === record[fieldOfCrackPosition(crack)])
+    const known = widthOf(crack, record) ? sameCode.find(isPossible) : sameCode[0]
+    if (!known) return stoppedOutcome(`裂缝“${code}”有重复，请核对编号和位置，或删除多余的一条。`)
+    record.cracks = record.cracks.map((one: CrackRow) => (one === crack ? { ...one, MONITORGUID: known.GUID } : one))
+    record[fieldOfCrackCode(crack)] = known.MONITORPOINTCODE
+    record[fieldOfCrackPosition(crack)] = known.MONITORTYPE
+  }
+  return undefined
+}
+
 /**
  * Asks the user whether they registered a crack that still has the initial code. `undefined`: the user did not answer.
  */
@@ -212,7 +249,7 @@ async function registerCracks(
 export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out cracks without a width, for example because they are under snow: a stored width can't be corrected. 0 is
   // a width.
-  const measured = (cracks as CrackRow[]).filter((crack) => String(record[fieldOfCrackWidth(crack)] ?? '').trim())
+  const measured = (cracks as CrackRow[]).filter((crack) => widthOf(crack, record))
   // Send each crack once: a crack of a restored draft may by now also be in the server's list.
   const crackByKey = new Map(measured.map((crack) => [serverKeyOfCrack(crack, record), crack]))
   const values = [...crackByKey].map(([GUID, crack]) => ({
@@ -225,16 +262,19 @@ export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row 
 }
 
 /**
- * Registers the new cracks of a watched point, then sends the patrol. If the server refuses one of these requests, the
- * cracks are loaded into the form again.
+ * Registers the new cracks of a watched point, except those that it already has, then sends the patrol. If the server
+ * refuses one of these requests, the cracks are loaded into the form again.
  */
 export const registerCracksBeforeSending =
   (send: SendPatrol, isOwn: IsOwn): SendPatrol =>
   async (input, saving) => {
     const record = { ...input }
-    const outcome = (await registerCracks(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
+    const outcome =
+      (await assignKnownCracks(record)) ??
+      (await registerCracks(record, saving, isOwn)) ??
+      (await send(patrolToSend(record), saving))
     if (outcome.ok || outcome.noResponse || outcome.withoutPrefix) return outcome
-    const latestFields = await loadCrackFields(record.UNIFIEDCODE, record)
+    const latestFields = await loadCrackFields(record.UNIFIEDCODE, { ...record, cracks: input.cracks })
     if (!latestFields) return outcome
     saving.setFields(latestFields)
     const deletedMessage = deletedCracksMessage(record, latestFields)
