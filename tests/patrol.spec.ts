@@ -2245,9 +2245,10 @@ test('if the user declares a change and opens the patrol again during this save,
   expect(server.store.rows('DECLARE').filter(({ WXHS }) => WXHS === '12')).toHaveLength(1)
 })
 
-for (const [when, isAfterSave] of [
-  ['after the phone has closed the app', false],
-  ['after an earlier save was refused', true],
+for (const [when, isAfterSave, isAsked] of [
+  ['before the phone closed the app', false, false],
+  ['before the phone closed the app, even if the user has just tapped "恢复"', false, true],
+  ['after an earlier save was refused', true, false],
 ] as const)
   test(`if the user leaves a patrol whose survey has not loaded, the survey keeps the input that was stored ${when}`, async ({
     page,
@@ -2258,9 +2259,10 @@ for (const [when, isAfterSave] of [
     const { task } = await createDeclaredPatrol(server, 2)
     const open = await openTask(page, app, task)
     const form = formOn(page, ROUTE)
+    if (isAsked) await form.fill('XCUNITNAME', '巡查队')
     await openSurvey(page)
     await villageOn(page).fill('一村')
-    await expectDraft(page, '一村')
+    await expectDraft(page, isAsked ? /巡查队.*一村|一村.*巡查队/ : '一村')
     const refuse = server.hold('LANDSLIP_HISTORYApi/SaveWithSH', { json: { Success: false } })
     if (isAfterSave) {
       await form.save.click()
@@ -2272,6 +2274,7 @@ for (const [when, isAfterSave] of [
     await page.route(surveyRequest, (route) => route.fulfill({ status: 502 }))
     await (isAfterSave ? open() : page.reload())
     refuse()
+    if (isAsked) await tap(page, '恢复')
     await tab(page, '巡排查记录').click()
     await form.fill('NOTE', '备注')
     await tap(page, '取消')
@@ -2284,6 +2287,38 @@ for (const [when, isAfterSave] of [
     await expect(villageOn(page)).toHaveValue('一村')
     await expect(form.row('NOTE').locator('textarea')).toHaveValue('')
   })
+
+test('if the survey of a new point was refused and does not load later, its input still belongs to this point after 离开', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const form = await fillNewPoint(page, app)
+  await villageOn(page).fill('一村')
+  server.fail('SaveWithSH', { json: { Success: false, Result: { message: '服务器忙' } }, times: 1 })
+  await form.save.click()
+  await expectText(page, /服务器忙/)
+  const surveyRequest = /GetDetailInfoByDc/
+  await page.route(surveyRequest, (route) => route.fulfill({ status: 502 }))
+  await page.reload()
+  await tap(page, '恢复')
+  await tab(page, '巡排查记录').click()
+  await form.fill('NOTE', '备注')
+  await tap(page, '取消')
+  await tap(page, '离开')
+  await expect(form.form).toHaveCount(0)
+  await page.unroute(surveyRequest)
+  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  await tap(page, '恢复')
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+  await form.save.click()
+  await expectText(page, '新增成功！')
+  const declarations = server.store.rows('DECLARE').filter((row) => row.DISASTERUNITNAME === '新滑坡')
+  expect(declarations).toHaveLength(1)
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', declarations[0]!.GUID)).toMatchObject({ VILLAGE: '一村' })
+})
 
 for (const how of ['leaves the form', 'declines the draft'] as const)
   test(`if a declaration was saved without its patrol, and the user then ${how}, a later save declares nothing`, async ({

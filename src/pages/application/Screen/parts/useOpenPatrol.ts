@@ -22,7 +22,7 @@ import { draftKeyOfPatrol, NEW_POINT_DRAFT_KEY_PREFIX } from '@/hazard/review/pa
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { isDeferredSave } from '@/record/form/draft'
-import { hasAskedToRestore, setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
+import { setRestoreQuestionSummary, skipRestoreQuestion } from '@/record/form/restoreQuestion'
 import { pointKey, waitForSaves } from '@/record/form/runningSaves'
 import type { OpenedForm } from '@/record/form/store'
 import { findPageDrafts, type StoredDraft } from '@/record/form/storedDrafts'
@@ -177,9 +177,8 @@ export function useOpenPatrol() {
     pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
     progressTracker,
     openedKeys,
-    /** Whether an earlier page has left this draft, and the user has neither been asked about it nor changed it. */
+    /** Whether an earlier page has left this draft, and the user has not changed it since. */
     isUnseen: ({ storageKey, draft }: StoredDraft) =>
-      !hasAskedToRestore(page) &&
       unsavedDrafts.some((one) => one.storageKey === storageKey && one.draft.at === draft.at),
     /**
      * Opens the patrol again if its loaded record is newer than the task list. `hasInput`: whether the user has already

@@ -256,8 +256,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
       // Keep the drafts of tabs that have not loaded.
       const drafts = (await findOwnDrafts()).filter((stored) => !patrol.isUnseen(stored))
       await Promise.all(drafts.map(discardStoredDraft))
-      // No draft needs the progress of the new point any more.
-      if (addsPoint) await progressTracker.remove()
+      // A draft that stays still needs the progress of the new point: its other parts may be on the server.
+      if (addsPoint && !(await findOwnDrafts()).length) await progressTracker.remove()
     },
     runningSave: () => runningSave,
     hasUnsavedPhotos: () => forms().some((form) => form.hasUnsavedPhotos()),
