@@ -154,7 +154,7 @@ test("if the response to an approver's decision is lost, a retry does not save t
   await tasks.getByRole('listitem').filter({ hasText: '速报' }).getByRole('button', { name: '详情' }).click()
   await tab(page, '核查').click()
   await top(page).getByText('不通过', { exact: true }).click()
-  await top(page).getByRole('textbox', { name: '核查意见' }).fill('位置不符')
+  await top(page).getByRole('textbox', { name: '核查意见' }).fill('位置不符\n请重新测量')
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
 
@@ -163,7 +163,8 @@ test("if the response to an approver's decision is lost, a retry does not save t
   await page.getByRole('menuitem', { name: '核查' }).click()
   await expect(cards(page)).toHaveCount(1)
   await cards(page).getByRole('button', { name: '核查' }).click()
-  await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
+  // The opinion keeps its lines: a refusal often lists several points.
+  await expect.poll(() => top(page).getByText('处置意见：位置不符').innerText()).toBe('处置意见：位置不符\n请重新测量')
 })
 
 for (const [list, route] of [
