@@ -30,7 +30,7 @@ const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const TO_DO = 'pages/user/Screening/Screening'
 /** Message after an offline save of a patrol that found a change: its declaration can only be completed online. */
-const SAVED_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
+const SAVED_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“应用”页的“巡排查”中编辑这条任务，补全后提交。'
 /** Shown offline above a declaration that was saved online earlier: the phone does not have the saved values. */
 const DECLARED_ONLINE = /之前保存的申请表在服务器上/
 const CALLS = /\/(api|settings)/
@@ -884,7 +884,7 @@ test('a new hazard point whose patrol was edited offline can be submitted after 
 
   await page.unroute(CALLS)
   await uploadAll(page, app)
-  await expect(page.getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
+  await expect(page.getByText(/还没有提交，请在“应用”页的“巡排查”中编辑这条任务/)).toBeVisible()
   await openList()
   await submit()
 })
@@ -1455,7 +1455,7 @@ test('if the user opens an offline patrol online before its upload, the app asks
   // The app must refuse the upload, because it would send the saved text without the newer draft.
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await expect(page.getByRole('dialog').getByText(/请先在“巡排查”中打开并保存，再上传/)).toBeVisible()
+  await expect(page.getByRole('dialog').getByText(/请先在“应用”页的“巡排查”中打开并保存，再上传/)).toBeVisible()
   expect(saves(server)).toEqual([])
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
@@ -1479,7 +1479,7 @@ test('if the user opens an offline patrol online before its upload, the app asks
   expect(records.map(({ XCINFO }) => XCINFO)).toEqual(['又宽了'])
   // The patrol is uploaded, but not submitted. The user can't submit it from the list, because its declaration is
   // missing.
-  await expect(page.getByRole('dialog').getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
+  await expect(page.getByRole('dialog').getByText(/还没有提交，请在“应用”页的“巡排查”中编辑这条任务/)).toBeVisible()
   const { DISASTERNAME, PROJECTGUID: projectGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
   await app.open('pages/application/Screen/Screen', { projectGUID })
   const listed = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: DISASTERNAME })

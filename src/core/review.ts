@@ -20,7 +20,12 @@ export const resultNeedsDeclaration = (result: unknown): boolean =>
  */
 export const patrolCompletesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === POINT_UNCHANGED && !DECLAREGUID
-export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡排查”中编辑这条任务'
+/**
+ * How messages name the page where the user edits a patrol with its declaration. The lists “我的待办” and “离线数据” have a
+ * "巡排查" of their own, without a declaration, so the name of the tile alone would mislead.
+ */
+export const PATROLS_PLACE = '“应用”页的“巡排查”'
+export const DECLARATION_MISSING_TEXT = `申请表还没有填写，请在${PATROLS_PLACE}中编辑这条任务`
 
 /** Formats the decision of an approval and the reason for it, for use in a message. */
 export const decisionText = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`

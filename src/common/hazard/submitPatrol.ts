@@ -25,7 +25,13 @@
 import { runInWriteQueue } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
-import { resultNeedsDeclaration, POINT_UNCHANGED, DECLARATION_MISSING_TEXT, POINT_WRITTEN_OFF } from '@/core/review'
+import {
+  resultNeedsDeclaration,
+  POINT_UNCHANGED,
+  DECLARATION_MISSING_TEXT,
+  PATROLS_PLACE,
+  POINT_WRITTEN_OFF,
+} from '@/core/review'
 import { declaresNewPoint, whyPatrolReadOnly } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
@@ -63,8 +69,8 @@ export type SubmitResult =
     }
 
 const SENT_LATER = '申请表会在有网络时自动送审。'
-const APPROVAL_REFUSED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
-const MISMATCH = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
+const APPROVAL_REFUSED = `申请表已经送审，但没有通过，请查看审批意见，在${PATROLS_PLACE}中修改后再提交`
+const MISMATCH = `申请表与巡查结果不一致，请在${PATROLS_PLACE}中编辑这条任务，核对后再提交`
 const UNSENT: SubmitResult = { ok: false, message: '', noResponse: 'unsent' }
 const UNCONFIRMED: SubmitResult = { ok: false, message: '', noResponse: 'sent' }
 /** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */

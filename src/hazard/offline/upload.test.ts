@@ -254,8 +254,8 @@ it('a patrol whose approval is running is uploaded only after the approval has r
 const draft = { fields: { XCINFO: '裂缝加宽' }, at: '2026-03-17 19:00:00' }
 const unchangedPatrol = { TASKGUID: 't', XCINFO: '无变化', ISYHDCHANGE: 1 }
 it.each([
-  ['in the patrol form', '12:patrol:t', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
-  ['in a new record for the same task', '12:patrol:t:new:y', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
+  ['in the patrol form', '12:patrol:t', draft, null, ['请先在“应用”页的“巡排查”中打开并保存']],
+  ['in a new record for the same task', '12:patrol:t:new:y', draft, null, ['请先在“应用”页的“巡排查”中打开并保存']],
   ['in a draft whose input was saved offline', '12:patrol:t', { ...draft, saved: { ...draft, photos: [] } }, null, []],
   ['in the survey, which belongs to the declaration', '12:survey:LANDSLIP:history:t', draft, null, []],
   ['by a colleague', '77:patrol:t', draft, null, []],
@@ -283,8 +283,8 @@ it("if a colleague has unsaved input for a patrol or a check, another user's upl
   const { sent, troubles } = await upload((question) => question.type === 'yesNo' && question.answer(true))
   expect(sent).toBe(0)
   expect(troubles.toSorted()).toEqual([
-    expect.stringContaining('请周伟先在“巡排查”中'),
-    expect.stringContaining('请周伟先在“核查”中'),
+    expect.stringContaining('请周伟先在“应用”页的“巡排查”中'),
+    expect.stringContaining('请周伟先在“应用”页的“核查”中'),
   ])
   expect(server).toMatchObject({ patrol: null, check: null })
 })

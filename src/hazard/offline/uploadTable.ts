@@ -53,16 +53,18 @@ export interface PendingRow {
 
 /**
  * Stops the upload of a row if its author has unsaved input for the same record: after the upload no form would restore
- * that input. `pageTitle`: the page on which the author can open the form.
+ * that input. `tileTitle`: the tile of the hub that leads to the form.
  */
 export async function throwIfUnsavedInput(
   { author }: PendingRow,
   formName: string,
   draftKey: string,
-  pageTitle: string,
+  tileTitle: string,
 ): Promise<void> {
   if (await hasStoredInput(formName, draftKey, author?.id))
-    throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${pageTitle}”中打开并保存，再上传`)
+    throw new UploadError(
+      `还有填写的内容没有保存，请${author?.name ?? ''}先在“应用”页的“${tileTitle}”中打开并保存，再上传`,
+    )
 }
 
 /** The record on the server that a local row belongs to, if there is one. */

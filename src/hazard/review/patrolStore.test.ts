@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
+import { screenApi } from '@/common/hazard/screenApi'
 import { localRecords } from '@/common/script/db/localRecords'
 import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
@@ -82,3 +84,26 @@ test('offline, a saved patrol that is not on the phone does not open as a new on
   expect(await open('saved')).toEqual({ refused: expect.stringContaining('不在手机上') })
   expect(await open('')).toMatchObject({ isNew: true })
 })
+
+test.each([
+  ['changes the point', '2', 'd', false, /修改申请表.*“应用”页的“巡排查”/],
+  ['writes off the point', '3', 'd', false, /修改申请表.*“应用”页的“巡排查”/],
+  ['reports a new point without a change', '1', 'd', true, /修改申请表.*“应用”页的“巡排查”/],
+  ['reports a new point and has no result', '', 'd', true, /修改申请表.*“应用”页的“巡排查”/],
+  ['changes the point, but has no declaration', '2', '', false, /申请表还没有填写.*“应用”页的“巡排查”/],
+  ['found no change, and had a declaration before', '1', 'd', false, /^$/],
+])(
+  'after the record of a patrol was saved alone, the user reads where its declaration is: the patrol %s',
+  async (_, ISYHDCHANGE, DECLAREGUID, isNewPoint, text) => {
+    const reply = (Result: unknown) => ({ Success: true, Result }) as never
+    vi.spyOn(screenApi, 'GetFormData').mockResolvedValue(reply({ UNIFIEDCODE: 'code' }))
+    vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockResolvedValue(
+      reply({ resultdata: isNewPoint ? null : { UNIFIEDCODE: 'code' } }),
+    )
+    vi.spyOn(user, 'SaveEntityXC').mockResolvedValue(reply({ type: 1, resultdata: 'x' }))
+    const record = { GUID: 'x', ISYHDCHANGE, DECLAREGUID }
+    const context = { opened: { record }, existingKey: '', noteSentValues: async () => {} }
+    const outcome = await createPatrolStore(keys, true).save(record, context as never)
+    expect(outcome.ok && (outcome.todo ?? '')).toMatch(text)
+  },
+)

@@ -13,6 +13,7 @@ import {
   patrolResultOptions,
   POINT_UNCHANGED,
   DECLARATION_MISSING_TEXT,
+  PATROLS_PLACE,
 } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
@@ -89,6 +90,11 @@ export async function preparePatrolToSend(
 }
 const missingDeclarationText = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   resultNeedsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
+/**
+ * For a user who saves the record alone, perhaps because the approval has refused the declaration. The patrol of a new
+ * point has a declaration, too, whatever the patrol found.
+ */
+const CORRECT_DECLARATION_TEXT = `如需修改申请表，请在${PATROLS_PLACE}中编辑这条任务`
 
 const NOT_READ = '巡排查记录没有取到。'
 const NOT_ON_PHONE = '这条巡排查记录不在手机上，请联网后再编辑'
@@ -178,7 +184,7 @@ export function createPatrolStore(keys: PatrolOptions, online: boolean): FormSto
     if (!outcome.ok) return outcome
     // Update the local copy in the background, so that the user doesn't wait for it.
     void updateLocalPatrol(outcome.record!)
-    return { ...outcome, todo: missingDeclarationText(body) }
+    return { ...outcome, todo: DECLAREGUID ? CORRECT_DECLARATION_TEXT : missingDeclarationText(body) }
   }
   const find: FindSent<Row, FoundRecord> = async ({ data }) => {
     // The app also asks about drafts of other tasks. Their texts can be the same, so compare the tasks first.

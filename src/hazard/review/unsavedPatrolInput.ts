@@ -1,7 +1,7 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
 import { session } from '@/common/script/session'
-import { patrolCompletesTask, POINT_WRITTEN_OFF } from '@/core/review'
+import { patrolCompletesTask, PATROLS_PLACE, POINT_WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hasDraft, findPageDrafts, type PageDraft } from '@/record/form/storedDrafts'
@@ -9,8 +9,7 @@ import type { UnconfirmedRequest } from '@/record/form/store'
 import { findPendingUploadsByRecord } from '../offline/pendingUploads'
 import { patrolFormNames, NEW_POINT_DRAFT_KEY_PREFIX, draftKeyOfPatrol } from './patrolForm'
 
-export const UNSAVED_INPUT_MESSAGE =
-  '这次巡查还有填写的内容可能没有保存到服务器，请在“巡排查”中编辑这条任务，保存后再提交'
+export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没有保存到服务器，请在${PATROLS_PLACE}中编辑这条任务，保存后再提交`
 const NOT_UPLOADED_MESSAGE = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 export const UPLOADS_UNKNOWN_MESSAGE = `${LOCAL_READ_FAILED_MESSAGE}，不能确认这次巡查是否还有内容没有上传，请稍后重试`
 

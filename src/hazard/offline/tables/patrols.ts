@@ -4,7 +4,7 @@ import { toColumnText } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { patrolCompletesTask, resultNeedsDeclaration } from '@/core/review'
+import { patrolCompletesTask, PATROLS_PLACE, resultNeedsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { fieldRulesOf } from '@/record/form/fieldRules'
 import { patrolFormNames, patrolForm, draftKeyOfPatrol } from '../../review/patrolForm'
@@ -83,7 +83,7 @@ export default {
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
     await runStatementsOrThrow({ sql: updateTask, values: [taskStatusAfterPatrol(record), record.TASKGUID] })
     if (resultNeedsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
-      addNotice('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
+      addNotice(`还没有提交，请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`)
     const returnedKey = reply.Result?.resultdata
     const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }

@@ -1,6 +1,7 @@
 /* Form tables for a change and a write-off of a hazard point, as separate pages. The forms store names, not codes. */
 import { dictionary } from '@/common/script/dictionary'
 import { removeOptionCodes, optionsWithoutCodes } from '@/core/options'
+import { PATROLS_PLACE } from '@/core/review'
 import { hazardKinds } from '@/hazard/kinds'
 import { threatenedObjects } from '@/hazard/surveyOptions'
 import { refusedOutcome, type FormStore } from '@/record/form/store'
@@ -98,5 +99,5 @@ export const writeOffForm = form(
 export const refusingStore: FormStore = {
   draftKey: '',
   open: async () => ({ record: {}, isNew: true }),
-  save: async () => refusedOutcome('变更和核销随巡排查一起申报，请在“巡排查”中选择任务填写'),
+  save: async () => refusedOutcome(`变更和核销随巡排查一起申报，请在${PATROLS_PLACE}中选择任务填写`),
 }

@@ -18,6 +18,7 @@ import { offerToWorkOffline } from '@/common/script/network'
 import { session } from '@/common/script/session'
 import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { useSubmit } from '@/common/script/submit'
+import { PATROLS_PLACE } from '@/core/review'
 import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
 import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
@@ -35,9 +36,9 @@ import type { PatrolTabs } from './usePatrolTabs'
 
 /** A new point can't be saved offline: the phone stores a patrol under its task, and a new point has no task yet. */
 export const NEW_POINT_NEEDS_NETWORK = '新增的隐患点需要联网才能保存。没有网络时，请在“地灾数据采集”中登记。'
-const FINISH_AFTER_UPLOAD = '上传后请在“巡排查”中编辑这条任务，补全后提交。'
+const FINISH_AFTER_UPLOAD = `上传后请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
 /** Message for a user who went offline after the server had stored the record: there is nothing to upload. */
-const RECORD_ON_SERVER = '巡查记录已保存到服务器，其余内容会保留。有网络后请在“巡排查”中编辑这条任务，补全后提交。'
+const RECORD_ON_SERVER = `巡查记录已保存到服务器，其余内容会保留。有网络后请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
 const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清理空间后再点“保存”。'
 
 export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
