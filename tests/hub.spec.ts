@@ -1,5 +1,5 @@
 /* Tests of the hazard hub, which is the tab "应用" with the entries of the hazard side. */
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import { applicList, hubRows } from '../src/hazard/hub/tiles'
 import { expect, test } from './fixture'
 import { localRows } from './forms'
@@ -184,6 +184,62 @@ test('if the network fails, the user can open the list of tasks that are stored 
   await expect(tasks.getByText('甲坡')).toBeVisible()
   await page.goBack()
   await expect(tile).toBeVisible()
+})
+
+test('a late response does not replace newer warnings, but is shown if the newer request gets no response', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/index', { data: 5 })
+  const warnings = page.getByRole('region', { name: '最新预警' })
+  await expect(warnings.getByRole('button')).toHaveCount(3)
+  const call = /QXYB_RESULT\/GetResult/
+  const leaveAndReturn = async () => {
+    await top(page).getByRole('button', { name: '值班表' }).click()
+    await expect(page.getByRole('heading', { name: '值班表（8）' })).toBeVisible()
+    await page.goBack()
+  }
+  /** Lets the hub request the warnings, and returns a function that delivers the response. */
+  const requestWarnings = async () => {
+    let release = () => {}
+    const isReleased = new Promise<void>((done) => (release = done))
+    const isRead = new Promise<void>((done) => {
+      const answerLate = async (route: Route) => {
+        const response = await route.fetch()
+        done()
+        await isReleased
+        await route.fulfill({ response })
+      }
+      void page.route(call, answerLate, { times: 1 })
+    })
+    await leaveAndReturn()
+    await isRead
+    return async () => {
+      const response = page.waitForResponse(call)
+      release()
+      await response
+      await page.waitForTimeout(500)
+    }
+  }
+  const all = server.store.rows('WARNINGRESULT')
+  const addWarning = (text: string) => all.unshift({ ...all[0], GUID: text, FORECASTERWORD: text })
+
+  const deliverOld = await requestWarnings()
+  addWarning('红色预警：立即转移')
+  await leaveAndReturn()
+  await expect(warnings).toContainText('红色预警')
+  await deliverOld()
+  await expect(warnings).toContainText('红色预警')
+
+  addWarning('预警解除')
+  const deliver = await requestWarnings()
+  server.fail('QXYB_RESULT/GetResult', { status: 502 })
+  await leaveAndReturn()
+  await expect.poll(() => server.calls('QXYB_RESULT/GetResult').length).toBeGreaterThan(4)
+  await deliver()
+  await expect(warnings).toContainText('预警解除')
 })
 
 for (const from of ['another page', 'another app'])
