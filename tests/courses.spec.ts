@@ -152,6 +152,20 @@ test("a trainee can't clock in before a class starts, and can retry if the respo
   await expect(page.getByText('2024-05-01 09:00:00')).toBeVisible()
 })
 
+test('after a trainee has clocked in, the page shows that even if it gets no response when it reloads', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' })
+  await expect(page.getByText('未签到')).toBeVisible()
+  server.fail('operTrainClockInData', { silent: true })
+  await button(page, '签到').click()
+  await expect(page.getByText('签到成功！')).toBeVisible()
+  await expect(page.getByText('已完成签到')).toBeVisible()
+  await expect(page.getByText('未签到')).toHaveCount(0)
+})
+
 test('a trainee can rate a finished training only once', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   const finished = card(page, '已达标')

@@ -65,6 +65,27 @@ test('while the list of tasks reloads, the examiner can accept or refuse the nex
   release()
 })
 
+test('an examiner can clock out although the page got no response when it reloaded after the clock-in', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/train/SignIn/SignIn', { kind: 'examiner', id: 'arrange-3' })
+  await expect(page.getByText('未签到')).toBeVisible()
+  server.fail('arrangeexaminer/detail', { silent: true, times: 2 })
+  await button(page, '签到').click()
+  await expect(page.getByText('已签到')).toBeVisible()
+  await expect(button(page, /^签退/)).toHaveAttribute('aria-busy', 'false')
+  await button(page, '签退').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await button(page, '签退').click()
+  await confirm(page)
+  await expect(page.getByText('已完成签到')).toBeVisible()
+  const { startClockInTime, endClockInTime } = server.store.find('arrangeexaminer', 'id', 'arrange-3')!
+  expect(endClockInTime).toBeTruthy()
+  expect(server.calls('arrangeexaminer/update')[1].body).toMatchObject({ startClockInTime, endLongitude: 104.0657 })
+})
+
 async function addPhoto(page: Page) {
   await top(page).getByRole('button', { name: '添加文件' }).first().click()
   const chooser = page.waitForEvent('filechooser')
