@@ -16,7 +16,7 @@ const network = vi.hoisted(() => ({
   /** Whether the server refuses the last call for the files of a record. */
   refusesUpdate: false,
   asked: 0,
-  onUpload: () => {},
+  onUpload: (): unknown => undefined,
   /** Names of the files of all uploads, also those that fail. */
   tried: [] as string[],
   /** Number of calls that offer to work offline if they get no response. */
@@ -68,7 +68,7 @@ vi.mock('./mediaServer', () => ({
   mediaGroupsQuery: (belongID: string) => ({ belongID }),
   async uploadFile({ path, name }: Row) {
     network.tried.push(name)
-    network.onUpload()
+    await network.onUpload()
     if (name === network.forbids) return { refused: true }
     const exists = path.startsWith('tmp/') ? !phone.hasLostChosenFiles : phone.files?.has(path)
     if (!network.isGood || !exists || name === network.refuses) return {}
@@ -483,6 +483,23 @@ test('a form shows a postponed photo once, also the form in which it was added',
   await resumeUploads(messages)
   await vi.waitFor(() => expect(shown()).toEqual(['1']))
   await vi.waitFor(() => expect(media.groups.value[0]!.files).toMatchObject([{ bussinessGuid: 'guid of 1' }]))
+})
+
+test('a postponed photo keeps its tile during a retry, and the user can delete the photo there', async () => {
+  await save('1', 'a')
+  const { form, files, shown } = await open('a')
+  const tiles = [files()[0]!.id]
+  network.isGood = true
+  network.onUpload = async () => {
+    await vi.waitFor(() => expect(files()[0]!.state).toBe('sending'))
+    tiles.push(files()[0]!.id)
+    await form.remove(files()[0]!)
+  }
+  await resumeUploads(messages)
+  network.onUpload = () => {}
+  expect(tiles).toEqual([tiles[0], tiles[0]])
+  await vi.waitFor(() => expect(shown()).toEqual([]))
+  expect([network.bound, await kept.keys(), [...phone.files!]]).toEqual([[], [], []])
 })
 
 test("a photo whose upload has ended no longer waits, even if the record's files can't be read", async () => {

@@ -196,8 +196,11 @@ export function useAttachments(
     waiting.value = ofOthers
       .filter((file) => !added.some((one) => !postponed.has(one) && isSameFile(one, file)))
       .map((file) => {
-        if ('id' in file) return file
-        return shownFiles().find((one) => isSameFile(one, file)) ?? toLocalAttachment(toLocalFile(file), file)
+        const shown = shownFiles().find((one) => isSameFile(one, file))
+        if (!('id' in file)) return shown ?? toLocalAttachment(toLocalFile(file), file)
+        // Each retry adds the file again. Let it keep its tile, because the tile may show the button "delete".
+        if (shown) file.id = shown.id
+        return file
       })
   }
   /**
