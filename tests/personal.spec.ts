@@ -1,7 +1,7 @@
 /* Tests of profiles, password changes, sign-outs and the address book. */
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import { expect, test } from './fixture'
-import { formOn, leaveWhileSaving, localRows } from './forms'
+import { formOn, keptValues, leaveWhileSaving, localRows } from './forms'
 
 const PROFILE = 'pages/user/userInfo/userInfo'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -9,6 +9,14 @@ const button = (page: Page, name: string) => top(page).getByRole('button', { nam
 const field = (page: Page, name: string) => top(page).getByRole('textbox', { name, exact: true })
 const stored = (page: Page, key: string) =>
   page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
+
+/** Switches to another app, or back to this one. */
+const setHidden = (page: Page, hidden: boolean) =>
+  page.evaluate((hidden) => {
+    Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+    Object.defineProperty(document, 'visibilityState', { value: hidden ? 'hidden' : 'visible', configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, hidden)
 
 /** Returns the paths of all files that the app has stored on the phone. */
 const filesOn = (page: Page) =>
@@ -89,6 +97,57 @@ test('a trainee can edit their profile, and the personal page loads the new data
   expect(sent.body).not.toHaveProperty('regionText')
   // The profile is loaded five times: for the personal page, the form, each of two saves, and the personal page again.
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
+})
+
+test('a profile restores typed text after it has loaded, and says so only if the server has another text', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  const open = () => button(page, '个人信息').click()
+  const address = field(page, '详细地址')
+  const message = page.getByText('已恢复上次填写的内容，还没有保存')
+  await open()
+  await address.fill('新村9号')
+  await expect.poll(async () => (await keptValues(page, 'typed:')).join()).toContain('新村9号')
+  // The phone closes the app. After the restart, the user looks at another app while the profile loads, and the phone
+  // closes the app again.
+  const endLoad = server.hold('temuserinfo/detail')
+  const loads = server.calls('temuserinfo/detail').length
+  await page.reload()
+  await expect.poll(() => server.calls('temuserinfo/detail').length).toBeGreaterThan(loads)
+  await setHidden(page, true)
+  await page.reload()
+  endLoad()
+  await expect(address).toHaveValue('新村9号')
+  await expect(message).toBeVisible()
+
+  // After the next restart, the user leaves the page because the profile does not load.
+  server.fail('temuserinfo/detail', { status: 502 })
+  await page.reload()
+  await expect(page.getByText('加载失败，点击重试')).toBeVisible()
+  await page.goBack()
+  server.fail('temuserinfo/detail', {})
+  // This time the profile loads while another app is open.
+  const endNextLoad = server.hold('temuserinfo/detail', { times: Infinity })
+  await open()
+  await setHidden(page, true)
+  endNextLoad()
+  await expect(address).toHaveValue('新村9号')
+  expect(await message.count()).toBe(0)
+  await setHidden(page, false)
+  await expect(message).toBeVisible()
+
+  // The server stores the text, but its response is lost.
+  const loseResponse = (route: Route) => route.fetch().then(() => route.abort())
+  await page.route(/temuserinfo\/update/, loseResponse, { times: 1 })
+  await button(page, '保存').click()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  await page.reload()
+  await expect(address).toHaveValue('新村9号')
+  expect(await message.count()).toBe(0)
 })
 
 test('the app asks the user before the back key discards unsaved profile data or photos', async ({

@@ -180,7 +180,7 @@ export function useDraft(
     // Don't call `writeDraft` here: it would end the phase 'opening', and a save that still waits for the stored drafts
     // would be sent without them.
     onBeforeUnmount(() => writer.writeNow())
-  } else if (table.drafts === 'returned') keepInputWithPage(table, form)
+  } else if (table.drafts === 'returned') keepInputWithPage(page, table, form)
 
   // ---- after the user has left the page
   const userId = session.userId()
