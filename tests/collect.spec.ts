@@ -332,6 +332,7 @@ test('the list of offline data keeps its filter and its scroll position when the
   await top(page).getByPlaceholder('请输入名称').fill('泥石流')
   for (const left of [19, 18]) {
     await rows(page).last().getByRole('button', { name: '删除' }).click()
+    await expect(page.getByRole('alertdialog')).toContainText(`滑坡${19 - left}`)
     await answer(page, '确定')
     await expect(rows(page)).toHaveCount(left)
     await expect(rows(page).last()).toBeInViewport()
