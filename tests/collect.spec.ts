@@ -483,7 +483,7 @@ test.describe('upload of records that were saved offline', () => {
     await insert(page, 'mediaTable', { ...photo, type: 'landslip' })
   }
 
-  async function download(page: Page, app: App, code: string) {
+  async function startDownload(page: Page, app: App, code: string) {
     await app.open('pages/application/downLoad/downLoad')
     await top(page).getByRole('tab', { name: '在线数据' }).click()
     await top(page).getByPlaceholder('请输入灾情名称').fill(code)
@@ -492,6 +492,9 @@ test.describe('upload of records that were saved offline', () => {
     await tap(page, '编辑')
     await rows(page).click()
     await tapBar(page, '下载')
+  }
+  async function download(page: Page, app: App, code: string) {
+    await startDownload(page, app, code)
     await expect(top(page).getByText('下载完成')).toBeVisible()
   }
 
@@ -736,6 +739,50 @@ test.describe('upload of records that were saved offline', () => {
     await tapSheet(page, '替他上传')
     await expect(page.getByText('全部上传完成。')).toBeVisible()
     expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toMatchObject({ CREATORUSERID: '77', CREATEUSER: '何敏' })
+  })
+
+  test('if a new point on the phone has the same code as another point, the other point can be downloaded after the upload', async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { store } = server
+    const { UNIFIEDCODE } = store.rows('DCXM_LANDSLIP')[0]!
+    for (const table of ['LANDSLIP', 'DCXM_LANDSLIP', 'HAZARDBASICINFO'])
+      store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)!.UNIFIEDCODE = CODE
+    const range = { GUID: 'r2', SPATIALID: 'r2', SUBCODE: CODE, SPATIALNAME: '威胁范围', LAYERID: 'l2', BOUNDARY: '[]' }
+    store.rows('SPATIALINFO_HISTORY').push(range)
+    const other = store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', CODE)!
+    const before = structuredClone([other, range])
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    await storeCollected(page, store.rows('TASK_ASSIGNMENT')[0]!)
+    await startDownload(page, app, CODE)
+    await expect(page.getByRole('alertdialog')).toContainText(/统一编号相同.*请先在“离线数据”中上传/)
+    await answer(page, '知道了')
+    await expect(top(page).getByText('还没有下载任务')).toBeVisible()
+
+    await app.open('pages/user/offlineData/offlineData')
+    await tap(page, '上传')
+    await tapSheet(page, '改用新编号')
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    const own = store.find('DCXM_LANDSLIP', 'GUID', 'u1')!
+    expect(own).toMatchObject({ DISASTERUNITNAME: '离线滑坡', UNIFIEDCODE: expect.not.stringMatching(CODE) })
+    expect(store.rows('mediaBinding')).toMatchObject([{ owner: own.F_DCXMID }])
+    expect(store.rows('SPATIALINFO_HISTORY')).toMatchObject([range, { SUBCODE: own.UNIFIEDCODE }])
+    expect([other, range]).toEqual(before)
+
+    await download(page, app, CODE)
+    const codes = 'select SPATIALID, SUBCODE from tbl_spatialinfo_history order by SUBCODE = ?'
+    expect(await localRows(page, codes, [CODE])).toMatchObject([
+      { SUBCODE: own.UNIFIEDCODE },
+      { SPATIALID: 'r2', SUBCODE: CODE },
+    ])
+    expect(await localRows(page, 'select GUID from tbl_landslip_history order by id')).toEqual([
+      { GUID: 'u1' },
+      { GUID: other.GUID },
+    ])
   })
 
   test('if the server refuses a record, that record stays on the phone and all other records are uploaded', async ({

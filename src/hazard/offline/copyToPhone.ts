@@ -8,11 +8,11 @@ import type { HazardKind } from '../kinds'
 import { recordFamilyOf, type RecordSource } from '../records'
 import { localRowsFromServerData } from './downloadedRows'
 import { updateLocalSurvey } from './localCopies'
-import { createDownloadedRowWriter } from './writeDownloadedRow'
+import { createDownloadedRowWriter, isCodeOfNewPoint } from './writeDownloadedRow'
 
 /**
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
- * phone database fails.
+ * phone can't store the ranges.
  */
 export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
   const store = createDownloadedRowWriter(async (_, losesChanges) => !losesChanges)
@@ -26,7 +26,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
   )
   for (const row of localRowsFromServerData({ 灾害点范围: withLocalKeys })) {
     const outcome = await store(row)
-    if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
+    if (['failed', 'codeTaken'].includes(typeof outcome === 'string' ? outcome : await outcome.answer)) return false
   }
   return true
 }
@@ -37,6 +37,9 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
  * offline.
  */
 export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {
+  const code = String(record.UNIFIEDCODE ?? '')
+  // The phone has one survey for each code. So the form would continue with the survey of the new point.
+  if (await isCodeOfNewPoint(code)) return false
   // An upload always changes the record that was read. So a form that would save it to another family of survey tables,
   // as in a patrol, can't continue. Copy the record all the same: the user can then open the patrol again offline.
   const canContinue = recordFamilyOf(source.sjly) === recordFamilyOf(target.sjly)
@@ -49,6 +52,6 @@ export async function copySurveyToPhone(kind: HazardKind, record: Row, source: R
     const outcome = await store(row)
     if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
-  await updateLocalSurvey(kind, String(survey.UNIFIEDCODE ?? ''), survey)
+  await updateLocalSurvey(kind, code, survey)
   return canContinue
 }

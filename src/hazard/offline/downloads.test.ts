@@ -16,6 +16,8 @@ const {
 } = await import('./downloads')
 const { unchangedCondition } = await import('./downloadMarks')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
+const { copyRangesToPhone, copySurveyToPhone } = await import('./copyToPhone')
+const { kindByName } = await import('../kinds')
 
 const rows = async (sql: string): Promise<Row[]> => {
   const ran = await database.run({ sql })
@@ -32,6 +34,7 @@ const settled = () => new Promise((done) => setTimeout(done, 20))
 function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
   const questions: { name: string; loses: boolean; answer(may: boolean): Promise<unknown> }[] = []
   const fetched: string[] = []
+  const codeTaken: string[] = []
   const downloads = createDownloadQueue(
     async ({ id }) => {
       fetched.push(id)
@@ -41,8 +44,9 @@ function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
       ({ name }, loses) =>
         new Promise((resolve) => questions.push({ name, loses, answer: (may) => (resolve(may), settled()) })),
     ),
+    ({ id }) => codeTaken.push(id),
   )
-  return { ...downloads, questions, fetched }
+  return { ...downloads, questions, fetched, codeTaken }
 }
 
 beforeEach(async () => {
@@ -50,7 +54,7 @@ beforeEach(async () => {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: createTableStatement(name, DTO, true) })
   }
-  await database.run({ sql: 'drop table if exists local_extra' })
+  for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
   await database.run({ sql: CREATE_LOCAL_EXTRA_SQL })
 })
 
@@ -84,7 +88,7 @@ it('the queue fetches the last added entry first, and continues if an entry fail
 })
 
 it('a download overwrites a changed row on the phone only if the user agrees', async () => {
-  const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
+  const own = { GUID: 'g1', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
   await localRecords.save('tbl_landslip_history', own)
   const sets = {
     t: {
@@ -122,6 +126,43 @@ it('a download overwrites a changed row on the phone only if the user agrees', a
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
+it.each([
+  ['is new', false],
+  ['was downloaded', true],
+])(
+  'another point does not replace a changed point on the phone that has the same code. The point on the phone %s',
+  async (_, wasDownloaded) => {
+    const table = 'tbl_landslip_history'
+    const range = { SPATIALID: 's1', SUBCODE: 'c1', BOUNDARY: '[]' }
+    const sets = {
+      own: {
+        基本信息: [{ GUID: 'own', UNIFIEDCODE: 'c1', DISASTERTYPE: '滑坡' }],
+        滑坡: [{ GUID: 'own', UNIFIEDCODE: 'c1' }],
+      },
+      other: { 基本信息: [{ GUID: 'b1', UNIFIEDCODE: 'c1' }], 滑坡: [slide], 灾害点范围: [range] },
+    }
+    const { add, list, questions, codeTaken } = manager(sets)
+    if (wasDownloaded) add([item('own')])
+    await settled()
+    const loaded = await localRecords.find(table, 'GUID', 'own')
+    await localRecords.save(table, { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '后山' }, loaded)
+    add([item('other')])
+    await settled()
+    // The user is told once, not for each row.
+    expect([questions, codeTaken]).toEqual([[], ['other']])
+    for (const stored of [table, 'tbl_hazardbasicinfo_history'])
+      expect(await rows(`select GUID from ${stored}`)).toEqual([{ GUID: 'own' }])
+    // A point that was downloaded also gets the ranges that colleagues have drawn for it.
+    expect(await rows('select SUBCODE from tbl_spatialinfo_history')).toHaveLength(wasDownloaded ? 1 : 0)
+    expect(list.map(({ id }) => id)).toEqual(wasDownloaded ? ['other', 'own'] : [])
+
+    // A form or map that shows the other point can't continue offline with the new point.
+    const survey = { ...slide, UNIFIEDCODE: 'c1' }
+    expect(await copySurveyToPhone(kindByName('滑坡')!, survey, {}, {})).toBe(wasDownloaded)
+    expect(await copyRangesToPhone([range])).toBe(wasDownloaded)
+  },
+)
+
 it('if a downloaded time differs from the stored time only in its format, the user is not asked about it', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
@@ -145,10 +186,10 @@ it('if the local table has no column for a downloaded field, the field is still 
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
   await localRecords.save(table, own)
-  const listed = { guid: 'b1', unifiedcode: 'c1', disastername: '后山' }
+  const listed = { guid: 'own', unifiedcode: 'c1', disastername: '后山' }
   const sets: Record<string, Record<string, Row[]>> = {
     c1: { 基本信息: [listed] },
-    c2: { 滑坡: [{ ...slide, FD: '0' }] },
+    c2: { 滑坡: [{ ...slide, guid: 'own', FD: '0' }] },
   }
   const { add, questions } = manager(sets)
   add([item('c1')])
@@ -245,6 +286,7 @@ it('if the phone is full, the whole queue stops, including downloads in progress
       const question = () => new Promise<boolean>((done) => (asked.push(GUID), (answers = done)))
       return { answer: ask(question).then((may) => (may ? write(GUID) : 'refused')) }
     },
+    () => {},
   )
   const states = () =>
     Object.fromEntries(list.map(({ id, status, failed }) => [id, status + (failed ? ' failed' : '')]))

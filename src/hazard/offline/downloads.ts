@@ -17,7 +17,7 @@ export interface DownloadItem {
   /** The download stopped because of an error. */
   failed?: boolean
   check: boolean
-  /** Number of rows, once it is known. Rows that the user refuses to overwrite are not counted. */
+  /** Number of rows, once it is known. Rows that the phone does not store are not counted. */
   size?: number
   /** Number of rows that are stored on the phone. */
   stored: number
@@ -31,7 +31,11 @@ export const createDownloadItem = (
   stored: 0,
 })
 
-export type StoreResult = 'stored' | 'refused' | 'failed'
+/**
+ * 'codeTaken': the row was not written, because the phone has pending changes to a point with the same code but another
+ * key. They have to be uploaded first.
+ */
+export type StoreResult = 'stored' | 'refused' | 'codeTaken' | 'failed'
 /**
  * Writes a row. If the row would replace a local row that has other values, the user is asked first. `answer` then
  * resolves after the user has answered and the row is written.
@@ -45,6 +49,8 @@ export const getDownloadPercent = ({ status, stored, size }: DownloadItem): numb
 export function createDownloadQueue(
   fetch: (item: DownloadItem) => Promise<HazardResult<DownloadedRecords> | undefined>,
   store: DownloadedRowWriter,
+  /** Tells the user that rows of an entry have a taken code. Called once for each entry. */
+  showCodeTaken: (item: DownloadItem) => unknown,
 ) {
   const list = reactive<DownloadItem[]>([])
   let current: DownloadItem | undefined
@@ -76,11 +82,13 @@ export function createDownloadQueue(
   async function storeRows(item: DownloadItem, rows: DownloadedRow[]) {
     Object.assign(item, { size: rows.length, stored: 0 })
     const stopsBefore = stopCount
+    let isCodeTaken = false
     const countRow = (outcome: StoreResult) => {
       if (stopsBefore !== stopCount) return
+      isCodeTaken ||= outcome === 'codeTaken'
       if (outcome === 'stored') item.stored++
-      else if (outcome === 'refused') item.size!--
-      else stopQueue(item)
+      else if (outcome === 'failed') stopQueue(item)
+      else item.size!--
     }
     // Write the rows one after the other, but don't wait for the user's answers about earlier rows.
     const answers: Promise<void>[] = []
@@ -95,6 +103,8 @@ export function createDownloadQueue(
       }
     })
     await Promise.all(answers)
+    // Until the user has read the message, the entry is not complete: a restart of the app downloads it again.
+    if (isCodeTaken) await showCodeTaken(item)
     if (stopsBefore !== stopCount) return
     if (rows.length && !item.size) removeEntry(item)
     else item.status = '3'

@@ -6,8 +6,9 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
+import { kindByName } from '../kinds'
 import type { DownloadedRow } from './downloadedRows'
-import { BASE_VERSION_TYPE, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
+import { BASE_VERSION_TYPE, deleteMetadataStatement, hasBeenOnServer, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
 import type { DownloadedRowWriter, StoreResult } from './downloads'
@@ -48,6 +49,29 @@ async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined
   return undefined
 }
 
+/** Returns the survey that the phone has for this code, and its table. */
+async function findSurvey(code: string): Promise<{ table: string; survey: Row } | undefined> {
+  const listed = code && (await localRecords.find(LISTED, 'UNIFIEDCODE', code))
+  const table = listed && kindByName(listed.DISASTERTYPE)?.localTable
+  const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
+  return survey ? { table, survey } : undefined
+}
+/** Whether the phone has a new point with this code that was never on the server. */
+export async function isCodeOfNewPoint(code: string): Promise<boolean> {
+  const found = await findSurvey(code)
+  if (!found) return false
+  await database.batch(changeTrackingStatements(found.table))
+  return !(await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true))
+}
+/**
+ * Whether the survey with this code has pending changes. The point's row in the list can't show this: it keeps its
+ * status if a download has overwritten the survey.
+ */
+async function hasPendingSurvey(code: string): Promise<boolean> {
+  const found = await findSurvey(code)
+  return !!found && hasPendingChanges(found.table, found.survey)
+}
+
 /**
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, it calls
  * `mayOverwrite`, which may ask the user. `losesChanges`: the local row has changes that were not uploaded.
@@ -57,15 +81,22 @@ export const createDownloadedRowWriter =
   async (downloaded) => {
     const local = await findLocal(downloaded)
     if (local === null) return 'failed'
+    const { table, row } = downloaded
+    // The range belongs to the server's point with this code, not to the new point on the phone.
+    if (!local && table === RANGES && (await isCodeOfNewPoint(row.SUBCODE))) return 'codeTaken'
     if (!local) return writeRow(downloaded)
     const differs = Object.entries({ ...downloaded.extra, ...downloaded.row }).some(
       ([key, value]) => !STAMPS.test(key) && !isSameValue(value, local[key]),
     )
     if (!differs) return 'stored'
-    const losesChanges = await hasPendingChanges(downloaded.table, local)
+    const losesChanges = await hasPendingChanges(table, local)
+    // Only the code is the same, so this may be another point. The upload finds that out, and gives a new point another
+    // code.
+    const hasOtherKey = local.GUID !== row.GUID
+    if (hasOtherKey && (table === LISTED ? await hasPendingSurvey(row.UNIFIEDCODE) : losesChanges)) return 'codeTaken'
     // After the upload of a range, the phone and the server still have different keys and authors for the range. If the
     // shapes are the same, nothing is lost.
-    const isSameRange = downloaded.table === RANGES && isSameValue(downloaded.row.BOUNDARY, local.BOUNDARY)
+    const isSameRange = table === RANGES && isSameValue(row.BOUNDARY, local.BOUNDARY)
     if (isSameRange && !losesChanges) return writeRow(downloaded, local)
     return {
       answer: mayOverwrite(downloaded, losesChanges).then((isAllowed) =>
