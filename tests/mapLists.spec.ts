@@ -403,6 +403,7 @@ test('if list rows or the position of the phone arrive late, the map stays at th
       )
   const release = server.hold('WorkProgressList')
   await select(page, '灾害点类型').selectOption('滑坡')
+  await expect(frame(page).getByText('加载中...')).toBeInViewport()
   const row = rows(page).filter({ hasText: '滑坡' }).last()
   const name = await row.locator('b').innerText()
   await row.locator('b').click()

@@ -12,6 +12,8 @@ export interface PagedRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
+  /** 0: a reload has not succeeded yet. If there are rows, they are older than this reload. */
+  readonly loadedPages: number
   /** Loads the list from its first page. `keepRows`: shows the old rows until as many new rows, or all, are loaded. */
   reload(keepRows?: boolean): Promise<void>
   /** Loads the next page. If the last request failed, repeats it instead. */
@@ -30,12 +32,12 @@ export function createPagedRows<A extends RowsPage>(
   onRows: (result: A, from: number, isRefresh: boolean) => void,
 ): PagedRows {
   let requestCount = 0
-  let loadedPages = 0
   const isLast = (result: A) => result.isComplete || result.rows.length < pageSize
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,
     state: 'idle' as PagedRows['state'],
+    loadedPages: 0,
 
     async load(page: number, keepRows = false) {
       const ownRequest = ++requestCount
@@ -55,22 +57,21 @@ export function createPagedRows<A extends RowsPage>(
         rows.push(...result.rows)
         page++
       } while (rows.length < minRows && !isLast(result))
-      loadedPages = page - 1
+      list.loadedPages = page - 1
       list.total = result.total
       list.rows = [...list.rows.slice(0, from), ...rows]
       list.state = isLast(result) ? 'end' : 'more'
       onRows({ ...result, rows }, from, minRows > 0)
     },
     reload(keepRows?: boolean) {
-      loadedPages = 0
+      list.loadedPages = 0
       return list.load(1, keepRows)
     },
-    next: () => list.load(loadedPages + 1, loadedPages === 0),
+    next: () => list.load(list.loadedPages + 1, list.loadedPages === 0),
     /** Empties the list. Ignores the response to a request that is still running. */
     clear() {
       requestCount++
-      loadedPages = 0
-      Object.assign(list, { rows: [], total: 0, state: 'idle' })
+      Object.assign(list, { rows: [], total: 0, state: 'idle', loadedPages: 0 })
     },
   })
   return list
