@@ -57,6 +57,7 @@ async function openAs(browser: Browser, { origin }: StandIn, account: string) {
 }
 
 test('a user creates a consultation with members, changes it and ends it', async ({ page, app, server }) => {
+  const hold = await holdMessages(page)
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')
   await expect(page.getByText('技术会商（3）')).toBeVisible()
@@ -94,7 +95,10 @@ test('a user creates a consultation with members, changes it and ends it', async
   await button(page, '详情').click()
   await top(page).getByText('赵敏').click()
   await button(page, '移除赵敏').click()
+  const release = hold()
   await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('移除中...')).toBeVisible()
+  release()
   await expect(top(page).getByText('赵敏')).toHaveCount(0)
   await form.fill('HSNAME', '银杏街道撤离会商')
   await button(page, '添加参会人员').click()

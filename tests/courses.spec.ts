@@ -140,8 +140,10 @@ test("a trainee can't clock in before a class starts, and can retry if the respo
   await expect(page.getByText('未到签到时间，请稍后再签到')).toBeVisible()
 
   await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' })
-  server.fail('clockInOperTrain', { silent: true, times: 1 })
+  const loseResponse = server.hold('clockInOperTrain', { silent: true })
   await button(page, '签到').click()
+  await expect(page.getByText('签到中...')).toBeVisible()
+  loseResponse()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   // Change the record, as if the server had saved the first request and only the response was lost.
   server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'

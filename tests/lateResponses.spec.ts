@@ -1,7 +1,10 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
-/* A late response must affect only the page that sent the request. The user may have left this page meanwhile. */
+/*
+ * Until a late response arrives, the user has to see that the app is working. The response must affect only the page
+ * that sent the request, because the user may have left this page meanwhile.
+ */
 const top = (page: Page) => page.locator('.page:not([inert])')
 const card = (page: Page, ...texts: string[]) =>
   texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
@@ -102,3 +105,28 @@ test('if a user leaves the page while their registration is being saved, a messa
   await expect(page.getByText('注册成功')).toBeVisible()
   await expect(page).toHaveURL(/login\/login$/)
 })
+
+for (const [action, who, route, query, call, message] of [
+  ['删除', 'field', 'pages/application/qcqf/qcqfList', {}, 'RemoveFormTwo', '删除中...'],
+  ['委托缴费', 'trainee', 'pages/exam/exam', {}, 'updataEntrustPay', '提交中...'],
+  ['撤回', 'trainee', 'pages/main/maindetail/InstitutionsDetail', { id: 'organ-2' }, 'returnTrainSignup', '撤回中...'],
+  ['接受', 'examiner', 'pages/mainkpy/kpyDetail/examTask', {}, 'arrangeexaminer/update', '提交中...'],
+] as const)
+  test(`after the user has confirmed ${action}, the page shows that the app is working, and a second tap does not repeat it`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn(who)
+    await app.open(route, query)
+    const endCall = server.hold(call, { silent: true })
+    const button = top(page).getByRole('button', { name: action, exact: true }).first()
+    await button.click()
+    await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+    await expect(page.getByText(message)).toBeVisible()
+    await button.click()
+    await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
+    endCall()
+    await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+    await expect(page.getByText(message)).toHaveCount(0)
+  })

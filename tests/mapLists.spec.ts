@@ -196,9 +196,11 @@ test('submitting a patrol in the to-do list also submits its declaration for app
   await answer('保存')
   await expect(page.getByText('申请表还没有填写，请在“应用”页的“巡排查”中编辑这条任务')).toBeVisible()
   record.DECLAREGUID = server.store.rows('DECLARE')[0]!.GUID
-  server.fail('SubmitEntity', { json: { Success: true, Result: { type: 0 } }, times: 1 })
+  const refuse = server.hold('SubmitEntity', { json: { Success: true, Result: { type: 0 } } })
   await send.click()
   await answer('保存')
+  await expect(page.getByText('提交中...')).toBeVisible()
+  refuse()
   await expect(page.getByText('提交失败！')).toBeVisible()
   await send.click()
   await answer('保存')

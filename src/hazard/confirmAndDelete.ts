@@ -24,7 +24,7 @@ export async function confirmAndDelete<Q extends object>(
   // Name the record in the question: the user may have tapped the wrong record because the list was moving.
   const title = String(table.card?.(row).title || '提示')
   if ((await page.dialog({ title, text: `${warning}确定删除？` })) !== 'ok') return
-  const reply = await deleteRecord()
+  const reply = await deleteRecord().finally(page.loading('删除中...'))
   // Reload the list even if there was no response: the server may have deleted the record. Don't wait for the list, so
   // that the user can delete another record immediately.
   void list.refresh(isSaved(reply) ? row : undefined)

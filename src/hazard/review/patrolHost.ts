@@ -46,12 +46,13 @@ export function usePatrolListHost(): PatrolHostFunctions {
         cancel: '以后再说',
       })
       if (answer === 'dismissed') return
-      if (answer === 'ok') page.toast(textOf(await submitPatrol(record, declaration)))
+      if (answer === 'ok')
+        page.toast(textOf(await submitPatrol(record, declaration).finally(page.loading('提交中...'))))
     }
   })
   return {
     async submitPatrol(recordKey) {
-      const outcome = await submitPatrolByKey(recordKey, whyNotSubmittable)
+      const outcome = await submitPatrolByKey(recordKey, whyNotSubmittable).finally(page.loading('提交中...'))
       return { ok: outcome.ok, text: textOf(outcome) }
     },
   }
