@@ -136,7 +136,7 @@ test('after a reply, the answers start with the new one, and the list of questio
   await expect(question).toBeInViewport()
 })
 
-test('a notice is published exactly as it was typed, even if it contains HTML tags', async ({ page, app }) => {
+test('a notice is published exactly as it was typed, even if it contains HTML tags', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/noticemessage/noticemessagelist')
   await page.getByText('请选择时间').click()
@@ -159,7 +159,10 @@ test('a notice is published exactly as it was typed, even if it contains HTML ta
 
   await app.open('pages/application/infoDisclosure/infoDisclosure')
   await expect(page.getByText('无人机巡查覆盖全部高位隐患点')).toBeVisible()
+  const showNews = server.hold('NewsApi/GetPageList')
   await page.getByRole('tab', { name: '通知公告' }).click()
+  await expect(page.getByRole('status').getByText('加载中...')).toBeVisible()
+  showNews()
   await page.getByText('<i>停电</i>通知').click()
   await expect(page.locator('article').getByText('& 注意')).toBeVisible()
 })
