@@ -75,6 +75,29 @@ test('in a local web page, a quick tap beside the last one is not ignored', asyn
   await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
 })
 
+test('in a local web page, the second tap is ignored even if both taps were waiting for a busy phone', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(`${APP}/hazardMap/hazardMap`)
+  const track = frame(page).getByRole('button', { name: '轨迹', exact: true })
+  await track.waitFor()
+  await hears(page)
+  const { x, y } = (await track.boundingBox())!
+  const place = { x: x + 20, y: y + 20 }
+  const touch = await fingerOn(page)
+  await page.evaluate(() =>
+    setTimeout(() => {
+      const end = performance.now() + 600
+      while (performance.now() < end);
+    }),
+  )
+  await Promise.all([touch('touchStart', place), touch('touchEnd'), touch('touchStart', place), touch('touchEnd')])
+  await hears(page)
+  await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
+})
+
 test.describe('a button that changes when it is tapped', () => {
   const place = { x: 180, y: 400 }
   const log = (page: Page) => page.evaluate(() => t.log)

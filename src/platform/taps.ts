@@ -30,10 +30,17 @@ export function watchTaps(onTap: (x: number, y: number) => void, onChange: () =>
     if (!tapped || !detail) return
     const contentBefore = contentOf(tapped)
     compare = () => {
-      compare = undefined
       const control = controlAt(clientX, clientY)
-      if (control !== tapped || contentOf(control) !== contentBefore) onChange()
+      if (control === tapped && contentOf(control) === contentBefore) return
+      compare = undefined
+      onChange()
     }
-    setTimeout(() => compare?.())
+    setTimeout(() => {
+      compare?.()
+      compare = undefined
+    })
   })
+  // Also compare right after the click: if both touches have begun before it, the second click follows at once. In a
+  // framed page `mousedown` would be too late, because the browser has already sent the tap to the frame.
+  window.addEventListener('click', () => compare?.())
 }
