@@ -49,6 +49,15 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
     },
   ],
   [
+    'the eye in a password field shows the password, and does not hide it again',
+    async (page, app) => {
+      await app.open('pages/login/login')
+      await button(page, '显示密码').dblclick({ delay: 80 })
+      await hears(page)
+      await expect(button(page, '隐藏密码')).toBeVisible()
+    },
+  ],
+  [
     'the button 更多 in a filter shows all options, and does not hide them again',
     async (page, app) => {
       await app.signIn('trainee')

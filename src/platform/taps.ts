@@ -6,7 +6,9 @@ const CONTROLS =
   'a, button, input, label, select, textarea, [role=button], [role=checkbox], [role=option], [role=radio]'
 
 const controlAt = (x: number, y: number) => document.elementFromPoint(x, y)?.closest(CONTROLS)
-const contentOf = (control?: Element | null) => `${control?.getAttribute('aria-expanded')} ${control?.textContent}`
+/** What the control says. A control that shows only an icon says it in its label. */
+const contentOf = (control?: Element | null) =>
+  ['aria-expanded', 'aria-label'].map((name) => control?.getAttribute(name)).join() + control?.textContent
 
 /**
  * Watches the taps in this document. `onTap` gets the place of each tap. `onChange` is called if a tap on a control has
