@@ -2277,6 +2277,9 @@ for (const [when, isAfterSave, isAsked] of [
     if (isAsked) await tap(page, '恢复')
     await tab(page, '巡排查记录').click()
     await form.fill('NOTE', '备注')
+    // This hides the tab of the survey, whose input the user still has not seen.
+    if (isAsked) await form.pick('ISYHDCHANGE', '无变化')
+    await expect(page.getByRole('dialog')).toHaveCount(0)
     await tap(page, '取消')
     await tap(page, '离开')
     await expect(form.form).toHaveCount(0)
@@ -2287,6 +2290,31 @@ for (const [when, isAfterSave, isAsked] of [
     await expect(villageOn(page)).toHaveValue('一村')
     await expect(form.row('NOTE').locator('textarea')).toHaveValue('')
   })
+
+test('the survey of a kind that the user has corrected does not come back in the next new point after 恢复 and 离开', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  await openSurvey(page)
+  await villageOn(page).fill('一村')
+  await expectDraft(page, '一村')
+  await tab(page, '申请表').click()
+  const form = formOn(page, ROUTE)
+  await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="DISASTERTYPE"]').click()
+  await page.getByRole('option', { name: '崩塌', exact: true }).click()
+  await openSurvey(page)
+  await villageOn(page).fill('二村')
+  await expectDraft(page, /一村.*二村|二村.*一村/)
+  await page.reload()
+  await tap(page, '恢复')
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('二村')
+  await tap(page, '取消')
+  await tap(page, '离开')
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+})
 
 test('if the survey of a new point was refused and does not load later, its input still belongs to this point after 离开', async ({
   page,

@@ -58,6 +58,9 @@ interface Answer {
 }
 /** For each page, the user's answers by the number of the question. */
 const answersByPage = new WeakMap<PageRef, Answer[]>()
+const askedPages = new WeakSet<PageRef>()
+/** Whether a form of this page has asked the user about drafts. */
+export const hasAskedToRestore = (page: Page): boolean => askedPages.has(page.ref)
 /**
  * Asks the user whether to restore a draft, unless a form of this page has already asked question number `n`. New
  * records can have several drafts, and ask about each of them. `undefined`: the page was closed before the user
@@ -71,6 +74,7 @@ export async function askOnceToRestore(page: Page, n: number, summary: DraftSumm
   // earlier one, so restore this draft without a question.
   if (discardedAt && summary.at && summary.at >= discardedAt) return true
   if (!answers[n]) {
+    askedPages.add(page.ref)
     const ofPage = pageSummaries.get(page.ref)
     const restores = askToRestore(page, ofPage?.summary ?? summary).then(async (isWanted) => {
       // Finish this before the forms go on: afterwards they may store new input in the same drafts.

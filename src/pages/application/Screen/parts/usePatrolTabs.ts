@@ -195,6 +195,12 @@ export function usePatrolTabs(patrol: OpenPatrol, tabPage: Readonly<Ref<Instance
     findSurveyForm: () => formIn(SURVEY_TAB) as InstanceType<typeof KindSurvey>['form'],
     /** Returns the forms in all tabs. */
     forms,
+    /** Whether a tab that is or was visible has not loaded its form, or not restored the draft of this form yet. */
+    lacksForm: () =>
+      [...createdTabs].some((key) => {
+        const form = formIn(key)
+        return key !== RANGE_TAB && (form?.state.value !== 'ready' || form.isOpening())
+      }),
     /**
      * Returns whether all these forms are loaded and complete. Otherwise opens the first form that is not, and shows a
      * message, unless the page was closed.

@@ -25,6 +25,7 @@ import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
+import { hasAskedToRestore } from '@/record/form/restoreQuestion'
 import type { Outcome } from '@/record/form/store'
 import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
@@ -253,9 +254,11 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const cancelData = askBeforeLeaving({
     hasUnsavedInput,
     async discardInput() {
+      // Keep stored input that the user can't have seen: of tabs that have not loaded, and of hidden tabs if the app has
+      // not asked about drafts. Otherwise the drafts of hidden tabs are input that the user no longer wants.
+      const mayHaveUnseen = patrolTabs.lacksForm() || !hasAskedToRestore(page)
       await Promise.all(forms().map((form) => form.discardInput()))
-      // Keep the drafts of tabs that have not loaded.
-      const drafts = (await findOwnDrafts()).filter((stored) => !patrol.isUnseen(stored))
+      const drafts = (await findOwnDrafts()).filter((stored) => !mayHaveUnseen || !patrol.isUnseen(stored))
       await Promise.all(drafts.map(discardStoredDraft))
       // A draft that stays still needs the progress of the new point: its other parts may be on the server.
       if (addsPoint && !(await findOwnDrafts()).length) await progressTracker.remove()
