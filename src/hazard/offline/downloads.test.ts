@@ -163,6 +163,19 @@ it.each([
   },
 )
 
+it('a point that was copied to the phone when the network was lost is no other point', async () => {
+  const table = 'tbl_landslip_history'
+  const source = { sjly: '3', sjlyid: 'p1' }
+  expect(await copySurveyToPhone(kindByName('滑坡')!, { GUID: 'g1', UNIFIEDCODE: 'c1' }, source, source)).toBe(true)
+  const loaded = await localRecords.find(table, 'GUID', 'g1')
+  await localRecords.save(table, { ...loaded, DISASTERUNITNAME: '自己填的' }, loaded)
+  const listed = { GUID: 'b1', UNIFIEDCODE: 'c1', DISASTERNAME: '后山', SJLYID: 'p1' }
+  const { add, questions, codeTaken } = manager({ t: { 基本信息: [listed] } })
+  add([item('t')])
+  await settled()
+  expect([questions.length, codeTaken]).toEqual([1, []])
+})
+
 it('if a downloaded time differs from the stored time only in its format, the user is not asked about it', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }

@@ -64,12 +64,15 @@ export async function isCodeOfNewPoint(code: string): Promise<boolean> {
   return !(await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true))
 }
 /**
- * Whether the survey with this code has pending changes. The point's row in the list can't show this: it keeps its
- * status if a download has overwritten the survey.
+ * Whether another point on the phone has the code of this listed point, and its survey has pending changes. The row in
+ * the phone's list can't show this: it keeps its status if a download has overwritten the survey.
  */
-async function hasPendingSurvey(code: string): Promise<boolean> {
-  const found = await findSurvey(code)
-  return !!found && hasPendingChanges(found.table, found.survey)
+async function isCodeOfPendingSurvey({ UNIFIEDCODE, SJLYID }: Row): Promise<boolean> {
+  const found = await findSurvey(UNIFIEDCODE)
+  // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than in
+  // the server's list. But both have the same source.
+  const isSamePoint = !!SJLYID && found?.survey.SJLYID === SJLYID
+  return !!found && !isSamePoint && hasPendingChanges(found.table, found.survey)
 }
 
 /**
@@ -93,7 +96,7 @@ export const createDownloadedRowWriter =
     // Only the code is the same, so this may be another point. The upload finds that out, and gives a new point another
     // code.
     const hasOtherKey = local.GUID !== row.GUID
-    if (hasOtherKey && (table === LISTED ? await hasPendingSurvey(row.UNIFIEDCODE) : losesChanges)) return 'codeTaken'
+    if (hasOtherKey && (table === LISTED ? await isCodeOfPendingSurvey(row) : losesChanges)) return 'codeTaken'
     // After the upload of a range, the phone and the server still have different keys and authors for the range. If the
     // shapes are the same, nothing is lost.
     const isSameRange = table === RANGES && isSameValue(row.BOUNDARY, local.BOUNDARY)
