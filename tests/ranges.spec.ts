@@ -564,6 +564,41 @@ test('if the phone goes online while the map is open, a save adds the new shapes
   expect(await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')).toEqual([])
 })
 
+test('a range of a new point stays on the phone until the upload, even if the phone goes online while the map is open', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/user/offlineData/offlineData')
+  await expect(top(page).getByText('暂无数据')).toBeVisible()
+  const point = ['new', '510181019001', '3', '1', '103.6', '31']
+  for (const [table, extra, text] of [
+    ['tbl_landslip_history', 'DISASTERUNITNAME', '后山滑坡'],
+    ['tbl_hazardbasicinfo_history', 'DISASTERTYPE', '滑坡'],
+  ])
+    await localRows(
+      page,
+      `insert into ${table} (GUID, UNIFIEDCODE, SJLY, ISUPLOAD, LONGITUDE, LATITUDE, ${extra}) values (?, ?, ?, ?, ?, ?, ?)`,
+      [...point, text],
+    )
+  const before = stored(server)
+  const requests = /\/api\/|settings\.json/
+  await page.route(requests, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open('pages/application/dataCollection/dataCollection')
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  await mapOf(page)
+  await draw(page)
+  await page.unroute(requests)
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: '恢复在线' }).click()
+  await button(page, '保存').click()
+  await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
+  expect(await localRows(page, 'select SUBCODE from tbl_spatialinfo_history')).toEqual([{ SUBCODE: '510181019001' }])
+  expect(stored(server)).toEqual(before)
+})
+
 test('the user can restore shapes right after clearing the map, but not after switching to another layer', async ({
   page,
   app,

@@ -20,6 +20,8 @@ export const rangeLayers: RangeLayer[] = [
  */
 export interface RangeHostFunctions {
   isOffline(): boolean
+  /** Whether the point was added on this phone and was never on the server. */
+  isNewPoint(): Promise<boolean>
   /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */

@@ -4,6 +4,7 @@ import type { Page, Row } from '@/platform/types'
 export const openRangeDrawingPage = (page: Pick<Page, 'push'>, row: Row, recordKey: string = row.UNIFIEDCODE) =>
   page.push('pages/application/dataCollection/setRange', {
     sjly: recordKey,
+    GUID: row.GUID,
     UNIFIEDCODE: row.UNIFIEDCODE,
     LATITUDE: row.LATITUDE,
     LONGITUDE: row.LONGITUDE,

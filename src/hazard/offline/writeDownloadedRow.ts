@@ -56,10 +56,13 @@ async function findSurvey(code: string): Promise<{ table: string; survey: Row } 
   const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
   return survey ? { table, survey } : undefined
 }
-/** Whether the phone has a new point with this code that was never on the server. */
-export async function isCodeOfNewPoint(code: string): Promise<boolean> {
+/**
+ * Whether the phone has a new point with this code that was never on the server. `guid`: key of the only point that
+ * counts; another point may have the same code.
+ */
+export async function isCodeOfNewPoint(code: string, guid?: string): Promise<boolean> {
   const found = await findSurvey(code)
-  if (!found) return false
+  if (!found || (guid !== undefined && found.survey.GUID !== guid)) return false
   await database.batch(changeTrackingStatements(found.table))
   return !(await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true))
 }

@@ -120,6 +120,9 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
      */
     async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRecord[] | undefined> {
       if (usesServer() || host()?.isOffline() !== false) return undefined
+      // The ranges of a new point have to wait for its upload, which may give the point another code. This store also
+      // tells the user to upload them.
+      if (await host()!.isNewPoint()) return void (store = phoneStore)
       const records = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.
