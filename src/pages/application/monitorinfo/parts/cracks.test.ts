@@ -169,7 +169,7 @@ const FRONT = '斜坡前缘'
 const typed = (...cracks: TypedCrack[]) => cracks
 
 test.each([
-  ['the code of a known crack is that crack, in any spelling', typed([' lf 01', '3']), ['old: 3']],
+  ['the code of a known crack is that crack, in any spelling', typed([' lｆ ０1', '3']), ['old: 3']],
   ['a new code is registered', typed(['LF07', '3']), ['crack 4: 3']],
   ['the initial code is registered, although another crack has this code', typed(['LF', '3']), ['crack 4: 3']],
   ['no width does not hide a second one with the same code', typed(['LF01', ''], ['LF01', '3']), ['old: 3']],

@@ -134,8 +134,10 @@ export function deletedCracksMessage(record: Row, { cracks }: Row): string {
     : ''
 }
 
-const withoutCaseAndBlanks = (code: unknown) =>
+/** Returns the code without case and blanks. A Chinese keyboard may also type wide letters and digits. */
+const comparableCodeOf = (code: unknown) =>
   String(code ?? '')
+    .normalize('NFKC')
     .replace(/\s/g, '')
     .toUpperCase()
 /**
@@ -151,8 +153,8 @@ async function assignKnownCracks(record: Row): Promise<Outcome | undefined> {
   const hasWidth = ({ GUID }: Crack) =>
     record.cracks.some((one: CrackRow) => serverKeyOfCrack(one, record) === GUID && widthOf(one, record))
   for (const crack of unclear) {
-    const code = withoutCaseAndBlanks(record[fieldOfCrackCode(crack)])
-    const sameCode = onServer.filter((one) => withoutCaseAndBlanks(one.MONITORPOINTCODE) === code)
+    const code = comparableCodeOf(record[fieldOfCrackCode(crack)])
+    const sameCode = onServer.filter((one) => comparableCodeOf(one.MONITORPOINTCODE) === code)
     // Different cracks can have the initial code, because the user need not change it.
     if (!sameCode.length || ['', NEW_CRACK_CODE].includes(code)) continue
     // If several known cracks have the same code, the position decides. Each crack can have only one width.
