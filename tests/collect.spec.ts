@@ -748,8 +748,10 @@ test.describe('upload of records that were saved offline', () => {
   }) => {
     const { store } = server
     const { UNIFIEDCODE } = store.rows('DCXM_LANDSLIP')[0]!
+    // Both points also have the same name, and only their positions differ.
+    const sameCodeAndName = { UNIFIEDCODE: CODE, DISASTERUNITNAME: '离线滑坡', DISASTERNAME: '离线滑坡' }
     for (const table of ['LANDSLIP', 'DCXM_LANDSLIP', 'HAZARDBASICINFO'])
-      store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)!.UNIFIEDCODE = CODE
+      Object.assign(store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)!, sameCodeAndName)
     const range = { GUID: 'r2', SPATIALID: 'r2', SUBCODE: CODE, SPATIALNAME: '威胁范围', LAYERID: 'l2', BOUNDARY: '[]' }
     store.rows('SPATIALINFO_HISTORY').push(range)
     const other = store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', CODE)!
@@ -758,6 +760,7 @@ test.describe('upload of records that were saved offline', () => {
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     await storeCollected(page, store.rows('TASK_ASSIGNMENT')[0]!)
+    await localRows(page, "update tbl_landslip_history set LONGITUDE = '103.71', LATITUDE = '31.2'")
     await startDownload(page, app, CODE)
     await expect(page.getByRole('alertdialog')).toContainText(/统一编号相同.*请先在“离线数据”中上传/)
     await answer(page, '知道了')

@@ -3,12 +3,13 @@ import { toColumnText } from '@/common/script/db/db'
 import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
-import type { Statement } from '@/platform/types'
+import type { Row, Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/recordToSave'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import {
+  comparablePositionOf,
   recordFamilyOf,
   findOwnSurveyOnServer,
   serverKeyOf,
@@ -16,7 +17,7 @@ import {
   saveSurveyOnServer,
 } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
-import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
+import { readMetadata, runStatementsOrThrow, readRowsOrThrow, UNCONFIRMED_SAVES_TYPE } from '../rowMetadata'
 import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
   DELETED_ON_SERVER_MESSAGE,
@@ -67,6 +68,11 @@ async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }
   addNotice(`统一编号改为 ${newCode}`)
 }
 
+const isOtherPoint = (onServer: Row, local: Row) => {
+  const [there, here] = [onServer, local].map(comparablePositionOf)
+  return onServer.GUID !== local.GUID && !!there && !!here && there !== here
+}
+
 const uploadTableOf = (kind: HazardKind): UploadTable => ({
   table: kind.localTable,
   groupColumn: 'UNIFIEDCODE',
@@ -97,8 +103,12 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
         baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findOwnSurveyOnServer(kind, baseVersion))
       const existing = earlier && earlier.key ? earlier : await findOwnSurveyOnServer(kind, local)
       if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
-      if (existing.taken) await renumber(kind, row)
-      if (!existing.key) return { key: '' }
+      // Two points of a user may have the same code and the same name. If this phone has never sent the point, the key
+      // and the position show whether it is the one on the server.
+      const wasSent = baseVersion || (await readMetadata(UNCONFIRMED_SAVES_TYPE, local.GUID))
+      const isOther = !wasSent && !!existing.record && isOtherPoint(existing.record, local)
+      if (existing.taken || isOther) await renumber(kind, row)
+      if (!existing.key || isOther) return { key: '' }
       sjly = PROJECT_SOURCE
       key = existing.key
     }
