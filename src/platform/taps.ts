@@ -42,7 +42,7 @@ export function watchTaps(onTap: (x: number, y: number) => void, onChange: () =>
       compare = undefined
     })
   })
-  // Also compare right after the click: if both touches have begun before it, the second click follows at once. In a
-  // framed page `mousedown` would be too late, because the browser has already sent the tap to the frame.
+  // If both touches have begun before the first click, the second click follows at once. So compare right after the
+  // click, too. In a framed page `mousedown` would be too late: the browser has already sent the tap to the frame.
   window.addEventListener('click', () => compare?.())
 }
