@@ -6,7 +6,7 @@ const CONTROLS =
   'a, button, input, label, select, textarea, [role=button], [role=checkbox], [role=option], [role=radio]'
 
 const controlAt = (x: number, y: number) => document.elementFromPoint(x, y)?.closest(CONTROLS)
-/** What the control says. A control that shows only an icon says it in its label. */
+/** Returns the text of a control, and whether it is open. A button with only an icon has its text in its label. */
 const contentOf = (control?: Element | null) =>
   ['aria-expanded', 'aria-label'].map((name) => control?.getAttribute(name)).join() + control?.textContent
 
