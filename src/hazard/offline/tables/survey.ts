@@ -105,8 +105,11 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
       if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
       // Two points of a user may have the same code and the same name. If this phone has never sent the point, the key
       // and the position show whether it is the one on the server.
-      const wasSent = baseVersion || (await readMetadata(UNCONFIRMED_SAVES_TYPE, local.GUID))
-      const isOther = !wasSent && !!existing.record && isOtherPoint(existing.record, local)
+      const isOther =
+        !baseVersion &&
+        !!existing.record &&
+        isOtherPoint(existing.record, local) &&
+        !(await readMetadata(UNCONFIRMED_SAVES_TYPE, local.GUID))
       if (existing.taken || isOther) await renumber(kind, row)
       if (!existing.key || isOther) return { key: '' }
       sjly = PROJECT_SOURCE
