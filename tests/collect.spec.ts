@@ -2,7 +2,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, typeCode } from './forms'
+import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, stayOffline, typeCode } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -220,6 +220,39 @@ test('if the user changes the county and no new hazard point code can be loaded,
   await top(page).getByLabel('顺序号').fill(taken.UNIFIEDCODE.slice(8))
   await tapBar(page, '确定')
   await expect(page.getByText('统一编号重复！')).toBeVisible()
+})
+
+test('offline, the phone proposes no code that the user has chosen online, but the user can still enter such a code', async ({
+  page,
+  app,
+}) => {
+  const openForm = () => app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  /** Returns the code that the app proposes for the open form. */
+  async function readProposal() {
+    await row(page, 'UNIFIEDCODE').click()
+    await top(page).getByText('行政区划', { exact: true }).click()
+    await tapSheet(page, '确定')
+    return (
+      await top(page)
+        .locator('output', { hasText: /^51018101\d{4}$/ })
+        .innerText()
+    ).trim()
+  }
+  async function confirm(code: string) {
+    await tapBar(page, '确定')
+    await expect(row(page, 'UNIFIEDCODE')).toContainText(code)
+  }
+  await app.signIn('field')
+  await openForm()
+  const chosenOnline = await readProposal()
+  await confirm(chosenOnline)
+  await stayOffline(page)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await openForm()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  expect(await readProposal()).not.toBe(chosenOnline)
+  await top(page).getByLabel('顺序号').fill(chosenOnline.slice(8))
+  await confirm(chosenOnline)
 })
 
 test('after a tap on "全选" (select all), the user can download a long list without the rows that they untick', async ({
