@@ -979,6 +979,27 @@ test.describe('upload of records that were saved offline', () => {
     expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
   })
 
+  test('a new hazard point gets another code only after the user has saved what they typed', async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    await insert(page, 'tbl_landslip_history', { ...point, UNIFIEDCODE, DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...point, UNIFIEDCODE, DISASTERTYPE: '滑坡' })
+    await app.open('pages/user/offlineData/offlineData')
+    await tap(page, '编辑')
+    await fill(page, 'VILLAGE', '白果村')
+    await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(1)
+    await app.open('pages/user/offlineData/offlineData')
+    await start(page)
+    await expect(top(page).getByRole('dialog')).toContainText('还有填写的内容没有保存')
+    expect(await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')).toEqual([{ UNIFIEDCODE }])
+  })
+
   test('a user can correct a new hazard point that the server refused, and upload it again', async ({
     page,
     app,

@@ -564,15 +564,12 @@ test('if the phone goes online while the map is open, a save adds the new shapes
   expect(await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')).toEqual([])
 })
 
-test('a range of a new point stays on the phone until the upload, even if the phone goes online while the map is open', async ({
-  page,
-  app,
-  server,
-}) => {
+/** Signs in, and stores a landslide on the phone that was added offline and never uploaded. */
+async function storeNewPoint(page: Page, app: App, code: string) {
   await app.signIn('field')
   await app.open('pages/user/offlineData/offlineData')
   await expect(top(page).getByText('暂无数据')).toBeVisible()
-  const point = ['new', '510181019001', '3', '1', '103.6', '31']
+  const point = ['new', code, '3', '1', '103.6', '31']
   for (const [table, extra, text] of [
     ['tbl_landslip_history', 'DISASTERUNITNAME', '后山滑坡'],
     ['tbl_hazardbasicinfo_history', 'DISASTERTYPE', '滑坡'],
@@ -582,21 +579,104 @@ test('a range of a new point stays on the phone until the upload, even if the ph
       `insert into ${table} (GUID, UNIFIEDCODE, SJLY, ISUPLOAD, LONGITUDE, LATITUDE, ${extra}) values (?, ?, ?, ?, ?, ?, ?)`,
       [...point, text],
     )
-  const before = stored(server)
-  const requests = /\/api\/|settings\.json/
-  await page.route(requests, (route) => route.abort())
+}
+/** Only requests to the server fail. The files of the app still load. */
+const REQUESTS = /\/api\/|settings\.json/
+/** Opens the ranges of the new point offline. */
+async function openNewPointOffline(page: Page, app: App) {
+  await page.route(REQUESTS, (route) => route.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open('pages/application/dataCollection/dataCollection')
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   await mapOf(page)
-  await draw(page)
-  await page.unroute(requests)
+}
+async function reconnect(page: Page) {
+  await page.unroute(REQUESTS)
   await page.evaluate(() => dispatchEvent(new Event('online')))
+}
+
+test('a range of a new point stays on the phone until the upload, even if the phone goes online while the map is open', async ({
+  page,
+  app,
+  server,
+}) => {
+  await storeNewPoint(page, app, '510181019001')
+  const before = stored(server)
+  await openNewPointOffline(page, app)
+  await draw(page)
+  await reconnect(page)
   await page.getByRole('button', { name: '恢复在线' }).click()
   await button(page, '保存').click()
   await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
   expect(await localRows(page, 'select SUBCODE from tbl_spatialinfo_history')).toEqual([{ SUBCODE: '510181019001' }])
   expect(stored(server)).toEqual(before)
+})
+
+test('while a new point on the phone has the code of another point, the other point keeps its own ranges', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE: code, DISASTERNAME } = server.store.rows('HAZARDBASICINFO')[0]!
+  await storeNewPoint(page, app, code)
+  const columns = 'GUID, SPATIALID, SUBCODE, SJLYID, SPATIALNAME, BOUNDARY, ISUPLOAD, DATASTATUS'
+  const ownRange = ['own', 'own', code, code, '灾害体范围', '[]', '1', '1']
+  await localRows(page, `insert into tbl_spatialinfo_history (${columns}) values (?, ?, ?, ?, ?, ?, ?, ?)`, ownRange)
+  const onPhone = () => localRows(page, 'select GUID, BOUNDARY from tbl_spatialinfo_history')
+
+  await app.open(PROJECTS)
+  await top(page).getByText('都江堰市10万调查项目').click()
+  await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERNAME)
+  await top(page).getByRole('button', { name: '搜索' }).click()
+  await expect(top(page).getByRole('listitem')).toHaveCount(1)
+  await top(page).getByRole('button', { name: '范围' }).click()
+  await mapOf(page)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
+  expect(server.store.rows('SPATIALINFO_HISTORY').filter(({ SUBCODE }) => SUBCODE === code)).toHaveLength(1)
+  expect(await onPhone()).toEqual([{ GUID: 'own', BOUNDARY: '[]' }])
+
+  // If the network fails, the phone can't store the range: the upload would send it to the new point.
+  await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
+  await expect(button(page, '保存')).toBeEnabled()
+  await draw(page, OTHER)
+  await page.route(REQUESTS, (route) => route.abort())
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await expect(page.getByText('手机上有统一编号相同的灾害点还没有上传')).toBeVisible()
+  await page.getByRole('button', { name: '知道了' }).click()
+  await expect(page.getByText(/保存失败/)).toBeVisible()
+  expect(await onPhone()).toEqual([{ GUID: 'own', BOUNDARY: '[]' }])
+  await reconnect(page)
+  await page.getByRole('button', { name: '恢复在线' }).click()
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
+  expect(server.store.rows('SPATIALINFO_HISTORY').filter(({ SUBCODE }) => SUBCODE === code)).toHaveLength(2)
+})
+
+test('a new point gets another code only after the user has saved its ranges', async ({ page, app, server }) => {
+  const { UNIFIEDCODE: code } = server.store.rows('DCXM_LANDSLIP')[0]!
+  await storeNewPoint(page, app, code)
+  await openNewPointOffline(page, app)
+  await draw(page)
+  await reconnect(page)
+  await page.getByRole('button', { name: '去上传' }).click()
+  const upload = () => top(page).getByRole('button', { name: '上传', exact: true }).click()
+  await upload()
+  await expect(page.getByRole('dialog').getByText('这个灾害点的范围还没有保存')).toBeVisible()
+  await page.getByRole('button', { name: '关闭', exact: true }).click()
+  await page.goBack()
+  await button(page, '保存').click()
+  await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
+  await page.goBack()
+  await app.open('pages/user/offlineData/offlineData')
+  await upload()
+  await page.getByRole('button', { name: '改用新编号', exact: true }).click()
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  const { UNIFIEDCODE } = server.store.find('DCXM_LANDSLIP', 'GUID', 'new')!
+  expect(server.store.rows('SPATIALINFO_HISTORY').map(({ SUBCODE }) => SUBCODE)).toEqual([UNIFIEDCODE])
+  expect(UNIFIEDCODE).not.toBe(code)
 })
 
 test('the user can restore shapes right after clearing the map, but not after switching to another layer', async ({

@@ -15,6 +15,10 @@ export const rangeLayers: RangeLayer[] = [
   { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
 ]
 
+/** Returns the key under which the phone stores unsaved shapes. `recordKey`: the record for which they were drawn. */
+export const rangeDraftKey = (userId: unknown, code: string, recordKey: string): string =>
+  `draft:${userId}:ranges:${code}:${recordKey}`
+
 /**
  * Functions that the host page offers to the range map. The map finds them as `host` in the options of its web-view.
  */
@@ -22,6 +26,11 @@ export interface RangeHostFunctions {
   isOffline(): boolean
   /** Whether the point was added on this phone and was never on the server. */
   isNewPoint(): Promise<boolean>
+  /**
+   * Whether the phone has a new point that shares only its code with the point of this map. The ranges that the phone has
+   * for this code then belong to the new point.
+   */
+  isCodeOfOtherPoint(): Promise<boolean>
   /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */

@@ -104,7 +104,7 @@ const hasSamePosition = (serverVersion: Row, sent: Row) =>
  * Whether a record on the server is the record that this phone sent. The server may have given the record another key,
  * and colleagues may have edited the record.
  */
-function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
+export function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (
     serverVersion.CREATORUSERID &&

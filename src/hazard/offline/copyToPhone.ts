@@ -8,7 +8,8 @@ import type { HazardKind } from '../kinds'
 import { recordFamilyOf, type RecordSource } from '../records'
 import { localRowsFromServerData } from './downloadedRows'
 import { updateLocalSurvey } from './localCopies'
-import { createDownloadedRowWriter, isCodeOfNewPoint } from './writeDownloadedRow'
+import { findNewPoint } from './samePoint'
+import { createDownloadedRowWriter } from './writeDownloadedRow'
 
 /**
  * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
@@ -39,7 +40,7 @@ export async function copyRangesToPhone(ranges: Row[]): Promise<boolean> {
 export async function copySurveyToPhone(kind: HazardKind, record: Row, source: RecordSource, target: RecordSource) {
   const code = String(record.UNIFIEDCODE ?? '')
   // The phone has one survey for each code. So the form would continue with the survey of the new point.
-  if (await isCodeOfNewPoint(code)) return false
+  if (await findNewPoint(code)) return false
   // An upload always changes the record that was read. So a form that would save it to another family of survey tables,
   // as in a patrol, can't continue. Copy the record all the same: the user can then open the patrol again offline.
   const canContinue = recordFamilyOf(source.sjly) === recordFamilyOf(target.sjly)

@@ -6,12 +6,12 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { isSameValue } from '@/record/merge'
-import { kindByName } from '../kinds'
 import type { DownloadedRow } from './downloadedRows'
-import { BASE_VERSION_TYPE, deleteMetadataStatement, hasBeenOnServer, saveMetadataStatement } from './rowMetadata'
+import { BASE_VERSION_TYPE, deleteMetadataStatement, saveMetadataStatement } from './rowMetadata'
 import { hasPendingChanges, markDownloadedStatement, changeTrackingStatements } from './downloadMarks'
 import { moveRangesToNewCodeStatements } from './drawnRanges'
 import type { DownloadedRowWriter, StoreResult } from './downloads'
+import { findNewPoint, mayBelongToOtherPoint } from './samePoint'
 
 /**
  * Fields that the user does not fill in. Rows that differ only in these fields count as equal. For example, the local
@@ -49,35 +49,6 @@ async function findLocal({ table, row }: DownloadedRow): Promise<Row | undefined
   return undefined
 }
 
-/** Returns the survey that the phone has for this code, and its table. */
-async function findSurvey(code: string): Promise<{ table: string; survey: Row } | undefined> {
-  const listed = code && (await localRecords.find(LISTED, 'UNIFIEDCODE', code))
-  const table = listed && kindByName(listed.DISASTERTYPE)?.localTable
-  const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
-  return survey ? { table, survey } : undefined
-}
-/**
- * Whether the phone has a new point with this code that was never on the server. `guid`: key of the only point that
- * counts; another point may have the same code.
- */
-export async function isCodeOfNewPoint(code: string, guid?: string): Promise<boolean> {
-  const found = await findSurvey(code)
-  if (!found || (guid !== undefined && found.survey.GUID !== guid)) return false
-  await database.batch(changeTrackingStatements(found.table))
-  return !(await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true))
-}
-/**
- * Whether another point on the phone has the code of this listed point, and its survey has pending changes. The row in
- * the phone's list can't show this: it keeps its status if a download has overwritten the survey.
- */
-async function isCodeOfPendingSurvey({ UNIFIEDCODE, SJLYID }: Row): Promise<boolean> {
-  const found = await findSurvey(UNIFIEDCODE)
-  // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than in
-  // the server's list. But both have the same source.
-  const isSamePoint = !!SJLYID && found?.survey.SJLYID === SJLYID
-  return !!found && !isSamePoint && hasPendingChanges(found.table, found.survey)
-}
-
 /**
  * Returns a function that writes a downloaded row. Before it replaces a local row with other values, it calls
  * `mayOverwrite`, which may ask the user. `losesChanges`: the local row has changes that were not uploaded.
@@ -89,17 +60,14 @@ export const createDownloadedRowWriter =
     if (local === null) return 'failed'
     const { table, row } = downloaded
     // The range belongs to the server's point with this code, not to the new point on the phone.
-    if (!local && table === RANGES && (await isCodeOfNewPoint(row.SUBCODE))) return 'codeTaken'
+    if (!local && table === RANGES && (await findNewPoint(row.SUBCODE))) return 'codeTaken'
     if (!local) return writeRow(downloaded)
     const differs = Object.entries({ ...downloaded.extra, ...downloaded.row }).some(
       ([key, value]) => !STAMPS.test(key) && !isSameValue(value, local[key]),
     )
     if (!differs) return 'stored'
+    if (await mayBelongToOtherPoint(downloaded, local)) return 'codeTaken'
     const losesChanges = await hasPendingChanges(table, local)
-    // Only the code is the same, so this may be another point. The upload finds that out, and gives a new point another
-    // code.
-    const hasOtherKey = local.GUID !== row.GUID
-    if (hasOtherKey && (table === LISTED ? await isCodeOfPendingSurvey(row) : losesChanges)) return 'codeTaken'
     // After the upload of a range, the phone and the server still have different keys and authors for the range. If the
     // shapes are the same, nothing is lost.
     const isSameRange = table === RANGES && isSameValue(row.BOUNDARY, local.BOUNDARY)

@@ -7,6 +7,7 @@ import {
   POINT_WRITTEN_OFF,
 } from '@/core/review'
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
+import type { HazardKind } from '../kinds'
 
 /**
  * Names of the forms of a patrol. Their drafts are stored under these names. The name of a survey form is followed by
@@ -18,6 +19,9 @@ export const patrolFormNames = {
   writeOff: 'declaration:writeOff',
   survey: 'survey',
 }
+/** Returns the name of the survey form for a hazard kind. */
+export const surveyFormName = ({ tableCode }: Pick<HazardKind, 'tableCode'>): string =>
+  `${patrolFormNames.survey}:${tableCode}`
 /**
  * Returns the draft key that all forms of a patrol share: the key of the task, else the key of the record, else the
  * code of the point. The phone also stores the patrol's progress under this key.

@@ -18,6 +18,7 @@ import { changedFieldValues } from '@/record/form/changedFields'
 import { notSentOutcome, refusedOutcome, type FormStore, type OpenedForm } from '@/record/form/store'
 import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
+import { compareWithNewPoint } from '../offline/samePoint'
 import { findOwnSurveyOnServer, keyFieldOf, readSurveyFromServer, recordFamilyOf, saveSurveyOnServer } from '../records'
 import { createNewSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
@@ -104,7 +105,7 @@ export function createServerSurveyStore(
       // Don't move the local ranges to a new code that comes from a quick report or a patrol: that code still needs
       // approval. `saveSurveyOnServer` takes care of the ranges on the server.
       const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(openedRecord ?? {}, record)
-      if (moveRanges.length) void database.batch(moveRanges)
+      if (moveRanges.length && (await compareWithNewPoint(openedRecord!)) !== 'other') void database.batch(moveRanges)
       // Update the local copy in the background, so that the user doesn't wait for it.
       void updateLocalSurvey(kind, text(openedRecord?.UNIFIEDCODE), { ...body, ...savedKey })
       openedRecord = { ...openedRecord, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }

@@ -83,7 +83,11 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
         if (isOutdated()) return undefined
         store = isPending ? phoneStore : serverStore
         if (isPending) bridge.messages.toast('这是手机上还没有上传的范围')
-      } else await prepareStore(layer)
+      } else {
+        // The app may have restarted offline with a map that was opened online.
+        if (await host()?.isCodeOfOtherPoint()) store = serverStore
+        await prepareStore(layer)
+      }
       if (isOutdated()) return undefined
       const records = await store.load(layer)
       if (records || isOutdated()) return records

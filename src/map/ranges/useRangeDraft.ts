@@ -1,7 +1,7 @@
 /* The draft of the range map: shapes that the user has drawn and not saved. Stores them while the user draws, and
    offers to restore them when the map is opened again. */
 import { onUnmounted } from 'vue'
-import { rangeLayers } from '@/core/ranges'
+import { rangeDraftKey, rangeLayers } from '@/core/ranges'
 import type { Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
 import { sourceRecordOf } from '../editor/featureList'
@@ -21,7 +21,7 @@ export function useRangeDraft(
 ) {
   const { currentLayer, state, records, unconfirmedSaves, shapesOnMap, hasUnsavedShapes } = shownLayer
   const { userID, userId } = userInfo ?? {}
-  const draftKey = `draft:${userID || userId}:ranges:${rowData.UNIFIEDCODE}:${Code}`
+  const draftKey = rangeDraftKey(userID || userId, rowData.UNIFIEDCODE, Code)
 
   // ---- storing
   /** Returns the shapes that belong to no record yet. */

@@ -3,27 +3,26 @@ import { toColumnText } from '@/common/script/db/db'
 import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
-import type { Row, Statement } from '@/platform/types'
+import { session } from '@/common/script/session'
+import type { Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
+import { isDrawingRanges } from '../../map/openRangeDrawingPage'
+import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
+import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import {
-  comparablePositionOf,
-  recordFamilyOf,
-  findOwnSurveyOnServer,
-  serverKeyOf,
-  readSurveyFromServer,
-  saveSurveyOnServer,
-} from '../../records'
+import { recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
-import { readMetadata, runStatementsOrThrow, readRowsOrThrow, UNCONFIRMED_SAVES_TYPE } from '../rowMetadata'
+import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
+import { findNewPointOnServer } from '../samePoint'
 import { loadSurveyFieldRules } from '../surveyFieldRules'
 import {
   DELETED_ON_SERVER_MESSAGE,
   deletionHint,
   noResponseError,
   NOT_SAVED_ON_SERVER_MESSAGE,
+  throwIfUnsavedInput,
   UploadError,
   type PendingRow,
   type UploadTable,
@@ -54,7 +53,12 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
 /**
  * Gives a new point another code, because another point on the server has the same code by now. Asks the user first.
  */
-async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }: PendingRow): Promise<void> {
+async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
+  const { local: record, author, askYesNo, addNotice } = row
+  // Unsaved input and ranges are stored with the old code. After the change, the other point would get them.
+  await throwIfUnsavedInput(row, surveyFormName(kind), surveyDraftKeys(record, {})[0]!, '地灾数据采集')
+  if (await isDrawingRanges(record, author?.id ?? session.userId()))
+    throw new UploadError('这个灾害点的范围还没有保存，或者地图还开着。请先保存范围并关闭地图，再上传')
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
@@ -66,11 +70,6 @@ async function renumber(kind: HazardKind, { local: record, askYesNo, addNotice }
   await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), ...rangeCodeStatements(oldCode, newCode))
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
-}
-
-const isOtherPoint = (onServer: Row, local: Row) => {
-  const [there, here] = [onServer, local].map(comparablePositionOf)
-  return onServer.GUID !== local.GUID && !!there && !!here && there !== here
 }
 
 const uploadTableOf = (kind: HazardKind): UploadTable => ({
@@ -97,23 +96,11 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
     let sjly = toColumnText(local.SJLY)
     let key = serverKeyOf(baseVersion ?? local)
     if (!wasOnServer) {
-      // Look for the earlier code of the point first: the server may have saved the point under that code, although the
-      // response was lost.
-      const earlier =
-        baseVersion && baseVersion.UNIFIEDCODE !== local.UNIFIEDCODE && (await findOwnSurveyOnServer(kind, baseVersion))
-      const existing = earlier && earlier.key ? earlier : await findOwnSurveyOnServer(kind, local)
-      if (!existing || (baseVersion && earlier === undefined)) throw noResponseError()
-      // Two points of a user may have the same code and the same name. If this phone has never sent the point, the key
-      // and the position show whether it is the one on the server.
-      const isOther =
-        !baseVersion &&
-        !!existing.record &&
-        isOtherPoint(existing.record, local) &&
-        !(await readMetadata(UNCONFIRMED_SAVES_TYPE, local.GUID))
-      if (existing.taken || isOther) await renumber(kind, row)
-      if (!existing.key || isOther) return { key: '' }
+      const found = await findNewPointOnServer(kind, local)
+      if (found === 'codeTaken') await renumber(kind, row)
+      if (found === 'codeTaken' || !found.key) return { key: '' }
       sjly = PROJECT_SOURCE
-      key = existing.key
+      key = found.key
     }
     // Read the survey of a quick report (速报) or a patrol by the key of that report or patrol. Only the save uses the
     // survey's own key.

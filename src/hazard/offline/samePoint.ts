@@ -1,0 +1,101 @@
+/*
+ * Answers the question whether a code means the same hazard point on the phone and on the server.
+ *
+ * On the server, each code belongs to one point. But a new point, which was added offline, has a code that only the phone
+ * knows. A colleague may have added another point with this code, and the upload then gives the new point another code.
+ * Until then:
+ *
+ * | the new point                   | a point on the server with the same code                          |
+ * | ------------------------------- | ----------------------------------------------------------------- |
+ * | was never sent                  | is another point                                                  |
+ * | was sent, but got no response   | is this point if it has the name or the position that was sent    |
+ *
+ * The same key (`GUID`) always means the same point. Different keys mean nothing: a point can have one key in the list of
+ * points, another in its survey, and the server may replace the key that the phone has sent.
+ */
+import { localRecords } from '@/common/script/db/localRecords'
+import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
+import { kindByName, type HazardKind } from '../kinds'
+import { comparablePositionOf, findOwnSurveyOnServer, isSameSurveyAsSent } from '../records'
+import type { DownloadedRow } from './downloadedRows'
+import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
+import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
+import { noResponseError } from './uploadTable'
+
+/** The list of hazard points. */
+const LISTED = 'tbl_hazardbasicinfo_history'
+
+/** Returns the survey that the phone has for this code, and its table. */
+async function findSurvey(code: string): Promise<{ table: string; survey: Row } | undefined> {
+  const listed = code && (await localRecords.find(LISTED, 'UNIFIEDCODE', code))
+  const table = listed && kindByName(listed.DISASTERTYPE)?.localTable
+  const survey = table && (await localRecords.find(table, 'UNIFIEDCODE', code))
+  return survey ? { table, survey } : undefined
+}
+
+/** Returns the survey of the new point that has this code on the phone. `undefined`: there is no such point. */
+export async function findNewPoint(code: string): Promise<Row | undefined> {
+  const found = await findSurvey(code)
+  if (!found) return undefined
+  await database.batch(changeTrackingStatements(found.table))
+  return (await hasBeenOnServer(found.table, found.survey.GUID).catch(() => true)) ? undefined : found.survey
+}
+
+/** Returns a new point as the phone has sent it, once for each request that got no response. */
+async function readSentVersions(newPoint: Row): Promise<Row[]> {
+  const baseVersion = await readMetadata<Row>(BASE_VERSION_TYPE, newPoint.GUID)
+  const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, newPoint.GUID)) ?? []
+  // A save that has changed an existing record contains only the changed fields.
+  const sentByForm = unconfirmedSaves.map((fields) => ({ ...newPoint, ...baseVersion, ...fields }))
+  return baseVersion ? [baseVersion, ...sentByForm] : sentByForm
+}
+
+/**
+ * Compares a point, as the server has it, with the new point that has the same code on the phone. 'other': only
+ * the code is the same. `undefined`: the phone has no such new point, or the key of `point` is unknown.
+ */
+export async function compareWithNewPoint(point: Row): Promise<'same' | 'other' | undefined> {
+  const newPoint = point.GUID && (await findNewPoint(point.UNIFIEDCODE))
+  if (!newPoint) return undefined
+  const isPoint = (sent: Row) =>
+    sent.UNIFIEDCODE === point.UNIFIEDCODE &&
+    isSameSurveyAsSent({ DISASTERUNITNAME: point.DISASTERNAME, ...point }, sent)
+  return newPoint.GUID === point.GUID || (await readSentVersions(newPoint)).some(isPoint) ? 'same' : 'other'
+}
+
+/**
+ * Looks for a new point on the server, before its upload. Returns the key of its survey; '' if the server does not have
+ * the point. 'codeTaken': another point has its code.
+ */
+export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Promise<{ key: string } | 'codeTaken'> {
+  // First look for the point as it was sent: the user may have changed its code, name and position since.
+  for (const sent of await readSentVersions(newPoint)) {
+    const found = await findOwnSurveyOnServer(kind, sent)
+    if (!found) throw noResponseError()
+    if (found.key) return found
+  }
+  const found = await findOwnSurveyOnServer(kind, newPoint)
+  if (!found) throw noResponseError()
+  if (!found.record) return found.taken ? 'codeTaken' : found
+  // The server has a point of this user with the same code, and with the same name or position. If the positions differ,
+  // it is another point.
+  const [there, here] = [found.record, newPoint].map(comparablePositionOf)
+  const isOther = found.record.GUID !== newPoint.GUID && !!there && !!here && there !== here
+  return isOther ? 'codeTaken' : found
+}
+
+/**
+ * Whether a downloaded row may belong to another point than the local row with the same code. This matters only while
+ * the local point has pending changes: their upload finds out whether it is another point.
+ */
+export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local: Row): Promise<boolean> {
+  if (local.GUID === row.GUID) return false
+  if (table !== LISTED) return hasPendingChanges(table, local)
+  // The row in the list can't show pending changes: it keeps its status if a download has overwritten the survey.
+  const found = await findSurvey(row.UNIFIEDCODE)
+  // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than in
+  // the server's list. But both have the same source.
+  const hasSameSource = !!row.SJLYID && found?.survey.SJLYID === row.SJLYID
+  return !!found && !hasSameSource && hasPendingChanges(found.table, found.survey)
+}
