@@ -6,6 +6,17 @@ const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
+/** Picks the position of a report on the map. `y`: where to tap. */
+async function pickPosition(page: Page, y: number) {
+  await formOn(page, 'pages/application/disasterreport/adddisaster').row('HAPPENPLACE').click()
+  const frame = await (await page.waitForSelector('iframe')).contentFrame()
+  await frame!.waitForFunction(() => window.map?.isRendered())
+  await expect(page.locator('.webview')).not.toHaveClass(/unseen/)
+  await page.touchscreen.tap(180, y)
+  await expect(page.frameLocator('iframe').locator('.css_animation')).toBeVisible()
+  await page.getByRole('button', { name: '确认' }).click()
+}
+
 test('a new disaster report is stored only once, even if the user repeats the save because it got no response', async ({
   page,
   app,
@@ -133,22 +144,45 @@ test('if the address of a new position fails to load, the form removes the addre
   await app.signIn('field')
   await app.open(route)
   const form = formOn(page, route)
-  async function pick(y: number) {
-    await form.row('HAPPENPLACE').click()
-    const frame = await (await page.waitForSelector('iframe')).contentFrame()
-    await frame!.waitForFunction(() => window.map?.isRendered())
-    await expect(page.locator('.webview')).not.toHaveClass(/unseen/)
-    await page.touchscreen.tap(180, y)
-    await expect(page.frameLocator('iframe').locator('.css_animation')).toBeVisible()
-    await page.getByRole('button', { name: '确认' }).click()
-  }
-  await pick(400)
+  await pickPosition(page, 400)
   await expect(form.row('HAPPENPLACE')).toContainText('省')
   const before = await form.row('LATITUDE').innerText()
   server.fail('/api/address', { silent: true })
-  await pick(300)
+  await pickPosition(page, 300)
   await expect(form.row('LATITUDE')).not.toHaveText(before)
   await expect(form.row('HAPPENPLACE')).not.toContainText('省')
+})
+
+test('if the address arrives after a report got no response, a retry does not take it for another report', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/monitorinfo/monitorinfolist')
+  await top(page).getByRole('button', { name: '灾险情上报' }).first().click()
+  const form = formOn(page, 'pages/application/disasterreport/adddisaster')
+  await form.fill('DANGECASETITLE', '前山落石')
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await form.pick('ALARMLEVEL', '小型')
+  const sendAddress = server.hold('/api/address')
+  await pickPosition(page, 400)
+  await expect.poll(() => server.calls('/api/address')).toHaveLength(1)
+  // The save doesn't find the address either. The server stores the report, but the response is lost.
+  server.fail('/api/address', { silent: true })
+  await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await button(page, '提交').click()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  sendAddress()
+  await expect(form.row('HAPPENPLACE')).toContainText('省')
+  await button(page, '提交').click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  expect(server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '前山落石')).toHaveLength(1)
 })
 
 for (const next of ['xianji', 'diaocha'])

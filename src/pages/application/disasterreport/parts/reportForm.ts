@@ -1,5 +1,6 @@
 /* Form and store for a new report of a disaster or a danger. */
 import { hazardApi } from '@/common/hazard/hazardApi'
+import { addressText, findAddress } from '@/common/script/addresses'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -7,6 +8,7 @@ import { createNumberWarning } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { toOptionsWithLetterCodes } from '@/core/options'
+import { withTimeout } from '@/core/withTimeout'
 import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
 import type { Row } from '@/platform/types'
@@ -119,6 +121,17 @@ export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: s
   }
 }
 
+/** A report waits no longer than this for the address of its position. */
+const ADDRESS_TIMEOUT_MS = 4000
+/**
+ * Looks up the address if the form does not have it yet: the user has just picked the position, or had no network then.
+ */
+async function readMissingAddress({ HAPPENPLACE, LONGITUDE, LATITUDE }: Row): Promise<Row | undefined> {
+  if (HAPPENPLACE || !LONGITUDE || !LATITUDE) return undefined
+  const position = { longitude: Number(LONGITUDE), latitude: Number(LATITUDE) }
+  return { HAPPENPLACE: addressText(await withTimeout(ADDRESS_TIMEOUT_MS, findAddress(position))) }
+}
+
 /** `data`: the hazard point that the report is about, as JSON. */
 export const createStoreForNewDisasterReport = (data?: string): FormStore => {
   const point = parseRecord(data)
@@ -137,7 +150,10 @@ export const createStoreForNewDisasterReport = (data?: string): FormStore => {
       isNew: true,
     }),
     async save(record, { at }) {
-      const reply = await hazardApi.saveDisaster(hazardToken(), reportToSend(record, at))
+      const reply = await hazardApi.saveDisaster(
+        hazardToken(),
+        reportToSend({ ...record, ...(await readMissingAddress(record)) }, at),
+      )
       return outcomeOf(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
     /** Looks for the sent report among the reports with the same title. */

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hazardApi } from '@/common/hazard/hazardApi'
+import { findAddress } from '@/common/script/addresses'
+import type { Row } from '@/platform/types'
+import { createForm } from '@/record/form/engine'
+import { createStoreForNewDisasterReport, reportForm } from './reportForm'
+
+vi.mock('@/common/script/session', () => ({
+  session: { user: () => ({}), hazardCredentials: () => ({ token: 't' }) },
+}))
+vi.mock('@/common/hazard/hazardApi', () => ({ hazardApi: {} }))
+vi.mock('@/common/script/addresses', async (original) => ({ ...(await original<object>()), findAddress: vi.fn() }))
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const picked = { LONGITUDE: '103.600000', LATITUDE: '31.000000' }
+const found = async () => [['province', '四川省'] as [string, string]]
+test.each([
+  ['with the address of its position', picked, found, '四川省'],
+  ['with the address that the form shows', { ...picked, HAPPENPLACE: '青龙嘴' }, found, '青龙嘴'],
+  ['without an address if it has no position', {}, found, ''],
+  ['after a few seconds even if the address hangs', picked, () => new Promise<undefined>(() => {}), ''],
+])('a disaster report goes out %s', async (_, input, lookUp, HAPPENPLACE) => {
+  const reports: Row[] = []
+  Object.assign(hazardApi, {
+    async saveDisaster(_: string, report: Row) {
+      reports.push(report)
+      return { Success: true, Result: { type: 1 } }
+    },
+  })
+  vi.mocked(findAddress).mockImplementation(lookUp)
+  const form = createForm(reportForm, createStoreForNewDisasterReport())
+  await form.load('id')
+  Object.assign(form.record, input)
+  const saving = form.save()
+  await vi.advanceTimersByTimeAsync(4500)
+  expect(reports).toMatchObject([{ HAPPENPLACE }])
+  expect(await saving).toMatchObject({ ok: true })
+})
