@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
 /*
@@ -104,6 +105,41 @@ test('if a user leaves the page while their registration is being saved, a messa
   release()
   await expect(page.getByText('注册成功')).toBeVisible()
   await expect(page).toHaveURL(/login\/login$/)
+})
+
+test('if a captcha arrives late, the user can sign in with a newer one, and what they have typed stays', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('')
+  const field = top(page).getByPlaceholder('请输入验证码')
+  const signIn = async (captcha: string) => {
+    await field.fill(captcha)
+    await top(page).getByRole('button', { name: '登录', exact: true }).click()
+  }
+  const refresh = top(page).getByRole('button', { name: '点击刷新验证码' })
+  await expect(refresh.getByRole('presentation')).toBeVisible()
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
+  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
+
+  const sendCaptcha = server.hold('/oauth/captcha')
+  await signIn('99')
+  await expect.poll(() => server.calls('/oauth/captcha')).toHaveLength(2)
+  await refresh.click()
+  await expect(field).toHaveValue('')
+  await expect(page.getByText(/正在登录|加载中/)).toHaveCount(0)
+  await field.fill('1234')
+  const response = responseFrom(page, '/oauth/captcha')
+  sendCaptcha()
+  await response
+  // If no new picture arrives, the old one stays, and so does its text.
+  server.fail('/oauth/captcha', { silent: true, times: 1 })
+  await refresh.click()
+  await expect(page.getByText('连接不上服务器')).toBeVisible()
+  await expect(field).toHaveValue('1234')
+  await signIn('1234')
+  await expect(page).toHaveURL(/pages\/index/)
 })
 
 for (const [action, who, route, query, call, message] of [
