@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { demoPassword } from '../backend/seed/accounts'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
+import { turn } from './forms'
 
 /*
  * Until a late response arrives, the user has to see that the app is working. The response must affect only the page
@@ -141,6 +142,44 @@ test('if a captcha arrives late, the user can sign in with a newer one, and what
   await signIn('1234')
   await expect(page).toHaveURL(/pages\/index/)
 })
+
+for (const [who, route, label, call] of [
+  [
+    'field',
+    'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex',
+    '行政区划',
+    'GetAllByParentCodes',
+  ],
+  ['trainee', 'pages/user/userInfo/userInfo', '所在地区', 'region/lazy-tree'],
+] as const)
+  test(`while the regions for ${label} are loading, the sheet says so, and the loaded wheels turn`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn(who)
+    await app.open(route, { type: 'LandSlipForm' })
+    const row = top(page).getByRole('button', { name: new RegExp(`^${label}`) })
+    const confirm = top(page).getByRole('dialog').getByRole('button', { name: '确定' })
+    const wheels = top(page).locator('.van-picker-column')
+    const sendCities = server.hold(call)
+    const sendProvinces = server.hold(call)
+    await row.click()
+    await expect(wheels.first()).toHaveText('加载中...')
+    await hears(page)
+    await confirm.click({ force: true })
+    await expect(page.getByText('正在加载，请稍候')).toBeVisible()
+    sendProvinces()
+    await expect(wheels.first()).toContainText('四川省')
+    await expect(wheels.nth(1)).toHaveText('加载中...')
+    const province = await turn(page, wheels.first(), 1)
+    // The tap stops the wheel. Only now the phone requests the cities of this province.
+    await confirm.click({ force: true })
+    await expect(wheels.first().locator('.van-picker-column__item--selected')).toHaveText(province)
+    await confirm.click()
+    await expect(row).toContainText(province)
+    sendCities()
+  })
 
 for (const [action, who, route, query, call, message] of [
   ['删除', 'field', 'pages/application/qcqf/qcqfList', {}, 'RemoveFormTwo', '删除中...'],

@@ -63,7 +63,7 @@ test('the region picker returns the correct region even if the user confirms whi
   const row = top(page).locator('[data-field~="REGION"]')
   const towns = wheels(page).nth(3)
   await row.click()
-  await expect(chosen(towns)).toBeVisible()
+  await expect(ok(page)).toBeEnabled()
   const town = await turn(page, towns, 2)
   await ok(page).tap()
   await expect(row).toContainText(town)
