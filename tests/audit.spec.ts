@@ -240,7 +240,7 @@ for (const isSaving of [true, false])
       await expect.poll(listCalls).toBe(callsBefore + 2)
       await open()
     }
-    await expect(page.getByText('提交成功！')).toBeVisible()
+    await expect(page.getByText('当前数据您已审批！')).toBeVisible()
     await expect(form.form).toHaveCount(0)
     showNewList()
   })

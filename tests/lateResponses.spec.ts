@@ -181,6 +181,32 @@ for (const [who, route, label, call] of [
     sendCities()
   })
 
+for (const [who, action, message] of [
+  ['county', '审批', '当前数据您已审批！'],
+  ['field', '核查', '当前数据您已核查！'],
+] as const)
+  test(`until the to-do list has reloaded after a ${action}, a tap on the same item says that it is done`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn(who)
+    await app.open('pages/user/myTodo/myTodo')
+    const list = page.frameLocator('.webview iframe')
+    await list.getByRole('combobox', { name: '数据类型' }).selectOption(action)
+    const openForm = list.getByRole('button', { name: action, exact: true }).first()
+    await openForm.click()
+    await top(page).getByText('通过', { exact: true }).click()
+    await top(page).getByRole('textbox').fill('情况属实')
+    const showNewList = server.hold('WorkProgressList')
+    await top(page).getByRole('button', { name: '提交', exact: true }).click()
+    await expect(page.getByText('提交成功！')).toBeVisible()
+    await openForm.click()
+    await expect(page.getByText(message)).toBeVisible()
+    await expect(page).toHaveURL(/myTodo$/)
+    showNewList()
+  })
+
 for (const [action, who, route, query, call, message] of [
   ['删除', 'field', 'pages/application/qcqf/qcqfList', {}, 'RemoveFormTwo', '删除中...'],
   ['委托缴费', 'trainee', 'pages/exam/exam', {}, 'updataEntrustPay', '提交中...'],

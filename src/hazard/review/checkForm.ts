@@ -53,6 +53,7 @@ const checkMessages = (online: boolean): SaveMessages => ({
   failed: '提交失败！',
   failedAlways: true,
   again: '数据已提交，请勿频繁操作！',
+  alreadyDone: '当前数据您已核查！',
   event: 'disasterAddSuccess',
 })
 

@@ -78,6 +78,7 @@ export const createDecisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: Re
     failed: '提交失败！',
     failedAlways: true,
     again: '数据已提交，请勿频繁操作！',
+    alreadyDone: '当前数据您已审批！',
     event: 'disasterAddSuccess',
   },
 })

@@ -215,6 +215,8 @@ export interface SaveMessages {
   failedAlways?: true
   /** Shown if the user taps the button again during the save. */
   again?: string
+  /** Shown if the user opens the form again from an outdated list, after its only record was submitted. */
+  alreadyDone?: string
   /** Milliseconds until the page closes after the save. */
   leaveAfter?: number
   /** Name of the event that tells other pages about the save. `payload` is sent with the event. */

@@ -18,6 +18,7 @@ import type { Outcome } from './store'
 import type { RecordForm } from './useRecordForm'
 
 const SAVED = '保存成功！'
+const ALREADY_SAVED = '这条记录已经保存'
 /**
  * Storage keys of the drafts of records that were submitted in the last minute, and of which only one can exist, such as
  * an approval. A list that is still reloading offers them again.
@@ -109,7 +110,8 @@ export function useFormPage(
     if (state !== 'ready' || form.appendOnly() !== 'one') return
     if (!form.saveKeys().some((key) => justSubmitted.has(key))) return
     finished = form.isInputBlocked.value = true
-    showSuccess(saveMessages.done || SAVED)
+    // Don't repeat the success message: the user may have taken this record for the next one in the list.
+    page.toast(saveMessages.alreadyDone ?? ALREADY_SAVED, { at: saveMessages.doneAt })
     page.back()
   })
 
