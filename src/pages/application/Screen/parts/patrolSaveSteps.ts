@@ -1,21 +1,33 @@
 /*
- * The two steps of a save of a patrol. `prepareSave` decides which forms the save includes, and switches them to the
- * records on the server. `savePreparedForms` saves them. In between, the page checks that the forms are complete.
+ * The steps of a save of a patrol, in their order. `useSaveAndLeave.ts` calls them:
+ * 1. `prepareSave` decides what the save includes. The page then checks that these forms are complete.
+ * 2. `savePreparedForms` saves the forms.
+ * 3. `deleteDrafts` ends a save on the server, `deferDrafts` a save on the phone.
+ *
+ * An offline save stores the parts of a patrol in different places:
+ * - The record is stored in the local table `tbl_xc_record`, for a later upload, and the status of its task in
+ *   `tbl_task_assignment`.
+ * - The declaration can only be saved online. Its input becomes a deferred save in its own draft.
+ * - The survey belongs to the declaration. Its input becomes a deferred save in the draft for the declaration's survey
+ *   (`offlinePatrolSurvey.ts`), and the local copy of the survey stays unchanged.
  */
 import { nextTick } from 'vue'
 import { LOCAL_READ_FAILED_MESSAGE } from '@/common/script/db/db'
+import { localRecords } from '@/common/script/db/localRecords'
 import { POINT_CHANGED } from '@/core/review'
+import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
+import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { patrolFormNames, RECORD_TAB, SURVEY_TAB, tabsByResult } from '@/hazard/review/patrolForm'
 import { findPatrolSaveBlocker } from '@/hazard/review/patrolStore'
 import type { Outcome } from '@/record/form/store'
-import { hasDraft } from '@/record/form/storedDrafts'
+import { deleteStoredDraft, hasDraft } from '@/record/form/storedDrafts'
 import { savePatrol } from './savePatrol'
 import { planSave } from './savePlan'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs, RequiredForm } from './usePatrolTabs'
 
 /** Whether the declaration or the survey of the patrol has input or photos that are not saved. */
-export function hasUnsavedInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
+function hasUnsavedInputBesidesRecord({ formIn, forms }: PatrolTabs): boolean {
   const recordForm = formIn(RECORD_TAB)
   return forms().some(
     (form) => form !== recordForm && (Object.keys(form.unsavedFields()).length > 0 || form.hasUnsavedPhotos()),
@@ -33,12 +45,9 @@ async function moveSurveyToServer({ findSurveyForm }: PatrolTabs): Promise<void>
   await findSurveyForm()?.loaded()
 }
 
-/**
- * Decides which forms the save includes, and switches them to the server if they still show local copies.
- * `requiredForms`: the forms that must be complete.
- */
+/** Decides what the save includes, and switches its forms to the server if they still show local copies. */
 export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSubmit: boolean) {
-  const { addsPoint, draftKey, isNewPoint, worksOnline } = patrol
+  const { addsPoint, draftKey, isNewPoint, worksOnline, progressTracker } = patrol
   const { formIn, findSurveyForm } = tabs
   const recordForm = formIn(RECORD_TAB)
   const result = String(recordForm?.record.ISYHDCHANGE ?? '')
@@ -72,16 +81,39 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
   // The survey of a known point may have been incomplete before this patrol.
   if (plan.savesSurvey && patrol.kind.value)
     requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
-  return { ...plan, toServer, result, recordForm, declarationForm, surveyForm, requiredForms }
+  return {
+    ...plan,
+    ...{ wantsSubmit, toServer, result, recordForm, declarationForm, surveyForm },
+    /** The forms that must be complete. */
+    requiredForms,
+    /** Whether the save stores the record on the phone. Offline, this is `false` if the record was saved before. */
+    savesRecordOnPhone: !toServer && !recordForm?.isSaved(),
+    /**
+     * Whether the user has to complete the patrol after its upload. After the save this can't be seen any more: the
+     * input of the survey then counts as saved, although only a draft has it.
+     */
+    needsFinishAfterUpload:
+      plan.declares && !toServer && (!progressTracker.storedParts.DECLAREGUID || hasUnsavedInputBesidesRecord(tabs)),
+  }
 }
 export type PreparedSave = Awaited<ReturnType<typeof prepareSave>>
 
+/** Stores the task of the patrol on the phone, if it is not there yet: the phone lists a patrol under its task. */
+async function storeTask({ query, kindName, pointName }: OpenPatrol): Promise<void> {
+  const { GUID, UNIFIEDCODE = '' } = query
+  if (!GUID || (await localRecords.find('tbl_task_assignment', 'GUID', GUID)) !== undefined) return
+  const point = { UNIFIEDCODE, DISASTERTYPE: kindName.value, DISASTERNAME: pointName() }
+  const rows = localRowsFromServerData({ 任务下达: [{ GUID, ...point, STATUS: '待巡查' }] })
+  await Promise.all(rows.map(createDownloadedRowWriter(async () => false)))
+}
+
 /** Saves the forms that `prepareSave` has chosen, and submits the patrol if the user wants that. */
-export function savePreparedForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
+export async function savePreparedForms(patrol: OpenPatrol, save: PreparedSave): Promise<Outcome> {
   const { addsPoint, projectGUID, progressTracker } = patrol
   const { storedParts, updateProgress, wrapDeclarationForm } = progressTracker
   const { submitsNow, toServer, declarationTab, declarationForm, surveyForm } = save
   const recordForm = save.recordForm!
+  if (!toServer) await storeTask(patrol)
   // If the user has filled in a declaration but left the question about a change open, the result is "changed". The
   // record of a new point needs no result, because it already refers to its declaration. `Screening.vue` notices the
   // new result and changes the tabs while the save is running. If the save fails, the result stays.
@@ -102,4 +134,26 @@ export function savePreparedForms(patrol: OpenPatrol, save: PreparedSave): Promi
         : undefined,
     newPointProject: addsPoint ? { PROJECTGUID: projectGUID } : undefined,
   })
+}
+
+/** After a save on the server, deletes all drafts of the patrol, also those that its result does not need. */
+export async function deleteDrafts({ progressTracker, findOwnDrafts }: OpenPatrol, { forms }: PatrolTabs) {
+  await progressTracker.remove()
+  for (const form of forms()) if (!form.isSaved()) await form.discardInput({ withDeferredSave: true })
+  // Some of these forms are no longer open, such as the survey of a kind that the user has corrected.
+  await Promise.all((await findOwnDrafts()).map(deleteStoredDraft))
+}
+
+/**
+ * After a save on the phone, makes the input that can only be saved online a deferred save. Returns `false` if the
+ * phone has no room for input that the patrol still needs.
+ */
+export async function deferDrafts({ forms }: PatrolTabs, { needsFinishAfterUpload }: PreparedSave): Promise<boolean> {
+  for (const form of forms()) {
+    // These forms were saved on the phone. A declaration that began with a local copy can't be saved there.
+    if (form.onPhone() && !form.isFromLocalCopy()) continue
+    await form.deferSave()
+    if (needsFinishAfterUpload && form.isStorageFull()) return false
+  }
+  return true
 }

@@ -93,6 +93,7 @@ export function useOpenPatrol() {
    * point may still be running.
    */
   const draftKey = draftKeyOfPatrol(query.GUID, XCRECORDGUID, UNIFIEDCODE) || `${newPointPrefix} ${NewGuid()}`
+  const userId = session.userId()
   /** The record as the task list showed it when this page opened. */
   const listedRecord = { GUID: XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, ISYHDCHANGE: query.ISYHDCHANGE }
   const progressTracker = trackPartsOnServer(draftKey, listedRecord, (tab, input) =>
@@ -158,6 +159,7 @@ export function useOpenPatrol() {
   void restoreAndOpen()
 
   return {
+    query,
     addsPoint,
     projectGUID,
     draftKey,
@@ -177,6 +179,8 @@ export function useOpenPatrol() {
     pointName: () => DISASTERUNITNAME || point.value.DISASTERNAME || UNIFIEDCODE || '新增隐患点',
     progressTracker,
     openedKeys,
+    /** Returns the stored drafts. During a save, another user may sign in and open the same task: theirs must stay. */
+    findOwnDrafts: () => findPageDrafts(draftKey, userId),
     /** Whether an earlier page has left this draft, and the user has not changed it since. */
     isUnseen: ({ storageKey, draft }: StoredDraft) =>
       unsavedDrafts.some((one) => one.storageKey === storageKey && one.draft.at === draft.at),

@@ -1,37 +1,24 @@
 /*
  * The buttons of a patrol: saves its forms together, and leaves the page. For a page with one form, `useFormPage` does
- * this. `patrolSaveSteps.ts` prepares the forms and sends them.
- *
- * An offline save stores the parts of a patrol in different places:
- * - The record is stored in the local table `tbl_xc_record`, for a later upload, and the status of its task in
- *   `tbl_task_assignment`.
- * - The declaration can only be saved online. Its input becomes a deferred save in its own draft.
- * - The survey belongs to the declaration. Its input becomes a deferred save in the draft for the declaration's survey
- *   (`offlinePatrolSurvey.ts`), and the local copy of the survey stays unchanged.
- * The message (`SAVED_ON_PHONE_MESSAGE`) asks the user to upload the record. If the patrol needs a declaration, the
- * message also asks the user to complete and submit the patrol afterwards (`FINISH_AFTER_UPLOAD`).
+ * this. `patrolSaveSteps.ts` has the steps of a save.
  */
 import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
-import { localRecords } from '@/common/script/db/localRecords'
 import { offerToWorkOffline } from '@/common/script/network'
-import { session } from '@/common/script/session'
 import { LEFT_UNCONFIRMED_FORM_EVENT, createUserNotifier } from '@/common/script/sessionExpired'
 import { useSubmit } from '@/common/script/submit'
 import { PATROLS_PLACE } from '@/core/review'
-import { localRowsFromServerData } from '@/hazard/offline/downloadedRows'
 import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
-import { createDownloadedRowWriter } from '@/hazard/offline/writeDownloadedRow'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
 import { hasAskedToRestore } from '@/record/form/restoreQuestion'
 import type { Outcome } from '@/record/form/store'
-import { deleteStoredDraft, discardStoredDraft, findPageDrafts } from '@/record/form/storedDrafts'
+import { discardStoredDraft } from '@/record/form/storedDrafts'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
 import { pointKey, trackSave } from '@/record/form/runningSaves'
 import { provideInputBlock } from '@/record/form/useRecordForm'
-import { hasUnsavedInputBesidesRecord, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
+import { deferDrafts, deleteDrafts, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
 import type { PatrolTabs } from './usePatrolTabs'
 
@@ -44,9 +31,8 @@ const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清
 
 export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const page = usePage()
-  const { query } = page
   const { forms } = patrolTabs
-  const { addsPoint, draftKey, worksOnline, isReadOnly, progressTracker } = patrol
+  const { query, addsPoint, draftKey, worksOnline, isReadOnly, progressTracker, findOwnDrafts } = patrol
   const needsNetwork = computed(() => addsPoint && !worksOnline.value)
   const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
 
@@ -119,55 +105,34 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     isInputBlocked.value = true
     isSubmitting = wantsSubmit
 
-    const pointName = patrol.pointName()
-    if (!save.toServer) await storeTask(pointName)
-    /**
-     * Whether the user has to complete the patrol after its upload. This must be decided before the save: afterwards
-     * the input of the survey counts as saved, although only a draft has it.
-     */
-    const needsFinishAfterUpload =
-      save.declares && (!progressTracker.storedParts.DECLAREGUID || hasUnsavedInputBesidesRecord(patrolTabs))
-    // Offline, the save makes the record a pending upload, unless the record was already saved on the server.
-    if (!save.toServer) isRecordOnPhone ||= !save.recordForm!.isSaved()
+    isRecordOnPhone ||= save.savesRecordOnPhone
     const hideLoading = page.loading(wantsSubmit ? '提交中...' : '保存中...')
     savingForms = savePreparedForms(patrol, save).finally(() => {
       savingForms = undefined
       hideLoading()
     })
     const outcome = await savingForms
-    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, pointName, notifyUser)
+    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, notifyUser)
 
     // If the user has continued offline during the save, and added input or photos, the page stays open with them.
     const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
     if (!isInputBlocked.value && savedForms.some((form) => form?.hasUnsavedInput()))
-      return showMessage(successText(save, needsFinishAfterUpload))
+      return showMessage(successText(save))
 
     // Set this first: otherwise a back press would now ask the user about input that is saved.
     isFinished = true
-    if (save.toServer) await deleteDrafts()
-    else if (!(await deferDrafts(needsFinishAfterUpload))) {
+    if (save.toServer) await deleteDrafts(patrol, patrolTabs)
+    else if (!(await deferDrafts(patrolTabs, save))) {
       // Keep the page open: the phone is full, and the input would be lost with the page.
       isFinished = false
       return showMessage(PHONE_FULL)
     }
-    leave(successText(save, needsFinishAfterUpload, outcome.todo))
-  }
-
-  /**
-   * Stores the task of the patrol on the phone, if it is not there yet. Without its task, the phone would not list the
-   * patrol.
-   */
-  async function storeTask(DISASTERNAME: string): Promise<void> {
-    const { GUID, UNIFIEDCODE = '' } = query
-    if (!GUID || (await localRecords.find('tbl_task_assignment', 'GUID', GUID)) !== undefined) return
-    const task = { GUID, UNIFIEDCODE, DISASTERTYPE: patrol.kindName.value, DISASTERNAME, STATUS: '待巡查' }
-    await Promise.all(localRowsFromServerData({ 任务下达: [task] }).map(createDownloadedRowWriter(async () => false)))
+    leave(successText(save, outcome.todo))
   }
 
   async function handleFailure(
     outcome: Extract<Outcome, { ok: false }>,
     wantsSubmit: boolean,
-    pointName: string,
     notifyUser: ReturnType<typeof createUserNotifier>,
   ): Promise<void> {
     hadNoResponse = !!outcome.noResponse
@@ -177,7 +142,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
     const messages = wantsSubmit ? { failed: '提交失败！' } : {}
-    if (showFailureAfterLeaving(page, notifyUser, `${pointName}的巡查`, outcome, messages, isStorageFull())) return
+    if (showFailureAfterLeaving(page, notifyUser, `${patrol.pointName()}的巡查`, outcome, messages, isStorageFull()))
+      return
     if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull())
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
       // The user has just gone offline, and the forms are switching to the phone.
@@ -188,32 +154,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     showMessage(failureText(outcome, { failed: '' }))
   }
 
-  /** During a save, another user may sign in and open the same task: their drafts must stay. */
-  const userId = session.userId()
-  const findOwnDrafts = () => findPageDrafts(draftKey, userId)
-
   // ---- after a successful save
-  async function deleteDrafts(): Promise<void> {
-    await progressTracker.remove()
-    // Discard the input of the forms that the final result does not need. Some of these forms are no longer open, such
-    // as the survey of a kind that the user has corrected.
-    for (const form of forms()) if (!form.isSaved()) await form.discardInput({ withDeferredSave: true })
-    await Promise.all((await findOwnDrafts()).map(deleteStoredDraft))
-  }
-  /**
-   * Makes the input that can only be saved online a deferred save. Returns `false` if the phone has no room for input
-   * that the patrol still needs.
-   */
-  async function deferDrafts(needsFinishAfterUpload: boolean): Promise<boolean> {
-    for (const form of forms()) {
-      // These forms were saved on the phone. A declaration that began with a local copy can't be saved there.
-      if (form.onPhone() && !form.isFromLocalCopy()) continue
-      await form.deferSave()
-      if (needsFinishAfterUpload && form.isStorageFull()) return false
-    }
-    return true
-  }
-  function successText({ toServer, submitsNow }: PreparedSave, needsFinishAfterUpload: boolean, todo = ''): string {
+  function successText({ toServer, submitsNow, needsFinishAfterUpload }: PreparedSave, todo = ''): string {
     if (toServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
     return isRecordOnPhone
       ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '')
