@@ -83,7 +83,7 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     requiredForms.push({ tab: SURVEY_TAB, form: surveyForm, skipsChecks: !isNewPoint.value })
   return {
     ...plan,
-    ...{ wantsSubmit, toServer, result, recordForm, declarationForm, surveyForm },
+    ...{ toServer, result, recordForm, declarationForm, surveyForm },
     /** The forms that must be complete. */
     requiredForms,
     /** Whether the save stores the record on the phone. Offline, this is `false` if the record was saved before. */

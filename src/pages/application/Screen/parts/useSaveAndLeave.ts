@@ -1,6 +1,17 @@
 /*
  * The buttons of a patrol: saves its forms together, and leaves the page. For a page with one form, `useFormPage` does
  * this. `patrolSaveSteps.ts` has the steps of a save.
+ *
+ * The page is always in one of these phases. If the user goes online or offline, the forms change their stores, but
+ * never during a save:
+ *
+ * | phase      | begins when                                     | input    | the forms change their stores     |
+ * | ---------- | ----------------------------------------------- | -------- | --------------------------------- |
+ * | editing    | the page opens, or stays open after a save      | accepted | at once                           |
+ * | saving     | the forms are complete after a tap on "保存"    | blocked  | after the save; 'typingOn' begins |
+ * | typingOn   | the user goes online or offline during 'saving' | accepted | after the save                    |
+ * | submitting | the forms are complete after a tap on "提交"    | blocked  | after the save                    |
+ * | closing    | everything is saved                             | blocked  | at once                           |
  */
 import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
@@ -12,11 +23,12 @@ import { SAVED_ON_PHONE_MESSAGE } from '@/hazard/offline/saveOnPhone'
 import { UNSAVED_INPUT_MESSAGE } from '@/hazard/review/unsavedPatrolInput'
 import { usePage } from '@/platform/pages'
 import { closeKeyboard } from '@/platform/viewport'
+import type { Failure } from '@/record/form/outcomeMessages'
+import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
 import { hasAskedToRestore } from '@/record/form/restoreQuestion'
+import { pointKey, trackSave } from '@/record/form/runningSaves'
 import type { Outcome } from '@/record/form/store'
 import { discardStoredDraft } from '@/record/form/storedDrafts'
-import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
-import { pointKey, trackSave } from '@/record/form/runningSaves'
 import { provideInputBlock } from '@/record/form/useRecordForm'
 import { deferDrafts, deleteDrafts, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
 import type { OpenPatrol } from './useOpenPatrol'
@@ -34,61 +46,74 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const { forms } = patrolTabs
   const { query, addsPoint, draftKey, worksOnline, isReadOnly, progressTracker, findOwnDrafts } = patrol
   const needsNetwork = computed(() => addsPoint && !worksOnline.value)
-  const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
-
-  /** Whether the patrol was saved and the page is about to close. */
-  let isFinished = false
-  /**
-   * Whether this page has saved the record on the phone, so that its upload is pending. Already set before that save:
-   * read this only after a save was successful.
-   */
-  let isRecordOnPhone = false
-  /** Whether the last save got no response. */
-  let hadNoResponse = false
   /** Whether the phone has no room for the input of a form. */
   const isStorageFull = () => forms().some((form) => form.isStorageFull())
-  /** Whether the forms accept no input, because the running save would not include it. */
-  const isInputBlocked = provideInputBlock()
-  /** Whether the running save submits the patrol, which can't be changed afterwards. */
-  let isSubmitting = false
 
-  // ---- the user goes online or offline
-  /** Resolves when all forms have switched between server and phone. */
-  let formSwitch: Promise<unknown> | undefined
-  /** The sending of the forms, without the checks and questions before it (`runningSave`). */
+  // ---- phases
+  const isInputBlocked = provideInputBlock()
+  let phase: 'editing' | 'saving' | 'typingOn' | 'submitting' | 'closing' = 'editing'
+  /** Only this function changes the phase. */
+  function enterPhase(next: typeof phase): void {
+    phase = next
+    isInputBlocked.value = next !== 'editing' && next !== 'typingOn'
+  }
+  /** The latest save of the forms, without the checks and questions before it. */
   let savingForms: Promise<Outcome> | undefined
+  /** Resolves when all forms have changed their stores. */
+  let storeChange: Promise<unknown> | undefined
   page.bus.on('sessionMode', (mode) => {
     if (patrol.isPendingUpload.value) return
-    // Let the user type on during a save: the running request may need another minute.
-    if (savingForms && !isSubmitting) {
-      isInputBlocked.value = false
-      for (const form of forms()) form.resumeDraft()
-    }
-    const switchForms = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
+    const changeStores = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
+    if (phase === 'editing' || phase === 'closing') return void (storeChange = changeStores())
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
-    if (savingForms && mode === 'offline') for (const form of forms()) void form.copyToPhone()
-    formSwitch = savingForms ? savingForms.then(switchForms) : switchForms()
+    storeChange = savingForms!.then(changeStores)
+    if (mode === 'offline') for (const form of forms()) void form.copyToPhone()
+    // A submitted patrol can't be changed. Otherwise let the user type on: the request may need another minute.
+    if (phase === 'submitting') return
+    enterPhase('typingOn')
+    for (const form of forms()) form.resumeDraft()
   })
 
   // ---- save
-  async function saveForms(wantsSubmit: boolean): Promise<void> {
-    const notifyUser = createUserNotifier()
-    /** Tells the user why nothing is sent, even after they have left: they have read that the save continues. */
-    async function showWhyStopped(text: string): Promise<void> {
-      // Store the input first: only then it is known whether the phone has room for it.
-      await Promise.all(forms().map((form) => form.writeDraft()))
-      const outcome = { ok: false, message: text } as const
-      const name = `${patrol.pointName()}的巡查`
-      if (!showFailureAfterLeaving(page, notifyUser, name, outcome, {}, isStorageFull())) showMessage(text)
+  /** Whether the record needs an upload, because this save or an earlier one on this page stores it on the phone. */
+  let needsUpload = false
+  /** Whether the last save that failed got no response. The phone then keeps the drafts of all forms. */
+  let hadNoResponse = false
+
+  async function saveInSteps(wantsSubmit: boolean): Promise<void> {
+    const save = await prepareAndCheck(wantsSubmit)
+    if (!save) return
+    needsUpload ||= save.savesRecordOnPhone
+    enterPhase(wantsSubmit ? 'submitting' : 'saving')
+    savingForms = savePreparedForms(patrol, save).finally(page.loading(wantsSubmit ? '提交中...' : '保存中...'))
+    const outcome = await savingForms
+    // If the user has continued during the save, and added input or photos, the page stays open with them.
+    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
+    const hasNewInput = phase === 'typingOn' && savedForms.some((form) => form?.hasUnsavedInput())
+    // The next phase begins first: `handleFailure` may take the user offline, and begin the save again.
+    enterPhase(outcome.ok && !hasNewInput ? 'closing' : 'editing')
+
+    if (!outcome.ok) return handleFailure(outcome, wantsSubmit)
+    if (hasNewInput) return showMessage(successText(save))
+    if (save.toServer) await deleteDrafts(patrol, patrolTabs)
+    else if (!(await deferDrafts(patrolTabs, save))) {
+      // Keep the page open: the phone is full, and the input would be lost with the page.
+      enterPhase('editing')
+      return showMessage(PHONE_FULL)
     }
-    await formSwitch
+    leave(successText(save, outcome.todo))
+  }
+
+  /** Returns `undefined` if the patrol can't be saved now. The user has then read why. */
+  async function prepareAndCheck(wantsSubmit: boolean): Promise<PreparedSave | undefined> {
+    await storeChange
     // `prepareSave` needs the answer. This asks the server again only if an earlier question got no response.
     if (query.DECLAREGUID && worksOnline.value) await patrol.checkWhetherNewPoint()
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForDrafts()))
     // The user may have gone online or offline meanwhile.
-    await formSwitch
+    await storeChange
     if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
     // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
     if (page.ref.alive) closeKeyboard()
@@ -97,69 +122,42 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // survey form still shows the local copy. Don't submit the patrol then: its approval would not see this input.
     if ((wantsSubmit || !page.ref.alive) && save.toServer && save.surveyForm?.onPhone())
       return showWhyStopped(UNSAVED_INPUT_MESSAGE)
-    if (!(await patrolTabs.checkComplete(save.requiredForms))) {
-      // On an open page, the user has read what is missing.
-      if (!page.ref.alive) await showWhyStopped('')
-      return
-    }
-    isInputBlocked.value = true
-    isSubmitting = wantsSubmit
-
-    isRecordOnPhone ||= save.savesRecordOnPhone
-    const hideLoading = page.loading(wantsSubmit ? '提交中...' : '保存中...')
-    savingForms = savePreparedForms(patrol, save).finally(() => {
-      savingForms = undefined
-      hideLoading()
-    })
-    const outcome = await savingForms
-    if (!outcome.ok) return handleFailure(outcome, wantsSubmit, notifyUser)
-
-    // If the user has continued offline during the save, and added input or photos, the page stays open with them.
-    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
-    if (!isInputBlocked.value && savedForms.some((form) => form?.hasUnsavedInput()))
-      return showMessage(successText(save))
-
-    // Set this first: otherwise a back press would now ask the user about input that is saved.
-    isFinished = true
-    if (save.toServer) await deleteDrafts(patrol, patrolTabs)
-    else if (!(await deferDrafts(patrolTabs, save))) {
-      // Keep the page open: the phone is full, and the input would be lost with the page.
-      isFinished = false
-      return showMessage(PHONE_FULL)
-    }
-    leave(successText(save, outcome.todo))
+    if (await patrolTabs.checkComplete(save.requiredForms)) return save
+    // On an open page, the user has read what is missing.
+    return page.ref.alive ? undefined : showWhyStopped('')
   }
 
-  async function handleFailure(
-    outcome: Extract<Outcome, { ok: false }>,
-    wantsSubmit: boolean,
-    notifyUser: ReturnType<typeof createUserNotifier>,
-  ): Promise<void> {
+  async function handleFailure(outcome: Failure, wantsSubmit: boolean): Promise<void> {
     hadNoResponse = !!outcome.noResponse
     // Even if the server has refused a part, it may have stored the parts before it, such as a new point.
     if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
-
     // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
     for (const form of forms()) form.resumeDraft()
-    const messages = wantsSubmit ? { failed: '提交失败！' } : {}
-    if (showFailureAfterLeaving(page, notifyUser, `${patrol.pointName()}的巡查`, outcome, messages, isStorageFull()))
-      return
+    if (showAfterLeaving(outcome, wantsSubmit ? { failed: '提交失败！' } : {})) return
     if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull())
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
-      // The user has just gone offline, and the forms are switching to the phone.
-      await Promise.all(forms().map((form) => form.isOnPhoneAfterSwitch()))
-      // Plan the save again: offline it includes other forms.
-      return saveForms(wantsSubmit)
+      // The user has just gone offline. Plan the save again: offline it includes other forms.
+      await storeChange
+      return saveInSteps(wantsSubmit)
     }
     showMessage(failureText(outcome, { failed: '' }))
   }
 
-  // ---- after a successful save
+  // ---- messages
+  const showMessage = (text: string) => page.toast(text, { at: 'bottom' })
+  const notifyUser = createUserNotifier()
+  /** Shows a failure to a user who has left the page. Returns `false` if the page is still visible. */
+  const showAfterLeaving = (outcome: Failure, messages = {}) =>
+    showFailureAfterLeaving(page, notifyUser, `${patrol.pointName()}的巡查`, outcome, messages, isStorageFull())
+  /** Tells the user why nothing is sent, even after they have left: they have read that the save continues. */
+  async function showWhyStopped(text: string): Promise<undefined> {
+    // Store the input first: only then it is known whether the phone has room for it.
+    await Promise.all(forms().map((form) => form.writeDraft()))
+    if (!showAfterLeaving({ ok: false, message: text })) showMessage(text)
+  }
   function successText({ toServer, submitsNow, needsFinishAfterUpload }: PreparedSave, todo = ''): string {
     if (toServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
-    return isRecordOnPhone
-      ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '')
-      : RECORD_ON_SERVER
+    return needsUpload ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '') : RECORD_ON_SERVER
   }
   function leave(text: string): void {
     page.bus.emit('disasterAddSuccess', true)
@@ -174,25 +172,23 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   let runningSave: Promise<void> | undefined
   const saveData = (wantsSubmit: boolean) =>
     submit(async () => {
-      if (isFinished) return
+      if (phase === 'closing') return
       const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
-      runningSave = trackSave(page.ref, keys, saveForms(wantsSubmit), async () => {
+      runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
         const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
         return patrolRecord
       })
       await runningSave.finally(() => {
         runningSave = undefined
-        isInputBlocked.value = isFinished
+        // If an error has ended the save, the phase is still 'saving'.
+        if (phase !== 'closing') enterPhase('editing')
       })
     })
-  /**
-   * Whether the phone keeps the drafts when the user leaves the page. After a save without a response, it keeps the
-   * drafts of all forms.
-   */
+  /** Whether the phone keeps the drafts when the user leaves the page. */
   const staysAsDraft = () =>
-    !isFinished && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
+    phase !== 'closing' && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
   const hasUnsavedInput = () =>
-    !isFinished && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
+    phase !== 'closing' && !isReadOnly.value && !staysAsDraft() && forms().some((form) => form.hasUnsavedInput())
   const cancelData = askBeforeLeaving({
     hasUnsavedInput,
     async discardInput() {
