@@ -116,6 +116,25 @@ test.each([
   expect(stored).toEqual([readings])
 })
 
+test('the second of two new cracks with the same code and position is registered only once, even if its response was lost and the cracks were then loaded again', async () => {
+  const form = await patrol('LF4')
+  server.next = 'answer lost'
+  await form.save()
+  const second = { id: 'second' }
+  Object.assign(form.record, {
+    [fieldOfCrackCode(second)]: 'LF4',
+    [fieldOfCrackPosition(second)]: PLACE,
+    [fieldOfCrackWidth(second)]: '5',
+    cracks: [...form.record.cracks, second],
+  })
+  server.next = 'answer lost'
+  await form.save()
+  Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedRequestsOf))
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 0', 'crack 1: 3.3', 'crack 2: 5']])
+  expect(server.cracks).toHaveLength(3)
+})
+
 test('after the server has refused a new crack, the retry sends the crack again without searching for it on the server', async () => {
   const form = await patrol('LF2')
   server.next = 'refused'

@@ -76,7 +76,7 @@ async function findArrived(
   const arrived: string[] = []
   for (const crack of cracks.filter((one) => !serverKeyOfCrack(one, record)))
     for (const one of found) {
-      const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
+      const isKnown = arrived.includes(one.GUID) || cracks.some((other) => serverKeyOfCrack(other, record) === one.GUID)
       if (isKnown || !unconfirmed(stepOf(crack)).some((sent) => isSame(one, sent))) continue
       // Skip a crack that already has a width: it is a colleague's crack with the same code.
       const measured = await isMeasured(one)
