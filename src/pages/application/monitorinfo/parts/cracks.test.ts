@@ -116,6 +116,19 @@ test.each([
   expect(stored).toEqual([readings])
 })
 
+test('if the phone closes the app right after a new crack was registered, the restored draft shows the crack once', async () => {
+  const firstForm = await patrol('LF4')
+  let draft = ''
+  const storeProgress = async () => {
+    if (server.cracks.length === 2) draft ||= JSON.stringify(firstForm.unsavedInput())
+  }
+  await firstForm.save({ storeProgress })
+  const form = await openForm()
+  await form.restore(JSON.parse(draft))
+  Object.assign(form.record, await loadCrackFields('1', form.record, form.unconfirmedRequestsOf))
+  expect(form.record.cracks).toMatchObject([{ id: 'old' }, { id: 'new' }])
+})
+
 test('the second of two new cracks with the same code and position is registered only once, even if its response was lost and the cracks were then loaded again', async () => {
   const form = await patrol('LF4')
   server.next = 'answer lost'
