@@ -29,8 +29,9 @@ import {
   questionForm,
   storeForNewQuestion,
 } from '@/pages/application/messageBoard/parts/board'
-import { loadCrackFields, registerCracksBeforeSending } from '@/pages/application/monitorinfo/parts/cracks'
+import { loadCrackFields } from '@/pages/application/monitorinfo/parts/cracks'
 import { createStoreForNewPatrol, createPatrolSender } from '@/pages/application/monitorinfo/parts/patrol'
+import { registerCracksBeforeSending } from '@/pages/application/monitorinfo/parts/registerCracks'
 import { noticeForm, storeForNewNotice } from '@/pages/application/noticemessage/parts/notice'
 import { dangerForm, createDangerStore } from '@/pages/application/qcqf/parts/danger'
 import { documentsForm, createDocumentsStore } from '@/pages/application/qcqf/parts/documents'

@@ -2,13 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { refusedOutcome } from '@/record/form/store'
-import {
-  fieldOfCrackCode,
-  loadCrackFields,
-  fieldOfCrackPosition,
-  fieldOfCrackWidth,
-  registerCracksBeforeSending,
-} from './cracks'
+import { fieldOfCrackCode, loadCrackFields, fieldOfCrackPosition, fieldOfCrackWidth } from './cracks'
+import { registerCracksBeforeSending } from './registerCracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
