@@ -30,7 +30,7 @@ export const saveMetadataStatement = (type: string, guid: string, value: unknown
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [type, guid, JSON.stringify(value)],
 })
-/** Metadata type for the base version: the record as the phone last read it from the server, or last sent it. */
+/** Metadata type for the base version: see `PendingRow` in uploadTable.ts. */
 export const BASE_VERSION_TYPE = 'came'
 /** Type of the metadata that lists the unconfirmed saves of a row, each with the fields that it changed. */
 export const UNCONFIRMED_SAVES_TYPE = 'tried'

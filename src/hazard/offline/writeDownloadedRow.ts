@@ -84,6 +84,7 @@ async function writeRow({ table, row, extra, baseVersion }: DownloadedRow, local
   const isListTable = table === LISTED
   const done = await database.batch([
     ...changeTrackingStatements(table),
+    // Use the status of `row`, not of `local`: the download also overwrites the user's changes, which `local` may have.
     local
       ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
       : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
