@@ -1,7 +1,7 @@
 /* Tests of the collection of hazard points, of downloads for offline work, and of the upload of offline records. */
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, test, type App } from './fixture'
+import { expect, hearsSameTick, test, type App } from './fixture'
 import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, stayOffline, typeCode } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -272,21 +272,25 @@ test('after a tap on "全选" (select all), the user can download a long list wi
   await tap(page, '编辑')
   const bar = top(page).locator('.action-bar')
   const all = bar.getByRole('checkbox', { name: '全选' })
+  const tapAll = async () => {
+    await hearsSameTick(page)
+    await all.click()
+  }
   const download = bar.getByRole('button', { name: '下载' })
-  await all.click()
+  await tapAll()
   const total = Number(/已选 (\d+) \/ \1$/m.exec(await bar.innerText())![1])
   expect(total).toBeGreaterThan(10)
   await rows(page).first().click()
   await expect(bar).toContainText(`已选 ${total - 1} / ${total}`)
 
   // A second tap on "全选" stops the download. A new search stops it too, and the app shows a message.
-  await all.click()
+  await tapAll()
   server.fail('GetPageListJson', { delay: 4000, times: 1 })
   await download.click()
   await expect(bar).toContainText('加载中')
-  await all.click()
+  await tapAll()
   await expect(bar).toContainText(`已选 0 / ${total}`)
-  await all.click()
+  await tapAll()
   server.fail('GetPageListJson', { delay: 4000, times: 1 })
   await download.click()
   await expect(bar).toContainText('加载中')
@@ -295,7 +299,7 @@ test('after a tap on "全选" (select all), the user can download a long list wi
   await expect(bar).toContainText('已选 0 /')
 
   await search('地面')
-  await all.click()
+  await tapAll()
   await rows(page).first().click()
   server.fail('GetPageListJson', { status: 500, times: 1 })
   await download.click()
@@ -308,7 +312,7 @@ test('after a tap on "全选" (select all), the user can download a long list wi
   await top(page).getByRole('tab', { name: '在线数据' }).click()
   await expect(rows(page).first()).toContainText('地面')
   await tap(page, '编辑')
-  await all.click()
+  await tapAll()
   server.fail('GetPageListJson', { delay: 1500, times: 1 })
   await download.click()
   await expect(bar).toContainText('加载中')

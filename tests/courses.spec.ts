@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import { expect, hearsSameTick, test } from './fixture'
 import { keptValues } from './forms'
 
 /** Position at which the classes of the demo training take place. */
@@ -178,6 +178,7 @@ test('a trainee can rate a finished training only once', async ({ page, app, ser
   const star = page.getByRole('radio', { name: '4 分' })
   await star.click()
   await expect(page.getByText('4 分', { exact: true })).toBeVisible()
+  await hearsSameTick(page)
   await star.click({ position: { x: 4, y: 18 } })
   const comment = page.getByPlaceholder('请输入您的评价')
   await comment.fill('讲得清楚')

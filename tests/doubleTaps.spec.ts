@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, fingerOn, hears, test, type App } from './fixture'
-import { localRows } from './forms'
+import { formOn, localRows } from './forms'
 
 declare const t: { log: string[] }
 
@@ -69,8 +69,42 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
       await expect(more).toHaveCount(2)
     },
   ],
+  [
+    'the card of a person selects this person, and does not deselect them again',
+    async (page, app) => {
+      await app.signIn('field')
+      await app.open(`${APP}/dutylog/dutylogAdd`)
+      await formOn(page, `${APP}/dutylog/dutylogAdd`).row('DUTYNAME').click()
+      await top(page).getByRole('article').first().getByText('部门名称').dblclick({ delay: 80 })
+      await expect(top(page).getByRole('checkbox').first()).toBeChecked()
+    },
+  ],
+  [
+    'the text of a marking item ticks its box, and does not clear it again',
+    async (page, app) => {
+      await app.signIn('examiner')
+      await app.open('pages/appraisal/detail/Operat', { id: 'sheet-3-6' })
+      await top(page).getByText('工具选择错误').dblclick({ delay: 80 })
+      await expect(top(page).getByRole('checkbox', { name: '工具选择错误' })).toBeChecked()
+      await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+    },
+  ],
 ]
 for (const [title, open] of PAGES) test(`a double tap on ${title}`, ({ page, app, server }) => open(page, app, server))
+
+test('quick taps on two ticks that are close together tick both', async ({ page, app }) => {
+  const form = `${APP}/dataCollection/common/avalancheForm/avalancheForm`
+  await app.signIn('field')
+  await app.open(form)
+  await formOn(page, form).row('SLOPETYPE').click()
+  const options = page.getByRole('option')
+  await hears(page)
+  const { x, y } = (await options.nth(1).boundingBox())!
+  await page.touchscreen.tap(x + 100, y - 8)
+  await page.touchscreen.tap(x + 100, y + 8)
+  await expect(options.nth(0)).toHaveAttribute('aria-selected', 'true')
+  await expect(options.nth(1)).toHaveAttribute('aria-selected', 'true')
+})
 
 test('in a local web page, a quick tap beside the last one is not ignored', async ({ page, app }) => {
   await app.signIn('field')

@@ -106,6 +106,10 @@ export { expect }
  */
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
+/** Waits until the app accepts another tap on the same tick. It ignores an earlier one as a part of a double tap. */
+export const hearsSameTick = (page: Page) =>
+  page.evaluate(() => new Promise((end) => requestAnimationFrame(() => setTimeout(end, 350))))
+
 /**
  * Simulates a Chinese input method in the focused field: `compose` shows unfinished text, and `choose` replaces it with
  * the final text.

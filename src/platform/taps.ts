@@ -1,5 +1,5 @@
 /* Notices when a tap has changed what is under the finger. Many users tap everything twice, and the second tap must not
-   press what the first tap has put there. */
+   press what the first tap has put there, nor clear what it has ticked. */
 
 // Without `tabindex`, so that a map is not a control: the next corner of a shape may be close to the last one.
 const CONTROLS =
@@ -10,11 +10,47 @@ const controlAt = (x: number, y: number) => document.elementFromPoint(x, y)?.clo
 const contentOf = (control?: Element | null) =>
   ['aria-expanded', 'aria-label'].map((name) => control?.getAttribute(name)).join() + control?.textContent
 
+/** Controls that a second tap can set back. In a native checkbox it is the box, in a rating a star. */
+const TICKS = 'input[type=checkbox], [role=checkbox], [role=option], [role=radio], [role=switch], [aria-pressed]'
+/** Returns the tick that a tap on this element changes. A tap anywhere on a card changes the tick of the card. */
+const tickOf = (element: Element) =>
+  element.closest(TICKS) ?? element.closest('article')?.querySelector('[role=checkbox]')
+
+/**
+ * Ignores a second tap on the same tick for 0.35 s. Quick taps on other ticks count, however close they are. If the user
+ * taps the text of a native checkbox, the browser also clicks its box. Only the click on the box counts as a tap.
+ */
+function ignoreSecondTicks() {
+  let lastTick: Element | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const onClick = (event: MouseEvent) => {
+    const tick = tickOf(event.target as Element)
+    if (!tick) return
+    if (tick === lastTick) {
+      // The browser has already changed a native box, and now changes it back.
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    lastTick = tick
+    clearTimeout(timer)
+    // Begin when the browser shows the tick: on a slow phone this can take longer than the second tap.
+    requestAnimationFrame(() => {
+      clearTimeout(timer)
+      timer = setTimeout(() => (lastTick = undefined), 350)
+    })
+  }
+  window.addEventListener('click', onClick, { capture: true })
+  // A key that is pressed twice is intended.
+  window.addEventListener('keydown', () => (lastTick = undefined), { capture: true })
+}
+
 /**
  * Watches the taps in this document. `onTap` gets the place of each tap. `onChange` is called if a tap on a control has
  * put another control at its place, or has changed the text of the control.
  */
 export function watchTaps(onTap: (x: number, y: number) => void, onChange: () => void) {
+  ignoreSecondTicks()
   const listen = (name: 'pointerdown' | 'mousedown' | 'click', listener: (event: MouseEvent) => void) =>
     window.addEventListener(name, listener, { capture: true, passive: true })
   let compare: (() => void) | undefined
