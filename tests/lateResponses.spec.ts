@@ -231,3 +231,22 @@ for (const [action, who, route, query, call, message] of [
     await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
     await expect(page.getByText(message)).toHaveCount(0)
   })
+
+for (const [who, route, query] of [
+  ['trainee', 'pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' }],
+  ['examiner', 'pages/train/SignIn/SignIn', { kind: 'examiner', id: 'arrange-3' }],
+  ['field', 'pages/application/daka/daka', {}],
+] as const)
+  test(`while the phone looks for its position, a second tap does not say that the clock-in was submitted: ${who}`, async ({
+    page,
+    app,
+    context,
+  }) => {
+    await context.grantPermissions(['geolocation'])
+    await page.addInitScript(() => (Geolocation.prototype.getCurrentPosition = () => undefined))
+    await app.signIn(who)
+    await app.open(route, query)
+    await top(page).getByRole('button', { name: '签到' }).click()
+    await top(page).locator('button[aria-busy=true]').click()
+    await expect(page.getByText('正在签到，请稍候')).toBeVisible()
+  })

@@ -127,7 +127,11 @@ test('a trainee can register for a class, and withdraw the registration', async 
   await expect(page.getByText('机构名称')).toBeVisible()
   await page.goBack()
   await expect(page.getByLabel('本岗位年限')).toHaveValue('2')
-  await button(page, '保存').click()
+  // This button submits nothing: the app only reads the profile again.
+  const respond = server.hold('trainSignupMyinfo')
+  await button(page, '保存').dblclick({ delay: 80 })
+  await expect(page.getByText('正在核对信息，请稍候')).toBeVisible()
+  respond()
   await expect(page.getByText('机构名称')).toBeVisible()
   // The trainee goes back to change one field. The other fields must be submitted too.
   await page.goBack()

@@ -23,8 +23,12 @@ export function showNetworkError(page: Page): void {
  */
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
-  /** Runs `action` and resolves with its result. If another action is still running, resolves with `undefined`. */
-  submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
+  /**
+   * Runs `action` and resolves with its result. If another action is still running, resolves with `undefined`. By
+   * default, the message for a second tap says that the data is submitted. If `action` first does something else, or
+   * sends nothing, `doing` replaces this text.
+   */
+  submit<T>(action: () => Promise<T> | T, doing?: string): Promise<T | undefined>
   /**
    * Like `submit`, but for actions that only read data. `doing`: text of the loading indicator and of the message for a
    * second tap.
@@ -50,7 +54,7 @@ export function useSubmit(): {
   }
   return {
     busy,
-    submit: (action) => once(action, '数据已提交，请勿频繁操作'),
+    submit: (action, doing) => once(action, doing ? `${doing}，请稍候` : '数据已提交，请勿频繁操作'),
     open: (action, doing = '正在打开') => once(() => action().finally(page.loading(`${doing}...`)), `${doing}，请稍候`),
   }
 }

@@ -52,7 +52,7 @@ const checkMessages = (online: boolean): SaveMessages => ({
   withTick: true,
   failed: '提交失败！',
   failedAlways: true,
-  again: '数据已提交，请勿频繁操作！',
+  again: online ? '数据已提交，请勿频繁操作！' : '正在保存，请稍候',
   alreadyDone: '当前数据您已核查！',
   event: 'disasterAddSuccess',
 })

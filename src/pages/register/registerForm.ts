@@ -11,7 +11,12 @@ import type { Row } from '@/platform/types'
 import { readUnconfirmedRequest } from '@/record/submitOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
 import { ageFieldFromBirthday, fieldsFromIdentityNumber, genderOptions } from '@/training/profile/personalFields'
-import { serverOptionsFromFlatCodeList, createProfileFormTable, smsCodeRow } from '@/training/profile/profileForm'
+import {
+  CHECKING_MESSAGE,
+  serverOptionsFromFlatCodeList,
+  createProfileFormTable,
+  smsCodeRow,
+} from '@/training/profile/profileForm'
 
 export const emptyRegistration = {
   /** The misspelt name `userNmae` is the server's. */
@@ -76,6 +81,7 @@ export const registerForm = createProfileFormTable(
     text('所在企业名称', 'companyName'),
   ],
   {
+    again: CHECKING_MESSAGE,
     derive: [
       {
         from: ['identityNumber', 'idType'],

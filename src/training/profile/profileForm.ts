@@ -56,15 +56,21 @@ export const photoRow = (label: string, field: string) => customRow(PhotoRow, la
 export const smsCodeRow = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
   customRow(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
 
+/** Message for a second tap in a form that only checks the input, and passes it to the next page. */
+export const CHECKING_MESSAGE = '正在核对信息，请稍候'
+
 /**
  * Builds the table of a profile form, which has a single card. If the phone closes the app, the form restores the input
- * without asking the user.
+ * without asking the user. `again`: message for a second tap on the button.
  */
-export const createProfileFormTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
+export const createProfileFormTable = (
+  rows: FormRow[],
+  { again = '数据已提交，请勿频繁操作', ...more }: Pick<FormTable, 'checks' | 'derive'> & { again?: string },
+): FormTable => ({
   sections: [{ title: '', rows }],
   layout: 'cards',
   drafts: 'returned',
-  saveMessages: { busy: '', failed: '', failedAt: 'centre', again: '数据已提交，请勿频繁操作' },
+  saveMessages: { busy: '', failed: '', failedAt: 'centre', again },
   ...more,
 })
 

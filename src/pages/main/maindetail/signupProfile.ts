@@ -8,6 +8,7 @@ import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, tex
 import { genderOptions } from '@/training/profile/personalFields'
 import {
   serverOptionsFromFlatCodeList,
+  CHECKING_MESSAGE,
   createProfileFormTable,
   serverOptionsBelowTreeRoot,
 } from '@/training/profile/profileForm'
@@ -88,6 +89,7 @@ export function profileWithInitialValues(profile: SignupProfile): SignupProfile 
 
 export const createSignupProfileForm = (initial: boolean) =>
   createProfileFormTable(rows(initial), {
+    again: CHECKING_MESSAGE,
     derive: [
       {
         from: ['identity'],

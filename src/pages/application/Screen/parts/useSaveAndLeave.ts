@@ -171,19 +171,22 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   /** The whole save since the user's tap, with its checks and questions. */
   let runningSave: Promise<void> | undefined
   const saveData = (wantsSubmit: boolean) =>
-    submit(async () => {
-      if (phase === 'closing') return
-      const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
-      runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
-        const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
-        return patrolRecord
-      })
-      await runningSave.finally(() => {
-        runningSave = undefined
-        // If an error has ended the save, the phase is still 'saving'.
-        if (phase !== 'closing') enterPhase('editing')
-      })
-    })
+    submit(
+      async () => {
+        if (phase === 'closing') return
+        const keys = [draftKey, ...forms().map(({ record }) => pointKey(record.UNIFIEDCODE))]
+        runningSave = trackSave(page.ref, keys, saveInSteps(wantsSubmit), async () => {
+          const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
+          return patrolRecord
+        })
+        await runningSave.finally(() => {
+          runningSave = undefined
+          // If an error has ended the save, the phase is still 'saving'.
+          if (phase !== 'closing') enterPhase('editing')
+        })
+      },
+      wantsSubmit ? '正在提交' : '正在保存',
+    )
   /** Whether the phone keeps the drafts when the user leaves the page. */
   const staysAsDraft = () =>
     phase !== 'closing' && !isStorageFull() && (hadNoResponse || forms().some((form) => form.staysAsDraft()))
