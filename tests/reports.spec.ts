@@ -1,5 +1,5 @@
 import type { Page, Route } from '@playwright/test'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 import { answer, formOn, signInAgain } from './forms'
 
 const LIST = 'pages/application/disasterreport/disasterreport'
@@ -12,6 +12,7 @@ async function pickPosition(page: Page, y: number) {
   const frame = await (await page.waitForSelector('iframe')).contentFrame()
   await frame!.waitForFunction(() => window.map?.isRendered())
   await expect(page.locator('.webview')).not.toHaveClass(/unseen/)
+  await hears(page)
   await page.touchscreen.tap(180, y)
   await expect(page.frameLocator('iframe').locator('.css_animation')).toBeVisible()
   await page.getByRole('button', { name: '确认' }).click()

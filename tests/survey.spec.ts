@@ -280,6 +280,7 @@ test('a new hazard point can be saved again after the server refused it, and no 
   const map = await (await page.waitForSelector('iframe')).contentFrame()
   await map!.waitForFunction(() => window.map?.isRendered())
   await expect(page.locator('.webview')).not.toHaveClass(/unseen/)
+  await hears(page)
   await page.touchscreen.tap(180, 400)
   await page.waitForTimeout(400)
   await page.getByRole('button', { name: '确认' }).click()

@@ -14,6 +14,8 @@ import { getLayerCatalogue, loadLayerCatalogue } from '@/map/view/catalogue'
 import type { LonLat } from '@/map/web/common'
 import { database } from '@/platform/db'
 import { pages, addressAsRoute, startPages } from '@/platform/pages'
+import { blockSecondTap, rememberTap } from '@/platform/stack/blockedTaps'
+import { watchTaps } from '@/platform/taps'
 import { webviews } from '@/platform/webview'
 import '@/theme.css'
 
@@ -25,6 +27,7 @@ startPages({
   load: () => Promise.resolve(defineComponent(() => () => h('div'))),
 })
 createApp(App).mount('#app')
+watchTaps(rememberTap, blockSecondTap)
 
 async function open(name: string, id: string, extras: object) {
   pages.push(addressAsRoute('m/host'))

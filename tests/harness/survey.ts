@@ -6,6 +6,8 @@ import { apiRequest } from '@/common/script/request'
 import { installTemplateServices } from '@/templateServices'
 import { pageTable } from '@/pages'
 import { pages, startPages } from '@/platform/pages'
+import { blockSecondTap, rememberTap } from '@/platform/stack/blockedTaps'
+import { watchTaps } from '@/platform/taps'
 import '@/theme.css'
 import { fillForm, readForm } from './survey/filling'
 import host from './survey/host.vue'
@@ -27,3 +29,4 @@ const app = createApp(App)
 installTemplateServices(app)
 setUpLocalTables(app)
 app.mount('#app')
+watchTaps(rememberTap, blockSecondTap)
