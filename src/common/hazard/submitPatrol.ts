@@ -270,10 +270,10 @@ async function retry(storageKey: string): Promise<boolean> {
   if (state === 'declarationUnsent') {
     void markTaskDone(pending.record)
     const outcome = await sendDeclaration(storageKey, pending, token)
-    if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
+    if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`, { waits: true })
     return outcome.ok && !!outcome.todo
   }
-  if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
+  if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`, { waits: true })
   // If the patrol has not reached the server within the time limit, forget the submission. The user can submit the
   // patrol again.
   const isOver =

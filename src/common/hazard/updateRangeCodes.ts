@@ -84,7 +84,8 @@ async function updateRangeCodes({ from, to }: CodeChange, { DISASTERNAME, DISAST
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
         const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
-        if (!isSaved(reply)) messages.toast(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`)
+        const text = `“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`
+        if (!isSaved(reply)) messages.toast(text, { waits: true })
       }
     }
   return true

@@ -126,11 +126,11 @@ const outbox = createRetrier(async (tries) => {
     }
     // Report the file as lost only if its entry still exists: otherwise another window of the app has sent it.
     if (outcome === 'lost' && (await kept.get(key))) lost.push(entry.file)
-    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`)
+    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`, { waits: true })
     await removeEntry(key, entry)
   }
   showMissingFilesMessage(messages, lost)
-  if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
+  if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000, waits: true })
   return failedCount ? 'left' : 'done'
 })
 export const sendPendingFiles = outbox.runNow
