@@ -39,7 +39,32 @@ for (const [problem, prepare, message] of [
     await page.addInitScript(prepare)
     await app.open('pages/login/login')
     await expect(page.getByText(message)).toBeVisible()
+    // The button for a start that takes too long would not help here.
+    await expect(page.getByAltText('重试')).toHaveCount(0)
   })
+
+test('if a script is lost at the start, a button appears after 15 seconds that opens the same page again', async ({
+  page,
+  app,
+}) => {
+  const script = /\/assets\/main-[^/]*\.js/
+  await page.route(script, (route) => route.abort())
+  await app.open('pages/login/phoneLogin')
+  const retry = page.getByRole('button', { name: '重试' })
+  const waitUntil = (ms: number) =>
+    page.evaluate((ms) => document.getAnimations().forEach((animation) => (animation.currentTime = ms)), ms)
+  await waitUntil(14_000)
+  await expect(page.getByText('正在打开')).toBeVisible()
+  await expect(retry).toBeHidden()
+  await waitUntil(15_100)
+  const secondStart = page.waitForEvent('requestfailed', (request) => script.test(request.url()))
+  await retry.tap()
+  await secondStart
+  await page.unroute(script)
+  await waitUntil(15_100)
+  await retry.tap({ position: { x: 20, y: 20 } })
+  await expect(page.locator('.page[data-route="pages/login/phoneLogin"]')).toBeVisible()
+})
 
 test('`app.signIn` of the test fixture stores the name and the region of the user, as a real sign-in does', async ({
   page,
