@@ -297,6 +297,24 @@ test('if a page did not load without a network, the user can open it when the ne
   await expect(search).toHaveValue(requests > 1 ? '周' : '')
 })
 
+test('if the viewer for photos did not load, a photo opens after a few taps, even if the browser requests the script again only after a reload', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('trainee')
+  const reloads = await failUntilReload(page, 'PreviewLayer')
+  await app.open('pages/user/certificate/cardList')
+  await page.getByText('已制证').first().click()
+  const photo = page.getByAltText('证件图片')
+  await photo.click()
+  await expect(page.getByText('照片打开失败')).toBeVisible()
+  expect(reloads()).toBe(0)
+  await photo.click()
+  await expect.poll(reloads).toBe(1)
+  await photo.click()
+  await expect(page.locator('.van-image-preview')).toBeVisible()
+})
+
 test('input that was typed just before such a reload is restored', async ({ page, app }) => {
   app.expectError(/dynamically imported/)
   await app.signIn('field')

@@ -129,9 +129,9 @@ const STORE_INPUT_MS = 1000
 const RELOADED_KEY = 'app-reloaded'
 /**
  * Reloads the app if scripts are missing because the server has a newer build, or because `needsReload`. Returns whether
- * the app reloads. Call this only when the user opens a page, signs in, or tries again to load a part of a page.
- * `isWaiting`: whether the user still waits for this. For a newer build, the app reloads only once until a page has
- * loaded.
+ * the app reloads. Call this only when the user opens a page or a photo, signs in, or tries again to load a part of a
+ * page. `isWaiting`: whether the user still waits for this. For a newer build, the app reloads only once until a page
+ * has loaded.
  */
 export async function reloadIfScriptsMissing(isWaiting: () => boolean): Promise<boolean> {
   const mayReload = () => isWaiting() && ![...reloadObstacles].some((isMet) => isMet())
