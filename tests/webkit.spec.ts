@@ -1,7 +1,7 @@
 /* Tests of the components that the local web pages of the app can use. The app shows these pages in a frame. */
 import type { Frame, Page } from '@playwright/test'
 import type { FrameWithBridge, SqlResult } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, hearsSameTick, test } from './fixture'
 
 /** Opens a section of the test page in a web view of the app. */
 async function open(page: Page, section: string, extras: object = {}): Promise<Frame> {
@@ -409,6 +409,7 @@ test('the write-off of a hazard point is saved with the reasons that the user ha
   await frame.getByLabel('搬迁户数/人数：').fill('12户')
   await frame.getByRole('checkbox', { name: '确认责任主体' }).click()
   await frame.getByLabel('责任主体明确情况：').fill('村委会')
+  await hearsSameTick(page)
   await frame.getByRole('checkbox', { name: '确认责任主体' }).click()
   await expect(frame.getByLabel('责任主体明确情况：')).toHaveValue('')
   server.fail('SaveForm', { delay: 300, times: 1 })
