@@ -30,8 +30,6 @@ export const visibleLoading = computed(() => loadings.findLast(isOnTop))
 export const isScreenBlocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
 
 let toastTimer: ReturnType<typeof setTimeout>
-/** Functions that show the messages of background work, which wait until the visible message has disappeared. */
-const waitingToasts: (() => void)[] = []
 
 function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
@@ -89,17 +87,17 @@ export function showLoading(text: string, blocks?: boolean, page?: PageEntry): (
 
 /** Messages of the app, for services. Pages and their components use those of `usePage()`. */
 export const messages: Messages = {
-  toast(text, { waits, ...o } = {}) {
+  toast(text, o = {}) {
     if (!text) return
-    if (waits && visibleToast.value) return void waitingToasts.push(() => messages.toast(text, o))
+    // Try again until the visible message has disappeared.
+    if (o.waits && visibleToast.value) return void setTimeout(messages.toast, 500, text, o)
     clearTimeout(toastTimer)
     visibleToast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
     // Give users enough time to read a long text.
-    const ms = o.ms ?? Math.max(2000, visibleToast.value.text.length * 120)
-    toastTimer = setTimeout(() => {
-      visibleToast.value = undefined
-      waitingToasts.shift()?.()
-    }, ms)
+    toastTimer = setTimeout(
+      () => (visibleToast.value = undefined),
+      o.ms ?? Math.max(2000, visibleToast.value.text.length * 120),
+    )
   },
   ...dialogFunctionsOf(),
   loading: showLoading,

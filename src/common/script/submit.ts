@@ -24,11 +24,10 @@ export function showNetworkError(page: Page): void {
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
   /**
-   * Runs `action` and resolves with its result. If another action is still running, resolves with `undefined`. By
-   * default, the message for a second tap says that the data is submitted. If `action` first does something else, or
-   * sends nothing, `doing` replaces this text.
+   * Runs `action` and resolves with its result. If another action is still running, resolves with `undefined`.
+   * `secondTapText`: message for a second tap, if `action` first does something else than sending data.
    */
-  submit<T>(action: () => Promise<T> | T, doing?: string): Promise<T | undefined>
+  submit<T>(action: () => Promise<T> | T, secondTapText?: string): Promise<T | undefined>
   /**
    * Like `submit`, but for actions that only read data. `doing`: text of the loading indicator and of the message for a
    * second tap.
@@ -54,7 +53,7 @@ export function useSubmit(): {
   }
   return {
     busy,
-    submit: (action, doing) => once(action, doing ? `${doing}，请稍候` : '数据已提交，请勿频繁操作'),
+    submit: (action, secondTapText = '数据已提交，请勿频繁操作') => once(action, secondTapText),
     open: (action, doing = '正在打开') => once(() => action().finally(page.loading(`${doing}...`)), `${doing}，请稍候`),
   }
 }

@@ -185,7 +185,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
           if (phase !== 'closing') enterPhase('editing')
         })
       },
-      wantsSubmit ? '正在提交' : '正在保存',
+      wantsSubmit ? '正在提交，请稍候' : '正在保存，请稍候',
     )
   /** Whether the phone keeps the drafts when the user leaves the page. */
   const staysAsDraft = () =>
