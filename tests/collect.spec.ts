@@ -988,7 +988,7 @@ test.describe('upload of records that were saved offline', () => {
     app,
     server,
   }) => {
-    const { UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
+    const { UNIFIEDCODE, SJLYID, DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -998,6 +998,11 @@ test.describe('upload of records that were saved offline', () => {
     await tap(page, '编辑')
     await fill(page, 'VILLAGE', '白果村')
     await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(1)
+    // The form of the other point with this code does not offer to restore that input.
+    await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE })
+    await expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue(DISASTERNAME)
+    await fill(page, 'VILLAGE', '清水村')
+    await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(2)
     await app.open('pages/user/offlineData/offlineData')
     await start(page)
     await expect(top(page).getByRole('dialog')).toContainText('还有填写的内容没有保存')

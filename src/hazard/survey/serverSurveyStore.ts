@@ -18,7 +18,7 @@ import { changedFieldValues } from '@/record/form/changedFields'
 import { notSentOutcome, refusedOutcome, type FormStore, type OpenedForm } from '@/record/form/store'
 import { moveRangesToNewCodeStatements } from '../offline/drawnRanges'
 import { updateLocalSurvey } from '../offline/localCopies'
-import { compareWithNewPoint } from '../offline/samePoint'
+import { compareWithNewPoint, findNewPoint } from '../offline/samePoint'
 import { findOwnSurveyOnServer, keyFieldOf, readSurveyFromServer, recordFamilyOf, saveSurveyOnServer } from '../records'
 import { createNewSurvey } from './newSurvey'
 import { keyOfRecordToChange, recordToSave, type HostKeys } from './recordToSave'
@@ -62,6 +62,8 @@ export function createServerSurveyStore(
   return {
     draftKey,
     earlierDraftKeys,
+    // If a new point on the phone has the same code, the draft belongs to the new point.
+    ownsEarlierDraft: async () => !!patrolDraftKey || !(await findNewPoint(text(source?.UNIFIEDCODE))),
     async open(id) {
       const opened = await read(id)
       openedRecord = opened?.isNew ? undefined : opened?.record

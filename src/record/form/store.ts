@@ -148,10 +148,9 @@ export interface FormStore extends SaveMethod {
   /** Other draft keys under which the phone may have stored a draft of this new record earlier. */
   earlierDraftKeys?: string[]
   /**
-   * Whether a draft under one of the `earlierDraftKeys` belongs to this record. Needed if other records use the same
-   * key.
+   * Whether a draft under an earlier draft key belongs to this record. Needed if other records use the same key.
    */
-  ownsEarlierDraft?(typed: Row): boolean
+  ownsEarlierDraft?(typed: Row): boolean | Promise<boolean>
   /**
    * Reads the record. `id`: record key to use if the record is new; with a restored draft, the record key from that
    * draft. `saved`: the record as another page has just saved it, for a store that does not read the record itself.

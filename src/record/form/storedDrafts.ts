@@ -53,13 +53,16 @@ async function readDrafts(storageKeys: string[]): Promise<StoredDraft[]> {
 export async function findDraftsOfRecord(
   formName: string,
   [draftKey, ...earlierDraftKeys]: [string, ...string[]],
-  isOfThisRecord: (input: Row) => boolean = () => true,
+  isOfThisRecord: (input: Row) => boolean | Promise<boolean> = () => true,
 ): Promise<StoredDraft[]> {
   const storageKeys = [draftKey, ...earlierDraftKeys].map((key) => draftStorageKey(formName, key))
   const ofNewRecords = await Promise.all(storageKeys.map((key) => kept.keys(key + NEW_RECORD_MARK)))
   const drafts = await readDrafts([...storageKeys, ...ofNewRecords.flat()])
-  const isEarlier = ({ storageKey }: StoredDraft) => storageKeys.slice(1).some((key) => storageKey.startsWith(key))
-  return drafts.filter((one) => !isEarlier(one) || isOfThisRecord({ ...one.draft.first, ...one.draft.fields }))
+  const isEarlier = ({ storageKey }: StoredDraft) => !storageKey.startsWith(storageKeys[0]!)
+  const isOwn = await Promise.all(
+    drafts.map((one) => !isEarlier(one) || isOfThisRecord({ ...one.draft.first, ...one.draft.fields })),
+  )
+  return drafts.filter((_, index) => isOwn[index])
 }
 /** Returns the drafts of all new records in this form, whatever their draft keys. */
 export const findDraftsOfNewRecords = async (formName: string) =>
