@@ -580,6 +580,14 @@ async function storeNewPoint(page: Page, app: App, code: string) {
       [...point, text],
     )
 }
+/** Stores a pending range without shapes on the phone. */
+const storeRange = (page: Page, { GUID, SUBCODE, SJLYID, SJLY = '3' }: Record<string, string>) =>
+  localRows(
+    page,
+    `insert into tbl_spatialinfo_history (GUID, SPATIALID, SUBCODE, SJLYID, SJLY, SPATIALNAME, BOUNDARY, ISUPLOAD, DATASTATUS)
+      values (?1, ?1, ?2, ?3, ?4, '灾害体范围', '[]', '1', '1')`,
+    [GUID, SUBCODE, SJLYID, SJLY],
+  )
 /** Only requests to the server fail. The files of the app still load. */
 const REQUESTS = /\/api\/|settings\.json/
 /** Opens the ranges of the new point offline. */
@@ -589,6 +597,16 @@ async function openNewPointOffline(page: Page, app: App) {
   await app.open('pages/application/dataCollection/dataCollection')
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   await mapOf(page)
+}
+/** Opens the ranges of a point in the server's list. */
+async function openServerPoint(page: Page, app: App, name: string) {
+  await app.open(PROJECTS)
+  await top(page).getByText('都江堰市10万调查项目').click()
+  await top(page).getByPlaceholder('请输入灾情名称').fill(name)
+  await top(page).getByRole('button', { name: '搜索' }).click()
+  await expect(top(page).getByRole('listitem')).toHaveCount(1)
+  await top(page).getByRole('button', { name: '范围' }).click()
+  return mapOf(page)
 }
 async function reconnect(page: Page) {
   await page.unroute(REQUESTS)
@@ -619,18 +637,10 @@ test('while a new point on the phone has the code of another point, the other po
 }) => {
   const { UNIFIEDCODE: code, DISASTERNAME } = server.store.rows('HAZARDBASICINFO')[0]!
   await storeNewPoint(page, app, code)
-  const columns = 'GUID, SPATIALID, SUBCODE, SJLYID, SPATIALNAME, BOUNDARY, ISUPLOAD, DATASTATUS'
-  const ownRange = ['own', 'own', code, code, '灾害体范围', '[]', '1', '1']
-  await localRows(page, `insert into tbl_spatialinfo_history (${columns}) values (?, ?, ?, ?, ?, ?, ?, ?)`, ownRange)
+  await storeRange(page, { GUID: 'own', SUBCODE: code, SJLYID: code })
   const onPhone = () => localRows(page, 'select GUID, BOUNDARY from tbl_spatialinfo_history')
 
-  await app.open(PROJECTS)
-  await top(page).getByText('都江堰市10万调查项目').click()
-  await top(page).getByPlaceholder('请输入灾情名称').fill(DISASTERNAME)
-  await top(page).getByRole('button', { name: '搜索' }).click()
-  await expect(top(page).getByRole('listitem')).toHaveCount(1)
-  await top(page).getByRole('button', { name: '范围' }).click()
-  await mapOf(page)
+  await openServerPoint(page, app, DISASTERNAME)
   await draw(page)
   await button(page, '保存').click()
   await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
@@ -653,6 +663,26 @@ test('while a new point on the phone has the code of another point, the other po
   await button(page, '保存').click()
   await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
   expect(server.store.rows('SPATIALINFO_HISTORY').filter(({ SUBCODE }) => SUBCODE === code)).toHaveLength(2)
+})
+
+test('if the app restarts online with the map of a new point, the ranges still stay on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE: code } = server.store.rows('HAZARDBASICINFO')[0]!
+  await storeNewPoint(page, app, code)
+  const before = stored(server)
+  await openNewPointOffline(page, app)
+  await page.unroute(REQUESTS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await page.reload()
+  await mapOf(page)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
+  expect(await localRows(page, 'select SUBCODE from tbl_spatialinfo_history')).toEqual([{ SUBCODE: code }])
+  expect(stored(server)).toEqual(before)
 })
 
 test('a new point gets another code only after the user has saved its ranges', async ({ page, app, server }) => {

@@ -31,7 +31,7 @@ export interface RangeHostFunctions {
    * for this code then belong to the new point.
    */
   isCodeOfOtherPoint(): Promise<boolean>
-  /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
+  /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. Always true for a new point. */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */
   findPendingOfOthers(): Promise<string[]>
