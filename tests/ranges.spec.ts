@@ -688,6 +688,8 @@ test('if the app restarts online with the map of a new point, the ranges still s
 test('a new point gets another code only after the user has saved its ranges', async ({ page, app, server }) => {
   const { UNIFIEDCODE: code } = server.store.rows('DCXM_LANDSLIP')[0]!
   await storeNewPoint(page, app, code)
+  // The user has also drawn a range during a check of the other point.
+  await storeRange(page, { GUID: 'ofCheck', SUBCODE: code, SJLYID: 'check', SJLY: '7' })
   await openNewPointOffline(page, app)
   await draw(page)
   await reconnect(page)
@@ -705,7 +707,7 @@ test('a new point gets another code only after the user has saved its ranges', a
   await page.getByRole('button', { name: '改用新编号', exact: true }).click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   const { UNIFIEDCODE } = server.store.find('DCXM_LANDSLIP', 'GUID', 'new')!
-  expect(server.store.rows('SPATIALINFO_HISTORY').map(({ SUBCODE }) => SUBCODE)).toEqual([UNIFIEDCODE])
+  expect(server.store.rows('SPATIALINFO_HISTORY').map(({ SUBCODE }) => SUBCODE)).toEqual([code, UNIFIEDCODE])
   expect(UNIFIEDCODE).not.toBe(code)
 })
 

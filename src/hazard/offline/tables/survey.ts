@@ -1,6 +1,5 @@
 /* Uploads surveys of all hazard kinds, with their files. */
 import { toColumnText } from '@/common/script/db/db'
-import { rangeCodeStatements } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { session } from '@/common/script/session'
@@ -67,7 +66,12 @@ async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), ...rangeCodeStatements(oldCode, newCode))
+  await runStatementsOrThrow(changeCode(kind.localTable), changeCode(LISTED), {
+    // A range with another source, such as a check, belongs to the other point with this code.
+    sql: `update tbl_spatialinfo_history set SUBCODE = ?1, SJLYID = ?1
+      where SUBCODE = ?2 and coalesce(SJLYID, '') in ('', ?2)`,
+    values: [newCode, oldCode],
+  })
   record.UNIFIEDCODE = newCode
   addNotice(`统一编号改为 ${newCode}`)
 }
