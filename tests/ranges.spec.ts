@@ -711,6 +711,51 @@ test('a new point gets another code only after the user has saved its ranges', a
   expect(UNIFIEDCODE).not.toBe(code)
 })
 
+test('while two points have the same code, the unsaved ranges of each are restored only on its own map', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { UNIFIEDCODE: code, DISASTERNAME } = server.store.rows('HAZARDBASICINFO')[0]!
+  const restore = page.getByRole('button', { name: '恢复', exact: true })
+  const drawAndLeave = async (corners?: number[][]) => {
+    const count = (await keptValues(page, 'draft:')).length
+    await draw(page, corners)
+    await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(count + 1)
+  }
+  const upload = () => top(page).getByRole('button', { name: '上传', exact: true }).click()
+  await storeNewPoint(page, app, code)
+  await openNewPointOffline(page, app)
+  await drawAndLeave()
+  await page.unroute(REQUESTS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  const other = await openServerPoint(page, app, DISASTERNAME)
+  expect(await drawn(other)).toBe(0)
+  await expect(restore).toBeHidden()
+  await drawAndLeave(OTHER)
+
+  await app.open('pages/user/offlineData/offlineData')
+  await upload()
+  await expect(page.getByRole('dialog').getByText('这个灾害点的范围还没有保存')).toBeVisible()
+  await page.getByRole('button', { name: '关闭', exact: true }).click()
+  await top(page).getByRole('button', { name: '范围' }).click()
+  await restore.click()
+  await button(page, '保存').click()
+  await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
+  await page.goBack()
+  await upload()
+  await page.getByRole('button', { name: '改用新编号', exact: true }).click()
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+
+  await openServerPoint(page, app, DISASTERNAME)
+  await restore.click()
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
+  const { UNIFIEDCODE: newCode } = server.store.find('DCXM_LANDSLIP', 'GUID', 'new')!
+  expect(server.store.rows('SPATIALINFO_HISTORY').map(({ SUBCODE }) => SUBCODE)).toEqual([newCode, code])
+})
+
 test('the user can restore shapes right after clearing the map, but not after switching to another layer', async ({
   page,
   app,

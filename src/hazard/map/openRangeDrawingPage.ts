@@ -1,4 +1,5 @@
 import { rangeDraftKey } from '@/core/ranges'
+import type { RangeDraft } from '@/map/ranges/draftAutosave'
 import { kept } from '@/platform/kept'
 import { getOpenPages } from '@/platform/pages'
 import type { Page, Row } from '@/platform/types'
@@ -18,8 +19,11 @@ export const openRangeDrawingPage = (page: Pick<Page, 'push'>, row: Row, recordK
     type: row.DISASTERTYPE,
   })
 
-/** Whether this user has the ranges of a point open, or has drawn ranges that are not saved. */
-export async function isDrawingRanges({ GUID, UNIFIEDCODE }: Row, userId: string): Promise<boolean> {
-  const isOpen = getOpenPages().some(({ route, query }) => route === RANGE_PAGE && query.GUID === GUID)
-  return isOpen || (await kept.keys(rangeDraftKey(userId, UNIFIEDCODE, ''))).length > 0
+/** Whether the ranges of a new point are open, or this user has drawn ranges for the point that are not saved. */
+export async function isDrawingRanges({ GUID, UNIFIEDCODE: code }: Row, userId: string): Promise<boolean> {
+  if (getOpenPages().some(({ route, query }) => route === RANGE_PAGE && query.GUID === GUID)) return true
+  const keys = await kept.keys(rangeDraftKey(userId, code, code))
+  const drafts = await Promise.all(keys.map((key) => kept.get<RangeDraft>(key)))
+  // A draft that was drawn online belongs to another point with the same code.
+  return drafts.some((draft) => draft?.online === false)
 }

@@ -119,6 +119,12 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
       else if (!usesServer() && online && records) await moveToPhone(layer, records)
     },
     /**
+     * Whether a draft belongs to another point with the code of this point. One of the two is then a new point, whose
+     * ranges are drawn for the phone, and those of the other point for the server.
+     */
+    isDraftOfOtherPoint: async ({ online }: RangeDraft) =>
+      !!(await (online ? host()?.isNewPoint() : host()?.isCodeOfOtherPoint())),
+    /**
      * If the app is online again, returns the server's records of the layer and continues on the server. `undefined`:
      * the map continues on the phone.
      */

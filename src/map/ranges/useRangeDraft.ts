@@ -41,12 +41,23 @@ export function useRangeDraft(
     if (!isStorageFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
     isStorageFullReported = true
   }
-  const autosave = createDraftAutosave(
-    draftKey,
-    () => (hasUnsavedShapes() ? createDraft(shapesOnMap()) : undefined),
-    () => (newShapes().length ? createDraft(newShapes()) : undefined),
-    warnStorageFull,
+  // The second key is used while the first one has the draft of another point with the same code.
+  const autosaves = [draftKey, `${draftKey}:second`].map((key) =>
+    createDraftAutosave(
+      key,
+      () => (hasUnsavedShapes() ? createDraft(shapesOnMap()) : undefined),
+      () => (newShapes().length ? createDraft(newShapes()) : undefined),
+      warnStorageFull,
+    ),
   )
+  let autosave = autosaves[0]!
+  /** Chooses the key with the draft of this point. Without such a draft, chooses a key that no other point uses. */
+  async function chooseAutosave() {
+    const drafts = await Promise.all(autosaves.map((one) => one.read()))
+    const isOther = await Promise.all(drafts.map((draft) => !!draft && store.isDraftOfOtherPoint(draft)))
+    const own = drafts.findIndex((draft, index) => draft && !isOther[index])
+    autosave = autosaves[own < 0 ? isOther.indexOf(false) : own] ?? autosave
+  }
   const storeDraftSoon = () => isEdit && autosave.storeSoon()
   const storeDraftNow = async () => void (isEdit && (await autosave.storeNow()))
   document.addEventListener('visibilitychange', storeDraftNow)
@@ -100,6 +111,7 @@ export function useRangeDraft(
 
   /** Loads the first layer when the map opens. If there is a draft, loads its layer and offers to restore the draft. */
   async function start() {
+    if (isEdit) await chooseAutosave()
     const readDraft = () => (isEdit ? autosave.read() : undefined)
     // Select the layer of the draft before anything else: new shapes are added to the selected layer.
     const draftBeforeSave = await readDraft()
@@ -118,7 +130,7 @@ export function useRangeDraft(
     draftKey,
     storeDraftSoon,
     storeDraftNow,
-    discardDraft: autosave.discard,
+    discardDraft: () => autosave.discard(),
     isDraftUndecided: () => isUndecided,
     start,
   }
