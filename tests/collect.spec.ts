@@ -222,37 +222,43 @@ test('if the user changes the county and no new hazard point code can be loaded,
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
+/** Returns the code that the app proposes for the open form. */
+async function readProposal(page: Page) {
+  await row(page, 'UNIFIEDCODE').click()
+  await top(page).getByText('行政区划', { exact: true }).click()
+  await tapSheet(page, '确定')
+  const proposal = top(page).locator('output', { hasText: /^51018101\d{4}$/ })
+  return (await proposal.innerText()).trim()
+}
 test('offline, the phone proposes no code that the user has chosen online, but the user can still enter such a code', async ({
   page,
   app,
 }) => {
   const openForm = () => app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
-  /** Returns the code that the app proposes for the open form. */
-  async function readProposal() {
-    await row(page, 'UNIFIEDCODE').click()
-    await top(page).getByText('行政区划', { exact: true }).click()
-    await tapSheet(page, '确定')
-    return (
-      await top(page)
-        .locator('output', { hasText: /^51018101\d{4}$/ })
-        .innerText()
-    ).trim()
-  }
   async function confirm(code: string) {
     await tapBar(page, '确定')
     await expect(row(page, 'UNIFIEDCODE')).toContainText(code)
   }
   await app.signIn('field')
   await openForm()
-  const chosenOnline = await readProposal()
+  const chosenOnline = await readProposal(page)
   await confirm(chosenOnline)
   await stayOffline(page)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await openForm()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
-  expect(await readProposal()).not.toBe(chosenOnline)
+  expect(await readProposal(page)).not.toBe(chosenOnline)
   await top(page).getByLabel('顺序号').fill(chosenOnline.slice(8))
   await confirm(chosenOnline)
+})
+
+test('online, the app does not propose the code of a new point that is only on the phone', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  const next = await readProposal(page)
+  await localRows(page, 'insert into tbl_hazardbasicinfo_history (GUID, UNIFIEDCODE) values (?, ?)', ['new', next])
+  await tapBar(page, '取消')
+  expect(await readProposal(page)).toBe(String(Number(next) + 1))
 })
 
 test('after a tap on "全选" (select all), the user can download a long list without the rows that they untick', async ({
