@@ -107,7 +107,9 @@ export function createServerSurveyStore(
       // Don't move the local ranges to a new code that comes from a quick report or a patrol: that code still needs
       // approval. `saveSurveyOnServer` takes care of the ranges on the server.
       const moveRanges = family === 'history' ? [] : moveRangesToNewCodeStatements(openedRecord ?? {}, record)
-      if (moveRanges.length && (await compareWithNewPoint(openedRecord!)) !== 'other') void database.batch(moveRanges)
+      // After the first save of a new survey, only the key from that save is known.
+      const savedPoint = { GUID: openedRecord?.[keyField], ...openedRecord }
+      if (moveRanges.length && (await compareWithNewPoint(savedPoint)) !== 'other') void database.batch(moveRanges)
       // Update the local copy in the background, so that the user doesn't wait for it.
       void updateLocalSurvey(kind, text(openedRecord?.UNIFIEDCODE), { ...body, ...savedKey })
       openedRecord = { ...openedRecord, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }
