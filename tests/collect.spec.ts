@@ -252,6 +252,28 @@ test('offline, the phone proposes no code that the user has chosen online, but t
   await confirm(chosenOnline)
 })
 
+test('offline, the phone does not propose the code of an uploaded point that the user has deleted from the phone', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/user/offlineData/offlineData')
+  await expect(top(page).getByText('暂无数据')).toBeVisible()
+  const code = '510181019001'
+  for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
+    await localRows(page, `insert into ${table} (GUID, UNIFIEDCODE, ISUPLOAD) values ('sent', ?, '2')`, [code])
+  await localRows(page, "update tbl_hazardbasicinfo_history set DISASTERTYPE = '滑坡'")
+  await localRows(page, "insert into local_downloads values ('tbl_landslip_history', 'sent', 0)")
+  await app.open('pages/user/offlineData/offlineData')
+  await tap(page, '删除')
+  await answer(page, '确定')
+  await expect(page.getByText('删除成功！')).toBeVisible()
+  await stayOffline(page)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  expect(await readProposal(page)).toBe('510181019002')
+})
+
 test('online, the app does not propose the code of a new point that is only on the phone', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
