@@ -186,7 +186,7 @@ export default defineConfig({
         codeSplitting: { groups: createChunkGroups(fromRoot, Object.values(frames)) },
         // The start files list the names of all others, and hashes can't be compressed. So use short ones.
         chunkFileNames: 'assets/[name]-[hash:7].js',
-        assetFileNames: 'assets/[name]-[hash:6][extname]',
+        assetFileNames: 'assets/[name]-[hash:4][extname]',
       },
     },
   },

@@ -45,26 +45,6 @@ test('an action sheet returns the index of the selected option, or undefined if 
   expect(await second).toBeUndefined()
 })
 
-test('a message of background work waits until the visible message has disappeared, but the answer to a tap does not', async ({
-  page,
-}) => {
-  const shown = page.locator('.messages').getByRole('status')
-  await page.clock.install()
-  await page.evaluate(() => {
-    t.messages.toast('请输入名称！')
-    t.messages.toast('保存成功！', { ms: 1000 })
-    t.messages.toast('上传失败！', { ms: 3000, waits: true })
-    t.messages.toast('文件过大', { waits: true })
-  })
-  await expect(shown).toHaveText('保存成功！')
-  await page.clock.runFor(1000)
-  await expect(shown).toHaveText('上传失败！')
-  await page.clock.runFor(3000)
-  await expect(shown).toHaveText('文件过大')
-  await page.clock.runFor(2000)
-  await expect(shown).toBeHidden()
-})
-
 test('a double tap on a dialog button does not confirm the next dialog, and presses nothing below the dialog', async ({
   page,
 }) => {

@@ -89,8 +89,6 @@ export function showLoading(text: string, blocks?: boolean, page?: PageEntry): (
 export const messages: Messages = {
   toast(text, o = {}) {
     if (!text) return
-    // Try again until the visible message has disappeared.
-    if (o.waits && visibleToast.value) return void setTimeout(messages.toast, 500, text, o)
     clearTimeout(toastTimer)
     visibleToast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
     // Give users enough time to read a long text.

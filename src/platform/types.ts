@@ -122,14 +122,7 @@ export interface Bus {
 
 // ---- messages
 export interface Messages {
-  /**
-   * Shows a short message in place of the visible one. `waits`: the message appears only when the visible one has
-   * disappeared. Use this for background work, which would otherwise hide at once that a record is saved.
-   */
-  toast(
-    text: string,
-    o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean; waits?: boolean },
-  ): void
+  toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
   /**
    * Shows a dialog. Further dialogs wait until it is closed. 'dismissed': the page of the dialog was closed, or the
    * user pressed back in a dialog without a cancel button.

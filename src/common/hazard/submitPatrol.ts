@@ -23,6 +23,7 @@
  * |             | no response                     | the declaration, unless it has arrived | success, `SENT_LATER`  |
  */
 import { runInWriteQueue } from '@/common/script/db/localRecords'
+import { toastWhenFree } from '@/common/script/backgroundMessages'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import {
@@ -35,7 +36,6 @@ import {
 import { declaresNewPoint, whyPatrolReadOnly } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
-import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
 import { STORAGE_FULL_MESSAGE } from '@/platform/storage'
 import { hazardApi } from './hazardApi'
@@ -270,10 +270,10 @@ async function retry(storageKey: string): Promise<boolean> {
   if (state === 'declarationUnsent') {
     void markTaskDone(pending.record)
     const outcome = await sendDeclaration(storageKey, pending, token)
-    if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`, { waits: true })
+    if (!outcome.ok) toastWhenFree(`“${name}”的申请表没有送审成功！${outcome.message}`)
     return outcome.ok && !!outcome.todo
   }
-  if (state === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`, { waits: true })
+  if (state === 'returned') toastWhenFree(`“${name}”的${APPROVAL_REFUSED}`)
   // If the patrol has not reached the server within the time limit, forget the submission. The user can submit the
   // patrol again.
   const isOver =

@@ -3,6 +3,7 @@
  * and only some servers change the code in the ranges, too. So the phone stores a note about each code change that is
  * saved online, and the app tries to update the ranges until the server has responded.
  */
+import { toastWhenFree } from '@/common/script/backgroundMessages'
 import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { rangeApi } from './rangeApi'
@@ -11,7 +12,6 @@ import { session } from '@/common/script/session'
 import { createRetrier } from '@/common/script/retryUntilDone'
 import { rangeLayers } from '@/core/ranges'
 import { kept } from '@/platform/kept'
-import { messages } from '@/platform/messages'
 import type { Row } from '@/platform/types'
 
 /** A change of a point's code, as `kept` stores it. So the names of the fields can't change. */
@@ -85,7 +85,7 @@ async function updateRangeCodes({ from, to }: CodeChange, { DISASTERNAME, DISAST
         const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
         const text = `“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`
-        if (!isSaved(reply)) messages.toast(text, { waits: true })
+        if (!isSaved(reply)) toastWhenFree(text)
       }
     }
   return true

@@ -60,6 +60,7 @@ vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal
 })
 vi.mock('@/platform/messages', () => ({
   messages: { toast: () => {}, dialog: ({ text }: Row) => dialog(text) },
+  visibleToast: {},
 }))
 vi.mock('@/platform/files', () => ({
   files: {

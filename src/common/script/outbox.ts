@@ -3,6 +3,7 @@
  * it, even if the page is left, the network is lost or the app is closed.
  */
 import { ref } from 'vue'
+import { toastWhenFree } from './backgroundMessages'
 import { hazardServerFileUrl } from './fileUrls'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
@@ -126,11 +127,11 @@ const outbox = createRetrier(async (tries) => {
     }
     // Report the file as lost only if its entry still exists: otherwise another window of the app has sent it.
     if (outcome === 'lost' && (await kept.get(key))) lost.push(entry.file)
-    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${entry.file.name}`, { waits: true })
+    if (outcome === 'refused') toastWhenFree(`文件超过服务器允许的大小：${entry.file.name}`)
     await removeEntry(key, entry)
   }
   showMissingFilesMessage(messages, lost)
-  if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000, waits: true })
+  if (failedCount && !tries) toastWhenFree('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
 })
 export const sendPendingFiles = outbox.runNow

@@ -232,6 +232,7 @@ const says = vi.hoisted(() => ({
 }))
 vi.mock('@/platform/messages', () => ({
   messages: { ...says, dialog: async ({ text }: Row) => (world.asked.push(text), 'cancel') },
+  visibleToast: {},
 }))
 vi.mock('@/platform/pages', async (original) => ({
   ...(await original<object>()),
