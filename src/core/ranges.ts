@@ -27,11 +27,13 @@ export interface RangeHostFunctions {
   /** Whether the point was added on this phone and was never on the server. */
   isNewPoint(): Promise<boolean>
   /**
-   * Whether the phone has a new point that shares only its code with the point of this map. The ranges that the phone has
-   * for this code then belong to the new point.
+   * Whether the phone has a new point that shares only its code with the point of this map. The ranges that the phone
+   * has for this code then belong to the new point.
    */
   isCodeOfOtherPoint(): Promise<boolean>
-  /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. Always true for a new point. */
+  /**
+   * Whether the user has drawn on this layer offline and the drawing is not uploaded yet. Always true for a new point.
+   */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */
   findPendingOfOthers(): Promise<string[]>

@@ -1,6 +1,7 @@
 /*
- * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, or has deleted
- * the point from the phone. Without them, the phone would propose the same code for the next point that is added offline.
+ * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, or has
+ * deleted the point from the phone. Without them, the phone would propose the same code for the next point that is
+ * added offline.
  */
 import { kept } from '@/platform/kept'
 

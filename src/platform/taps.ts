@@ -17,8 +17,8 @@ const tickOf = (element: Element) =>
   element.closest(TICKS) ?? element.closest('article')?.querySelector('[role=checkbox]')
 
 /**
- * Ignores a second tap on the same tick for 0.35 s. Quick taps on other ticks count, however close they are. If the user
- * taps the text of a native checkbox, the browser also clicks its box. Only the click on the box counts as a tap.
+ * Ignores a second tap on the same tick for 0.35 s. Quick taps on other ticks count, however close they are. If the
+ * user taps the text of a native checkbox, the browser also clicks its box. Only the click on the box counts as a tap.
  */
 function ignoreSecondTicks() {
   let lastTick: Element | undefined

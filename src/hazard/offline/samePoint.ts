@@ -1,17 +1,17 @@
 /*
  * Answers the question whether a code means the same hazard point on the phone and on the server.
  *
- * On the server, each code belongs to one point. But a new point, which was added offline, has a code that only the phone
- * knows. A colleague may have added another point with this code, and the upload then gives the new point another code.
- * Until then:
+ * On the server, each code belongs to one point. But a new point, which was added offline, has a code that only the
+ * phone knows. A colleague may have added another point with this code, and the upload then gives the new point another
+ * code. Until then:
  *
- * | the new point                   | a point on the server with the same code                          |
- * | ------------------------------- | ----------------------------------------------------------------- |
- * | was never sent                  | is another point                                                  |
- * | was sent, but got no response   | is this point if it has the name or the position that was sent    |
+ * | the new point                 | a point on the server with the same code                       |
+ * | ----------------------------- | -------------------------------------------------------------- |
+ * | was never sent                | is another point                                               |
+ * | was sent, but got no response | is this point if it has the name or the position that was sent |
  *
- * The same key (`GUID`) always means the same point. Different keys mean nothing: a point can have one key in the list of
- * points, another in its survey, and the server may replace the key that the phone has sent.
+ * The same key (`GUID`) always means the same point. Different keys mean nothing: a point can have one key in the list
+ * of points, another in its survey, and the server may replace the key that the phone has sent.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
@@ -52,8 +52,8 @@ async function readSentVersions(newPoint: Row): Promise<Row[]> {
 }
 
 /**
- * Compares a point, as the server has it, with the new point that has the same code on the phone. 'other': only
- * the code is the same. `undefined`: the phone has no such new point, or the key of `point` is unknown.
+ * Compares a point, as the server has it, with the new point that has the same code on the phone. 'other': only the
+ * code is the same. `undefined`: the phone has no such new point, or the key of `point` is unknown.
  */
 export async function compareWithNewPoint(point: Row): Promise<'same' | 'other' | undefined> {
   const newPoint = point.GUID && (await findNewPoint(point.UNIFIEDCODE))
@@ -78,8 +78,8 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
   const found = await findOwnSurveyOnServer(kind, newPoint)
   if (!found) throw noResponseError()
   if (!found.record) return found.taken ? 'codeTaken' : found
-  // The server has a point of this user with the same code, and with the same name or position. If the positions differ,
-  // it is another point.
+  // The server has a point of this user with the same code, and with the same name or position. If the positions
+  // differ, it is another point.
   const [there, here] = [found.record, newPoint].map(comparablePositionOf)
   const isOther = found.record.GUID !== newPoint.GUID && !!there && !!here && there !== here
   return isOther ? 'codeTaken' : found
@@ -94,8 +94,8 @@ export async function mayBelongToOtherPoint({ table, row }: DownloadedRow, local
   if (table !== LISTED) return hasPendingChanges(table, local)
   // The row in the list can't show pending changes: it keeps its status if a download has overwritten the survey.
   const found = await findSurvey(row.UNIFIEDCODE)
-  // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than in
-  // the server's list. But both have the same source.
+  // If the phone copied an open survey when the network was lost, the point has another GUID in the phone's list than
+  // in the server's list. But both have the same source.
   const hasSameSource = !!row.SJLYID && found?.survey.SJLYID === row.SJLYID
   return !!found && !hasSameSource && hasPendingChanges(found.table, found.survey)
 }

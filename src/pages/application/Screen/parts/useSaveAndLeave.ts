@@ -115,7 +115,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // The user may have gone online or offline meanwhile.
     await storeChange
     if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
-    // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no focus.
+    // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no
+    // focus.
     if (page.ref.alive) closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
     // If the phone was too full to store the input for the switch to the server, or if the page was closed before, the
@@ -195,8 +196,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   const cancelData = askBeforeLeaving({
     hasUnsavedInput,
     async discardInput() {
-      // Keep stored input that the user can't have seen: of tabs that have not loaded, and of hidden tabs if the app has
-      // not asked about drafts. Otherwise the drafts of hidden tabs are input that the user no longer wants.
+      // Keep stored input that the user can't have seen: of tabs that have not loaded, and of hidden tabs if the app
+      // has not asked about drafts. Otherwise the drafts of hidden tabs are input that the user no longer wants.
       const mayHaveUnseen = patrolTabs.lacksForm() || !hasAskedToRestore(page)
       await Promise.all(forms().map((form) => form.discardInput()))
       const drafts = (await findOwnDrafts()).filter((stored) => !mayHaveUnseen || !patrol.isUnseen(stored))

@@ -103,8 +103,8 @@ const TEXTS = [
 ]
 
 /**
- * Converts the form's record to the report that the server expects. The server has no fields for the second phone number
- * and the time of the call, so the summary ends with them.
+ * Converts the form's record to the report that the server expects. The server has no fields for the second phone
+ * number and the time of the call, so the summary ends with them.
  */
 export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: string): Row {
   const line = (label: string, value = '') => value.trim() && `${label}：${value.trim()}`

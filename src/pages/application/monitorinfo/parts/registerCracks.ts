@@ -64,8 +64,8 @@ async function registerNewCracks(cracks: CrackInput[], record: Row, saving: Save
     /** The reason if the step fails: `runStep` does not return it. */
     let failure: Outcome = notSentOutcome
     /**
-     * Copies the crack into the form, as the server has it. Call this within the step, because `runStep` then stores the
-     * draft. If the draft had no key, the user would see the crack twice after a restart.
+     * Copies the crack into the form, as the server has it. Call this within the step, because `runStep` then stores
+     * the draft. If the draft had no key, the user would see the crack twice after a restart.
      */
     function setRegistered({ key, code, position }: Crack): string {
       Object.assign(crack, { code, position })
