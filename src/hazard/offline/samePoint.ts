@@ -10,14 +10,17 @@
  * | was never sent                | is another point                                               |
  * | was sent, but got no response | is this point if it has the name or the position that was sent |
  *
- * The same key (`GUID`) always means the same point. Different keys mean nothing: a point can have one key in the list
- * of points, another in its survey, and the server may replace the key that the phone has sent.
+ * The same key (`GUID`) always means the same point. Different keys say nothing: a point can have one key in the list of
+ * points, another in its survey, and the server may replace the key that the phone has sent.
+ *
+ * Downloads don't need the answer: while the phone has pending changes under the same code and another key, the user has
+ * to upload first (`mayBelongToOtherPoint`).
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { kindByName, type HazardKind } from '../kinds'
-import { comparablePositionOf, findOwnSurveyOnServer, isSameSurveyAsSent } from '../records'
+import { findOwnSurveyOnServer, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
 import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
@@ -52,16 +55,18 @@ async function readSentVersions(newPoint: Row): Promise<Row[]> {
 }
 
 /**
- * Compares a point, as the server has it, with the new point that has the same code on the phone. 'other': only the
- * code is the same. `undefined`: the phone has no such new point, or the key of `point` is unknown.
+ * Compares a point, as the server lists it, with the new point that has the same code on the phone. 'other': only the
+ * code is the same. `undefined`: there is nothing to compare, because the phone has no such new point, or because the
+ * page does not know the key of `point`.
  */
 export async function compareWithNewPoint(point: Row): Promise<'same' | 'other' | undefined> {
   const newPoint = point.GUID && (await findNewPoint(point.UNIFIEDCODE))
   if (!newPoint) return undefined
-  const isPoint = (sent: Row) =>
-    sent.UNIFIEDCODE === point.UNIFIEDCODE &&
-    isSameSurveyAsSent({ DISASTERUNITNAME: point.DISASTERNAME, ...point }, sent)
-  return newPoint.GUID === point.GUID || (await readSentVersions(newPoint)).some(isPoint) ? 'same' : 'other'
+  if (newPoint.GUID === point.GUID) return 'same'
+  const sentVersions = (await readSentVersions(newPoint)).filter((sent) => sent.UNIFIEDCODE === point.UNIFIEDCODE)
+  // The list of points and the surveys have different names for the field with the name.
+  const survey = { ...point, DISASTERUNITNAME: point.DISASTERUNITNAME ?? point.DISASTERNAME }
+  return sentVersions.some((sent) => isSameSurveyAsSent(survey, sent)) ? 'same' : 'other'
 }
 
 /**
@@ -75,14 +80,11 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
     if (!found) throw noResponseError()
     if (found.key) return found
   }
-  const found = await findOwnSurveyOnServer(kind, newPoint)
+  // What was never sent can only be recognised by its key, so leave out the name and the position.
+  const { GUID, UNIFIEDCODE } = newPoint
+  const found = await findOwnSurveyOnServer(kind, { GUID, UNIFIEDCODE })
   if (!found) throw noResponseError()
-  if (!found.record) return found.taken ? 'codeTaken' : found
-  // The server has a point of this user with the same code, and with the same name or position. If the positions
-  // differ, it is another point.
-  const [there, here] = [found.record, newPoint].map(comparablePositionOf)
-  const isOther = found.record.GUID !== newPoint.GUID && !!there && !!here && there !== here
-  return isOther ? 'codeTaken' : found
+  return found.taken ? 'codeTaken' : found
 }
 
 /**
