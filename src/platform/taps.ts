@@ -24,8 +24,13 @@ function ignoreSecondTicks() {
   let lastTick: Element | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   const onClick = (event: MouseEvent) => {
-    const tick = tickOf(event.target as Element)
-    if (!tick) return
+    const target = event.target as Element
+    const tick = tickOf(target)
+    if (!tick) {
+      // After a tap on another control, the next tap on the tick is intended.
+      if (!target.closest('label')) lastTick = undefined
+      return
+    }
     if (tick === lastTick) {
       // The browser has already changed a native box, and now changes it back.
       event.preventDefault()
