@@ -6,6 +6,15 @@ const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
+/** Fills in the required fields of a new report, except its region. */
+async function fillReport(page: Page) {
+  const form = formOn(page, 'pages/application/disasterreport/adddisaster')
+  await form.fill('DANGECASETITLE', '前山落石')
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await form.pick('ALARMLEVEL', '小型')
+}
 /** Picks the position of a report on the map. `y`: where to tap. */
 async function pickPosition(page: Page, y: number) {
   await formOn(page, 'pages/application/disasterreport/adddisaster').row('HAPPENPLACE').click()
@@ -99,11 +108,7 @@ test('when the user selects a hazard point for a disaster report, its name and r
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
 
   // The list below the form does not contain disaster reports, so only a message can confirm the save.
-  await form.fill('DANGECASETITLE', '前山落石')
-  await form.pick('ISZAIQINGORXIANQING', '险情')
-  await form.row('OCCURTIME').click()
-  await page.getByRole('button', { name: '确定' }).click()
-  await form.pick('ALARMLEVEL', '小型')
+  await fillReport(page)
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
   expect(server.store.rows('YJZH_DANGECASEINFO').at(-1)).toMatchObject({ DANGECASETITLE: '前山落石', ALARMDETAIL: '' })
@@ -163,11 +168,7 @@ test('if the address arrives after a report got no response, a retry does not ta
   await app.open('pages/application/monitorinfo/monitorinfolist')
   await top(page).getByRole('button', { name: '灾险情上报' }).first().click()
   const form = formOn(page, 'pages/application/disasterreport/adddisaster')
-  await form.fill('DANGECASETITLE', '前山落石')
-  await form.pick('ISZAIQINGORXIANQING', '险情')
-  await form.row('OCCURTIME').click()
-  await page.getByRole('button', { name: '确定' }).click()
-  await form.pick('ALARMLEVEL', '小型')
+  await fillReport(page)
   const sendAddress = server.hold('/api/address')
   await pickPosition(page, 400)
   await expect.poll(() => server.calls('/api/address')).toHaveLength(1)

@@ -80,7 +80,7 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
     if (!found) throw noResponseError()
     if (found.key) return found
   }
-  // What was never sent can only be recognised by its key, so leave out the name and the position.
+  // A point that was never sent can only be recognised by its key, so leave out its name and position.
   const { GUID, UNIFIEDCODE } = newPoint
   const found = await findOwnSurveyOnServer(kind, { GUID, UNIFIEDCODE })
   if (!found) throw noResponseError()
