@@ -685,7 +685,11 @@ test('if the app restarts online with the map of a new point, the ranges still s
   expect(stored(server)).toEqual(before)
 })
 
-test('a new point gets another code only after the user has saved its ranges', async ({ page, app, server }) => {
+test('a new point gets another code only after the user has saved its ranges and closed the map', async ({
+  page,
+  app,
+  server,
+}) => {
   const { UNIFIEDCODE: code } = server.store.rows('DCXM_LANDSLIP')[0]!
   await storeNewPoint(page, app, code)
   // The user has also drawn a range during a check of the other point.
@@ -696,19 +700,40 @@ test('a new point gets another code only after the user has saved its ranges', a
   await page.getByRole('button', { name: '去上传' }).click()
   const upload = () => top(page).getByRole('button', { name: '上传', exact: true }).click()
   await upload()
-  await expect(page.getByRole('dialog').getByText('这个灾害点的范围还没有保存')).toBeVisible()
+  await expect(page.getByRole('dialog').getByText('请返回地图，保存范围并关闭地图')).toBeVisible()
   await page.getByRole('button', { name: '关闭', exact: true }).click()
   await page.goBack()
   await button(page, '保存').click()
   await expect(page.getByText('已保存在手机上，有网络后请到“离线数据”上传')).toBeVisible()
   await page.goBack()
   await app.open('pages/user/offlineData/offlineData')
+  // The list does not repeat what the user has already done.
+  await expect(top(page).getByRole('article')).toContainText('未上传')
+  await expect(top(page).getByRole('article')).not.toContainText('地图')
   await upload()
   await page.getByRole('button', { name: '改用新编号', exact: true }).click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   const { UNIFIEDCODE } = server.store.find('DCXM_LANDSLIP', 'GUID', 'new')!
   expect(server.store.rows('SPATIALINFO_HISTORY').map(({ SUBCODE }) => SUBCODE)).toEqual([code, UNIFIEDCODE])
   expect(UNIFIEDCODE).not.toBe(code)
+})
+
+test('if the app restarts with two maps of a point, the user sees the map that was on top, and then the other one', async ({
+  page,
+  app,
+}) => {
+  await storeNewPoint(page, app, '510181019001')
+  await openNewPointOffline(page, app)
+  await reconnect(page)
+  await page.getByRole('button', { name: '去上传' }).click()
+  await top(page).getByRole('button', { name: '范围' }).click()
+  await mapOf(page)
+  await page.reload()
+  await mapOf(page)
+  await page.goBack()
+  await expect(top(page).getByRole('article')).toBeVisible()
+  await page.goBack()
+  await mapOf(page)
 })
 
 test('while two points have the same code, the unsaved ranges of each are restored only on its own map', async ({

@@ -19,9 +19,12 @@ export const openRangeDrawingPage = (page: Pick<Page, 'push'>, row: Row, recordK
     type: row.DISASTERTYPE,
   })
 
-/** Whether the ranges of a new point are open, or this user has drawn ranges for the point that are not saved. */
-export async function isDrawingRanges({ GUID, UNIFIEDCODE: code }: Row, userId: string): Promise<boolean> {
-  if (getOpenPages().some(({ route, query }) => route === RANGE_PAGE && query.GUID === GUID)) return true
+/** Whether the page with the ranges of this point is open, perhaps below other pages. */
+export const isRangePageOpen = ({ GUID }: Row): boolean =>
+  getOpenPages().some(({ route, query }) => route === RANGE_PAGE && query.GUID === GUID)
+
+/** Whether a user has drawn ranges for a new point that are not saved. */
+export async function hasUnsavedRanges({ UNIFIEDCODE: code }: Row, userId: string): Promise<boolean> {
   const keys = await kept.keys(rangeDraftKey(userId, code, code))
   const drafts = await Promise.all(keys.map((key) => kept.get<RangeDraft>(key)))
   // A draft that was drawn online belongs to another point with the same code.

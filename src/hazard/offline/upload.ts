@@ -11,10 +11,15 @@ import { user } from '@/common/script/user'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { changeTrackingStatements, unchangedCondition } from './downloadMarks'
 import { findUploadItems, type UploadItem } from './pendingUploads'
-import { notUploadedCondition, runStatementsOrThrow, saveMetadataStatement } from './rowMetadata'
+import {
+  deleteMetadataStatement,
+  notUploadedCondition,
+  runStatementsOrThrow,
+  saveMetadataStatement,
+} from './rowMetadata'
 import { createUploadDialog, type UploadProgress } from './uploadDialog'
 import { moveFilesToNewKeysStatement, uploadRow } from './uploadRow'
-import { UploadError } from './uploadTable'
+import { UploadError, WaitingError } from './uploadTable'
 
 /**
  * Prepares the phone database for an upload. Sets the status “uploaded” for downloaded rows without changes, because a
@@ -85,14 +90,18 @@ export function createUpload() {
       progress.title = title
       try {
         if (uploadTable.uploadedAfter?.some((table) => failedGroups.has(`${table} ${groupKey}`)))
-          throw new UploadError('等它的调查表上传后才能上传')
+          throw new WaitingError('等它的调查表上传后才能上传')
         await uploadRow(item, dialog)
         progress.sent++
       } catch (error) {
         const { reason, isNoResponse } = toUploadError(error)
+        const noteFailure =
+          error instanceof WaitingError
+            ? deleteMetadataStatement(guid, FAILURE_ROW_TYPE)
+            : saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason)
         failedGroups.add(groupOf(item))
         progress.failures.push({ title, reason })
-        if (!isNoResponse) await runStatementsOrThrow(saveMetadataStatement(FAILURE_ROW_TYPE, guid, reason))
+        if (!isNoResponse) await runStatementsOrThrow(noteFailure)
         else if (!(await doesServerRespond())) return 'noResponse'
       }
     }

@@ -15,6 +15,11 @@ export class UploadError extends Error {
     super(reason)
   }
 }
+/**
+ * The record was not uploaded because something else has to be saved or uploaded first. The list of the page “离线数据”
+ * never shows this reason: it can end without a change of the record.
+ */
+export class WaitingError extends UploadError {}
 export const noResponseError = () => new UploadError('服务器没有应答', true)
 export const NOT_SAVED_ON_SERVER_MESSAGE = '服务器没有保存这条记录'
 export const OPEN_CONFLICT_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
@@ -62,7 +67,7 @@ export async function throwIfUnsavedInput(
   tileTitle: string,
 ): Promise<void> {
   if (await hasStoredInput(formName, draftKey, author?.id))
-    throw new UploadError(
+    throw new WaitingError(
       `还有填写的内容没有保存，请${author?.name ?? ''}先在“应用”页的“${tileTitle}”中打开并保存，再上传`,
     )
 }

@@ -6,7 +6,7 @@ import { session } from '@/common/script/session'
 import type { Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
-import { isDrawingRanges } from '../../map/openRangeDrawingPage'
+import { hasUnsavedRanges, isRangePageOpen } from '../../map/openRangeDrawingPage'
 import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
 import { surveyDraftKeys } from '../../survey/surveyRecords'
@@ -23,6 +23,7 @@ import {
   NOT_SAVED_ON_SERVER_MESSAGE,
   throwIfUnsavedInput,
   UploadError,
+  WaitingError,
   type PendingRow,
   type UploadTable,
 } from '../uploadTable'
@@ -55,12 +56,11 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
 async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
   const { local: record, author, askYesNo, addNotice } = row
   // Unsaved input and ranges are stored with the old code. After the change, the other point would get them.
+  if (isRangePageOpen(record)) throw new WaitingError('这个灾害点的地图还开着。请返回地图，保存范围并关闭地图，再上传')
   await throwIfUnsavedInput(row, surveyFormName(kind), surveyDraftKeys(record, {})[0]!, '离线数据')
   for (const { id, name } of [{ id: session.userId(), name: '' }, ...(author ? [author] : [])])
-    if (await isDrawingRanges(record, id))
-      throw new UploadError(
-        `这个灾害点的范围还没有保存，或者地图还开着。请${name}先在“离线数据”中点“范围”，保存后关闭地图，再上传`,
-      )
+    if (await hasUnsavedRanges(record, id))
+      throw new WaitingError(`这个灾害点的范围还没有保存。请${name}先在“离线数据”中点“范围”，保存后再上传`)
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
