@@ -274,6 +274,20 @@ test('offline, the phone does not propose the code of an uploaded point that the
   expect(await readProposal(page)).toBe('510181019002')
 })
 
+test('offline, the phone does not propose the code of a point whose ranges the user has opened', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  const point = { UNIFIEDCODE: '510181019001', sjly: '510181019001', origin: '3', type: '滑坡' }
+  await app.open(`${LISTS}/setRange`, point)
+  await mapReady(page)
+  await stayOffline(page)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  expect(await readProposal(page)).toBe('510181019002')
+})
+
 test('online, the app does not propose the code of a new point that is only on the phone', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -1011,31 +1025,63 @@ test.describe('upload of records that were saved offline', () => {
     expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
   })
 
-  test('a new hazard point gets another code only after the user has saved what they typed', async ({
+  test('while the upload of a new hazard point with another code is running, the list deletes this point and no other', async ({
     page,
     app,
     server,
   }) => {
-    const { UNIFIEDCODE, SJLYID, DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!
+    const [taken] = server.store.rows('DCXM_LANDSLIP')
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
-    await insert(page, 'tbl_landslip_history', { ...point, UNIFIEDCODE, DISASTERUNITNAME: '离线滑坡' })
-    await insert(page, 'tbl_hazardbasicinfo_history', { ...point, UNIFIEDCODE, DISASTERTYPE: '滑坡' })
+    const localPoint = { ...point, UNIFIEDCODE: taken!.UNIFIEDCODE }
+    await insert(page, 'tbl_landslip_history', { ...localPoint, DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...localPoint, DISASTERTYPE: '滑坡', DISASTERNAME: '离线滑坡' })
     await app.open('pages/user/offlineData/offlineData')
-    await tap(page, '编辑')
-    await fill(page, 'VILLAGE', '白果村')
-    await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(1)
-    // The form of the other point with this code does not offer to restore that input.
-    await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE })
-    await expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue(DISASTERNAME)
-    await fill(page, 'VILLAGE', '清水村')
-    await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(2)
-    await app.open('pages/user/offlineData/offlineData')
-    await start(page)
-    await expect(top(page).getByRole('dialog')).toContainText('还有填写的内容没有保存')
-    expect(await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')).toEqual([{ UNIFIEDCODE }])
+    await expect(rows(page)).toHaveCount(1)
+    const release = server.hold('SaveBySH')
+    await tap(page, '上传')
+    await tapSheet(page, '改用新编号')
+    await expect.poll(() => server.calls('SaveBySH')).toHaveLength(1)
+    await page.goBack()
+    await tap(page, '删除')
+    await answer(page, '确定')
+    await expect(page.getByText('删除成功！')).toBeVisible()
+    expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([])
+    release()
   })
+
+  for (const [whose, author] of [
+    ['their', undefined],
+    ["a colleague's", { id: '77', name: '何敏' }],
+  ] as const)
+    test(`${whose} new hazard point gets another code only after the user has saved what they typed`, async ({
+      page,
+      app,
+      server,
+    }) => {
+      const { UNIFIEDCODE, SJLYID, DISASTERNAME } = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!
+      await app.signIn('field')
+      await app.open('pages/user/offlineData/offlineData')
+      await expect(top(page).getByText('暂无数据')).toBeVisible()
+      await insert(page, 'tbl_landslip_history', { ...point, UNIFIEDCODE, DISASTERUNITNAME: '离线滑坡' })
+      await insert(page, 'tbl_hazardbasicinfo_history', { ...point, UNIFIEDCODE, DISASTERTYPE: '滑坡' })
+      if (author) await insert(page, 'local_extra', { tbl: 'author', guid: 'u1', json: JSON.stringify(author) })
+      await app.open('pages/user/offlineData/offlineData')
+      await tap(page, '编辑')
+      await fill(page, 'VILLAGE', '白果村')
+      await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(1)
+      // The form of the other point with this code does not offer to restore that input.
+      await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE })
+      await expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue(DISASTERNAME)
+      await fill(page, 'VILLAGE', '清水村')
+      await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(2)
+      await app.open('pages/user/offlineData/offlineData')
+      await tap(page, '上传')
+      if (author) await tapSheet(page, '替他上传')
+      await expect(top(page).getByRole('dialog')).toContainText('还有填写的内容没有保存')
+      expect(await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')).toEqual([{ UNIFIEDCODE }])
+    })
 
   test('a user can correct a new hazard point that the server refused, and upload it again', async ({
     page,

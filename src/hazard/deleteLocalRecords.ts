@@ -10,8 +10,7 @@ import { deleteStoredDraft, findDraftsByPrefix } from '@/record/form/storedDraft
 import { kindByName } from './kinds'
 import { notUploadedCondition } from './offline/rowMetadata'
 import { changeTrackingStatements } from './offline/downloadMarks'
-import { findNewPoint } from './offline/samePoint'
-import { rememberCode } from './rememberedCodes'
+import { rememberCodeOnServer } from './rememberedCodes'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -85,8 +84,7 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
   const table = kindByName(DISASTERTYPE)?.localTable
   const keys = table ? await keysOf(table, column, value) : []
   if (!keys) return false
-  // Only the code of a point that was never on the server is free again.
-  if (UNIFIEDCODE && !(await findNewPoint(UNIFIEDCODE))) await rememberCode(UNIFIEDCODE)
+  await rememberCodeOnServer(UNIFIEDCODE)
   return deleteWithFiles(keys, [
     deleteStatement('tbl_hazardbasicinfo_history', column, value),
     ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),

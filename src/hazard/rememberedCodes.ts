@@ -1,13 +1,18 @@
 /*
- * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, or has
- * deleted the point from the phone. Without them, the phone would propose the same code for the next point that is
- * added offline.
+ * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, has drawn
+ * ranges for the point, or has deleted it from the phone. Without them, the phone would propose the same code for the
+ * next point that is added offline.
  */
 import { kept } from '@/platform/kept'
+import { findNewPoint } from './offline/samePoint'
 
 // Phones have stored keys with this name, so it can't change.
 const PREFIX = 'chosenCode:'
 
 export const rememberCode = (code: string): Promise<boolean> => kept.setShort(PREFIX + code, 1)
+/** Remembers the code of a point, except a new point: its code is free again if the user deletes it from the phone. */
+export async function rememberCodeOnServer(code: string): Promise<void> {
+  if (code && !(await findNewPoint(code))) await rememberCode(code)
+}
 /** Returns the codes that begin with `start`, each with a prefix. */
 export const rememberedCodes = (start: string): Promise<string[]> => kept.keys(PREFIX + start)

@@ -4,6 +4,7 @@ import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import type { KeptValue } from '@/record/choices'
 import type { SaveContext } from '@/record/form/store'
+import type { UploadProgress } from './uploadDialog'
 
 const currentUser = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** State of the simulated server. `lost`: the server stores what it receives, but its responses get lost. */
@@ -108,6 +109,7 @@ const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE
 const { localRecords, rangeCodeStatements, CREATE_LOCAL_EXTRA_SQL } = await import('@/common/script/db/localRecords')
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
+const { createUploadDialog } = await import('./uploadDialog')
 const { countUploadItems, findPendingUploadsByRecord, findUploadedRecords } = await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
@@ -569,6 +571,17 @@ it('if an upload changes the key of a record, photos that are added later under 
   )
   await upload()
   expect((await readMediaRows('colleague')).map(({ path }) => path)).toEqual(['p'])
+})
+
+it('after the user has stopped an upload, it changes nothing to which the user has said yes earlier', async () => {
+  const progress: UploadProgress = { state: 'running', total: 2, sent: 0, title: '', failures: [], notices: [] }
+  const { askYesNo } = createUploadDialog(progress, () => progress)
+  const ask = () => askYesNo('改用新编号？', '改用', '全部改用')
+  const first = ask()
+  if (progress.question?.type === 'yesNo') progress.question.answer('all')
+  expect([await first, await ask()]).toEqual([true, true])
+  progress.state = 'stopping'
+  expect(await ask()).toBe(false)
 })
 
 it('a file that can never be uploaded does not stop the upload of other files and ranges', async () => {

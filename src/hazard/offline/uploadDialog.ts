@@ -65,7 +65,8 @@ export function createUploadDialog(progress: UploadProgress, visibleProgress: ()
   const confirmedLabels = new Set<string | undefined>()
   return {
     async askYesNo(text, yesLabel, yesToAllLabel) {
-      if (confirmedLabels.has(yesToAllLabel)) return true
+      // After the user has stopped the upload, nothing may change: they may be working on the record.
+      if (confirmedLabels.has(yesToAllLabel) && visibleProgress().state === 'running') return true
       const question = { type: 'yesNo', text, yesLabel, yesToAllLabel } as const
       const answer = await askQuestion<boolean | 'all'>((answer) => ({ ...question, answer }), false)
       if (answer === 'all') confirmedLabels.add(yesToAllLabel)

@@ -16,6 +16,7 @@ import {
   replaceNulls,
 } from '@/common/script/db/localRecords'
 import { readMediaRows } from '@/components/m-video/localMedia'
+import { bus } from '@/platform/bus'
 import type { Row, Statement } from '@/platform/types'
 import type { FieldRules } from '@/record/choices'
 import { changedFieldNames, mergeForSave, pickFieldsWithGroups, type FieldGroups } from '@/record/merge'
@@ -95,12 +96,15 @@ async function saveRecord(row: RowToUpload): Promise<string> {
   const { uploadTable, guid } = row
   const readOnlyReason = await uploadTable.whyReadOnly?.(row)
   const fieldRules = (await uploadTable.fieldRules?.()) ?? NO_FIELD_RULES
+  const { UNIFIEDCODE: earlierCode } = row.local
   // Read `row.local` only after this call, which may give the point another code.
   const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
 
   const { record, needsSave } = serverVersion
     ? await mergeAndStore(row, serverVersion, readOnlyReason, fieldRules)
     : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
+  // The save can take long. A list that still has the old code would open or delete the other point with this code.
+  if (record.UNIFIEDCODE !== earlierCode) bus.emit('localCodeChanged')
   // If the save gets no response, the next upload needs the record as it was sent.
   if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
 

@@ -57,10 +57,13 @@ async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
   const { local: record, author, askYesNo, addNotice } = row
   // Unsaved input and ranges are stored with the old code. After the change, the other point would get them.
   if (isRangePageOpen(record)) throw new WaitingError('这个灾害点的地图还开着。请返回地图，保存范围并关闭地图，再上传')
-  await throwIfUnsavedInput(row, surveyFormName(kind), surveyDraftKeys(record, {})[0]!, '离线数据')
-  for (const { id, name } of [{ id: session.userId(), name: '' }, ...(author ? [author] : [])])
-    if (await hasUnsavedRanges(record, id))
-      throw new WaitingError(`这个灾害点的范围还没有保存。请${name}先在“离线数据”中点“范围”，保存后再上传`)
+  const draftKey = surveyDraftKeys(record, {})[0]!
+  // `undefined`: the current user, who may have changed the point of a colleague.
+  for (const user of new Set([undefined, author])) {
+    await throwIfUnsavedInput({ ...row, author: user }, surveyFormName(kind), draftKey, '离线数据')
+    if (await hasUnsavedRanges(record, user?.id ?? session.userId()))
+      throw new WaitingError(`这个灾害点的范围还没有保存。请${user?.name ?? ''}先在“离线数据”中点“范围”，保存后再上传`)
+  }
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await findFreeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
