@@ -630,6 +630,26 @@ test('a range of a new point stays on the phone until the upload, even if the ph
   expect(stored(server)).toEqual(before)
 })
 
+test('a range that was drawn for a check goes to the server, even if a new point on the phone has the same code', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await storeNewPoint(page, app, UNIFIEDCODE)
+  await page.route(REQUESTS, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  // A check does not know the key of its point.
+  await app.open('pages/application/dataCollection/setRange', { UNIFIEDCODE, sjly: 'check', origin: '7' })
+  await mapOf(page)
+  await reconnect(page)
+  await page.getByRole('button', { name: '恢复在线' }).click()
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
+  expect(server.store.rows('SPATIALINFO_HISTORY')).toMatchObject([{ SJLYID: 'check' }])
+})
+
 test('while a new point on the phone has the code of another point, the other point keeps its own ranges', async ({
   page,
   app,
@@ -663,6 +683,15 @@ test('while a new point on the phone has the code of another point, the other po
   await button(page, '保存').click()
   await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
   expect(server.store.rows('SPATIALINFO_HISTORY').filter(({ SUBCODE }) => SUBCODE === code)).toHaveLength(2)
+
+  // Offline, the phone does not show the ranges of the new point in their place.
+  await page.route(REQUESTS, (route) => route.abort())
+  await answer(page, 'noAnswer', undefined)
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await view(page).getByRole('checkbox', { name: '灾害体范围' }).click()
+  await expect(page.getByText('手机上有统一编号相同的灾害点还没有上传')).toBeVisible()
+  await page.getByRole('button', { name: '知道了' }).click()
+  await expect(button(page, '重新加载')).toBeVisible()
 })
 
 test('if the app restarts online with the map of a new point, the ranges still stay on the phone', async ({

@@ -20,26 +20,28 @@ export const rangeDraftKey = (userId: unknown, code: string, recordKey: string):
   `draft:${userId}:ranges:${code}:${recordKey}`
 
 /**
+ * How a point compares with the new point that has the same code on the phone. A new point was added on this phone, and
+ * the server has not confirmed it yet.
+ *
+ * - `same`: it is this new point.
+ * - `other`: only the code is the same. The ranges that the phone has for this code belong to the new point.
+ * - `unknown`: there is such a new point, but nothing to compare it with.
+ * - `none`: the phone has no new point with this code.
+ */
+export type NewPointComparison = 'same' | 'other' | 'unknown' | 'none'
+
+/**
  * Functions that the host page offers to the range map. The map finds them as `host` in the options of its web-view.
  */
 export interface RangeHostFunctions {
   isOffline(): boolean
-  /** Whether the point was added on this phone and was never on the server. */
-  isNewPoint(): Promise<boolean>
-  /**
-   * Whether the phone has a new point that shares only its code with the point of this map. The ranges that the phone
-   * has for this code then belong to the new point.
-   */
-  isCodeOfOtherPoint(): Promise<boolean>
-  /**
-   * Whether the user has drawn on this layer offline and the drawing is not uploaded yet. Always true for a new point.
-   */
+  /** Compares the point of this map. Missing if the host page is of an earlier version and still open. */
+  compareWithNewPoint?(): Promise<NewPointComparison>
+  /** Whether the user has drawn on this layer offline and the drawing is not uploaded yet. */
   isPending(layer: RangeLayer): Promise<boolean>
   /** Returns the `SPATIALID` of the point's pending ranges that belong to other records. */
   findPendingOfOthers(): Promise<string[]>
-  /**
-   * Asks the user whether to continue offline. If this returns `true`, the map continues with the ranges on the phone.
-   */
+  /** Asks the user whether to continue offline. */
   continueOffline(): Promise<boolean>
   /** Copies records from the server to the phone. `false`: the phone database failed. */
   saveOnPhone(records: Row[]): Promise<boolean>

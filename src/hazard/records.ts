@@ -100,12 +100,13 @@ export async function readSurveyFromServer(kind: HazardKind, source: RecordSourc
 export const comparablePositionOf = ({ LONGITUDE, LATITUDE }: Row) => readNonZeroPosition(LONGITUDE, LATITUDE)?.join()
 const hasSamePosition = (serverVersion: Row, sent: Row) =>
   !!comparablePositionOf(sent) && comparablePositionOf(serverVersion) === comparablePositionOf(sent)
+export const hasSameKey = (serverVersion: Row, record: Row): boolean => serverVersion.GUID === record.GUID
 /**
  * Whether a record on the server is the record that this phone sent. The server may have given the record another key,
  * and colleagues may have edited the record.
  */
 export function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
-  if (serverVersion.GUID === sent.GUID) return true
+  if (hasSameKey(serverVersion, sent)) return true
   if (
     serverVersion.CREATORUSERID &&
     ![sent.CREATORUSERID, session.userId()].map(text).includes(text(serverVersion.CREATORUSERID))
@@ -118,11 +119,12 @@ export function isSameSurveyAsSent(serverVersion: Row, sent: Row): boolean {
 /**
  * Looks on the server for a survey that this phone has sent as a new record. Its save may have got no response, or a
  * response without the key. `key`: '' if the server doesn't have the survey. `taken`: another point has the same code.
- * `undefined`: no response to this request, or the server refused to return the survey.
+ * `undefined`: no response to this request, or the server refused to return the survey. `isSame`: recognises the survey.
  */
 export async function findOwnSurveyOnServer(
   kind: HazardKind,
   record: Row,
+  isSame = isSameSurveyAsSent,
 ): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
   const { UNIFIEDCODE } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
@@ -132,9 +134,7 @@ export async function findOwnSurveyOnServer(
   const found = await readSurveyFromServer(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
   if (!found || found.refused) return undefined
   const { record: serverVersion, mediaKey: key } = found
-  return serverVersion && isSameSurveyAsSent(serverVersion, record)
-    ? { key, record: serverVersion }
-    : { key: '', taken: true }
+  return serverVersion && isSame(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
 }
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */

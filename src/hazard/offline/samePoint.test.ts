@@ -84,8 +84,9 @@ it.each([
   ['was never sent from this phone', undefined, { GUID: 'there' }, 'other'],
   ['was sent from this phone', byUpload(own), { GUID: 'there' }, 'same'],
   ['belongs to a colleague', byUpload(own), { GUID: 'there', DISASTERNAME: '前山', ...moved }, 'other'],
-  ['was downloaded', markDownloadedStatement(TABLE, 'own'), { GUID: 'there' }, undefined],
-  ['has another code', undefined, { GUID: 'own', UNIFIEDCODE: 'c1' }, undefined],
+  ['was downloaded', markDownloadedStatement(TABLE, 'own'), { GUID: 'there' }, 'none'],
+  ['has another code', undefined, { GUID: 'own', UNIFIEDCODE: 'c1' }, 'none'],
+  ['has no key', undefined, {}, 'unknown'],
 ])('a point of the server is compared with the new point on the phone: it %s', async (_, note, point, result) => {
   await localRecords.save(TABLE, own)
   await compareWithNewPoint({ ...own }) // creates the table with the marks of downloads

@@ -18,9 +18,10 @@
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
+import type { NewPointComparison } from '@/core/ranges'
 import type { Row } from '@/platform/types'
 import { kindByName, type HazardKind } from '../kinds'
-import { findOwnSurveyOnServer, isSameSurveyAsSent } from '../records'
+import { findOwnSurveyOnServer, hasSameKey, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
 import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
@@ -54,14 +55,11 @@ async function readSentVersions(newPoint: Row): Promise<Row[]> {
   return baseVersion ? [baseVersion, ...sentByForm] : sentByForm
 }
 
-/**
- * Compares a point, as the server lists it, with the new point that has the same code on the phone. 'other': only the
- * code is the same. `undefined`: there is nothing to compare, because the phone has no such new point, or because the
- * page does not know the key of `point`.
- */
-export async function compareWithNewPoint(point: Row): Promise<'same' | 'other' | undefined> {
-  const newPoint = point.GUID && (await findNewPoint(point.UNIFIEDCODE))
-  if (!newPoint) return undefined
+/** Compares a point, as the server lists it, with the new point that has the same code on the phone. */
+export async function compareWithNewPoint(point: Row): Promise<NewPointComparison> {
+  const newPoint = await findNewPoint(point.UNIFIEDCODE)
+  if (!newPoint) return 'none'
+  if (!point.GUID) return 'unknown'
   if (newPoint.GUID === point.GUID) return 'same'
   const sentVersions = (await readSentVersions(newPoint)).filter((sent) => sent.UNIFIEDCODE === point.UNIFIEDCODE)
   // The list of points and the surveys have different names for the field with the name.
@@ -80,9 +78,8 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
     if (!found) throw noResponseError()
     if (found.key) return found
   }
-  // A point that was never sent can only be recognised by its key, so leave out its name and position.
-  const { GUID, UNIFIEDCODE } = newPoint
-  const found = await findOwnSurveyOnServer(kind, { GUID, UNIFIEDCODE })
+  // A point that was never sent can only be recognised by its key. Another point may have the same name.
+  const found = await findOwnSurveyOnServer(kind, newPoint, hasSameKey)
   if (!found) throw noResponseError()
   return found.taken ? 'codeTaken' : found
 }

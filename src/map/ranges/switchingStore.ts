@@ -4,14 +4,19 @@
  *
  * | when                                                              | to         | function             |
  * | ----------------------------------------------------------------- | ---------- | -------------------- |
+ * | the user opens a layer, and a new point has the code of the point | the server | `load`               |
  * | the user opens a layer that has a pending upload                  | the phone  | `load`               |
  * | the user opens any other layer, and the app is online             | the server | `load`               |
- * | the user opens or saves a layer, and the app is offline           | the phone  | `prepareStore`       |
+ * | the user opens or saves any other layer, and the app is offline   | the phone  | `prepareStore`       |
  * | the server does not respond, and the user continues offline       | the phone  | `offerToMoveToPhone` |
  * | the user restores a draft that was drawn offline                  | the phone  | `switchForDraft`     |
  * | the user saves a layer that had no records, and the app is online | the server | `returnToServer`     |
  *
- * A map that was opened offline returns to the server only with `returnToServer`.
+ * In the first case, the new point is another point that shares only its code with the point of this map ('other').
+ * Then the phone can't store ranges for the point of this map, because the upload would give them to the new point. So
+ * offline, the user can neither load nor save them.
+ *
+ * Otherwise, a map that was opened offline returns to the server only with `returnToServer`.
  */
 import type { RangeHostFunctions, RangeLayer } from '@/core/ranges'
 import type { FrameBridge } from '@/platform/types'
@@ -26,6 +31,8 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   const host = () => bridge.self.options.host as RangeHostFunctions | undefined
   const serverStore = createServerStore(handover, bridge.messages)
   const phoneStore = createPhoneStore(handover, bridge.db, true)
+  /** 'unknown' also if the host page is of an earlier version. */
+  const compareWithNewPoint = async () => (await host()?.compareWithNewPoint?.()) ?? 'unknown'
   const findPendingOfOthers = async () => (await host()?.findPendingOfOthers()) ?? []
   let store = handover.loginflag ? serverStore : createPhoneStore(handover, bridge.db, false, findPendingOfOthers)
   const usesServer = () => store === serverStore
@@ -44,6 +51,7 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
    * loading. Returns `false` if the phone can't store them. A failure for another layer does not count.
    */
   async function moveToPhone(currentLayer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
+    if ((await compareWithNewPoint()) === 'other') return false
     if (records) noteUncopied(currentLayer, records)
     for (const layer of new Set([currentLayer, ...uncopiedRecords.keys()])) {
       const isCopied = await host()?.saveOnPhone(toPhoneRows(handover, layer, uncopiedRecords.get(layer) ?? []))
@@ -64,8 +72,16 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
     return !uncopiedRecords.size || moveToPhone(layer)
   }
   /** Call this if the server did not respond. Returns `true` if the user continues offline, on the phone. */
-  const offerToMoveToPhone = async (layer: RangeLayer, records?: StoredRecord[]) =>
-    usesServer() && !!(await host()?.continueOffline()) && moveToPhone(layer, records)
+  async function offerToMoveToPhone(layer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
+    if (!usesServer() || !(await host()?.continueOffline())) return false
+    if ((await compareWithNewPoint()) !== 'other') return moveToPhone(layer, records)
+    await reportNotPossibleOffline()
+    return false
+  }
+  async function reportNotPossibleOffline() {
+    const text = '手机上有统一编号相同的灾害点还没有上传，所以离线时不能查看和保存这里的范围。请恢复在线后再试。'
+    await bridge.messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+  }
 
   return {
     usesServer,
@@ -78,16 +94,18 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
      * user has chosen another layer meanwhile.
      */
     async load(layer: RangeLayer, isOutdated: () => boolean): Promise<StoredRecord[] | undefined> {
-      if (handover.loginflag && host()?.isOffline() === false) {
-        const isPending = await host()!.isPending(layer)
+      const compared = await compareWithNewPoint()
+      if (isOutdated()) return undefined
+      if (compared === 'other') {
+        store = serverStore
+        if (host()?.isOffline()) return void (await reportNotPossibleOffline())
+      } else if (handover.loginflag && host()?.isOffline() === false) {
+        // All ranges of a new point stay on the phone. On the server, another point may have its code.
+        const isPending = compared === 'same' || (await host()!.isPending(layer))
         if (isOutdated()) return undefined
         store = isPending ? phoneStore : serverStore
         if (isPending) bridge.messages.toast('这是手机上还没有上传的范围')
-      } else {
-        // The app may have restarted offline with a map that was opened online.
-        if (await host()?.isCodeOfOtherPoint()) store = serverStore
-        await prepareStore(layer)
-      }
+      } else await prepareStore(layer)
       if (isOutdated()) return undefined
       const records = await store.load(layer)
       if (records || isOutdated()) return records
@@ -123,16 +141,18 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
      * ranges are drawn for the phone, and those of the other point for the server.
      */
     isDraftOfOtherPoint: async ({ online }: RangeDraft) =>
-      !!(await (online ? host()?.isNewPoint() : host()?.isCodeOfOtherPoint())),
+      (await compareWithNewPoint()) === (online ? 'same' : 'other'),
     /**
      * If the app is online again, returns the server's records of the layer and continues on the server. `undefined`:
      * the map continues on the phone.
      */
     async returnToServer(layer: RangeLayer, unconfirmedSaves: string[]): Promise<StoredRecord[] | undefined> {
       if (usesServer() || host()?.isOffline() !== false) return undefined
+      // If the host page is of an earlier version, nobody knows whether the point is new.
+      const mayBeNewPoint = !host()!.compareWithNewPoint || (await compareWithNewPoint()) === 'same'
       // The ranges of a new point have to wait for its upload, which may give the point another code. This store also
       // tells the user to upload them.
-      if (await host()!.isNewPoint()) return void (store = phoneStore)
+      if (mayBeNewPoint) return void (store = phoneStore)
       const records = await serverStore.reload(layer)
       // Keep saving on the phone if the server's records could not be loaded, or if they contain an unconfirmed save of
       // this user. The upload then avoids a second record.
