@@ -920,6 +920,34 @@ test.describe('upload of records that were saved offline', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
+  test('before a user deletes a record from the phone, the app names the files that the server has refused', async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    await storeCollected(page, server.store.rows('TASK_ASSIGNMENT')[0])
+    server.fail('UplodaFile', { status: 413 })
+    await start(page)
+    await tapSheet(page, '关闭')
+    const warning = '服务器上没有这些文件，删除后无法恢复：后缘.png（太大）。确定删除？'
+    async function expectWarning() {
+      await expect(rows(page)).toHaveText([/未上传的文件：后缘\.png（太大）/])
+      await rows(page).getByRole('button', { name: '删除' }).click()
+      await expect(page.getByRole('alertdialog')).toContainText(warning)
+      await answer(page, '取消')
+    }
+    await expectWarning()
+    await expect(rows(page)).not.toContainText('已上传')
+
+    await stayOffline(page)
+    await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+    await app.open(`${LISTS}/dataCollection`)
+    await expectWarning()
+  })
+
   test('after an upload, only small copies of the photos stay on the phone, except for damaged photos', async ({
     page,
     app,

@@ -4,11 +4,13 @@ import type { Page, Row } from '@/platform/types'
 import type { TableList } from '@/record/list/useList'
 
 /**
- * Returns a warning for the user who wants to delete a record with a pending upload. `author`: name of the author if
- * another user wrote the record.
+ * Returns a warning for the user who wants to delete a record from the phone; '' if the server has everything.
+ * `pending`: the record has a pending upload, with the name of its author if another user wrote it. `fileNames`: files
+ * that only the phone has.
  */
-export const notUploadedWarning = (author?: string) =>
-  `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`
+export const notUploadedWarning = (pending: { author?: string } | undefined, fileNames = '') =>
+  (pending ? `这条数据${pending.author ? `由${pending.author}填写，` : ''}还没有上传，删除后无法恢复。` : '') +
+  (fileNames && `服务器上没有这些文件，删除后无法恢复：${fileNames}。`)
 
 /**
  * Asks the user whether to delete a record, deletes it and reloads the list. `warning`: text that is shown before the

@@ -93,12 +93,14 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
 }
 
 /**
- * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
+ * Deletes the local copy of a point that was deleted on the server, unless some of its changes or files were not
+ * uploaded.
  */
 export async function deleteLocalCopyUnlessPending(point: Row): Promise<void> {
-  const { findPendingUploadsByRecord: findPending } = await import('./offline/pendingUploads')
-  const pending = await findPending()
-  if (pending && !pending.has(point.UNIFIEDCODE)) await deleteLocalPoint(point)
+  const { findFilesOnlyOnPhone: findFiles, findPendingUploadsByRecord: findPending } =
+    await import('./offline/pendingUploads')
+  const found = [await findPending(), await findFiles()]
+  if (found.every((items) => items && !items.has(point.UNIFIEDCODE))) await deleteLocalPoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */

@@ -1,6 +1,7 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { toColumnText } from '@/common/script/db/db'
 import { AUTHOR_ROW_TYPE, FAILURE_ROW_TYPE } from '@/common/script/db/localRecords'
+import { isFileMissing } from '@/common/script/missingFiles'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database, hasNeverHadDatabase } from '@/platform/db'
@@ -171,4 +172,27 @@ export async function findUploadedRecords(): Promise<Set<string>> {
       where GUID in (select guid from local_extra where tbl = '${SAVED_KEYS_TYPE}')`
   const found = await database.run({ sql: uploadTables.map(keysIn).join(' union ') })
   return new Set(found.ok ? found.rows.map(({ groupKey }) => groupKey) : [])
+}
+
+/**
+ * Returns the names of files that only the phone has, although the server has their records: the server has refused
+ * them, or their upload was interrupted. The map has the same keys as `findPendingUploadsByRecord`. `undefined`: the
+ * phone database can't be read.
+ */
+export async function findFilesOnlyOnPhone(): Promise<Map<string, string> | undefined> {
+  await ensureMediaTable()
+  const filesIn = ({ table, groupColumn }: UploadTable) =>
+    `select t.${groupColumn} as groupKey, m.* from mediaTable m join ${table} t on t.GUID = m.unifiedcode
+      where m.sent = 'refused' or (m.sent is null and not ${recordPendingCondition(table)})`
+  const sql = uploadTables.filter(({ recordKeyForFiles }) => recordKeyForFiles).map(filesIn)
+  const found = await database.batch([...trackingStatements(), { sql: sql.join(' union all ') }])
+  const names = new Map<string, string>()
+  if (!found.ok) return hasNeverHadDatabase(found.error) ? names : undefined
+  for (const { groupKey, path, fileName, sent } of found.rows) {
+    // The upload also marks files as refused that are no longer on the phone.
+    if (sent && (await isFileMissing(path))) continue
+    const name = sent ? `${fileName}（太大）` : fileName
+    names.set(groupKey, [names.get(groupKey), name].filter(Boolean).join('、'))
+  }
+  return names
 }

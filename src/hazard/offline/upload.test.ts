@@ -31,7 +31,7 @@ const phone = vi.hoisted(() => ({ isLocked: false }))
 vi.mock('@/platform/files', () => ({
   files: {
     read: async (path: string) => !phone.isLocked && !path.endsWith('gone') && new Blob(['1']),
-    list: async (folder: string) => (folder === '_doc' && !phone.isLocked ? ['media'] : []),
+    list: async (folder: string) => (phone.isLocked ? [] : folder === '_doc' ? ['media'] : ['video', '4']),
   },
 }))
 vi.mock('@/components/m-video/mediaServer', () => ({
@@ -110,7 +110,8 @@ const { localRecords, rangeCodeStatements, CREATE_LOCAL_EXTRA_SQL } = await impo
 const { createTableStatement, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
 const { createUploadDialog } = await import('./uploadDialog')
-const { countUploadItems, findPendingUploadsByRecord, findUploadedRecords } = await import('./pendingUploads')
+const { countUploadItems, findFilesOnlyOnPhone, findPendingUploadsByRecord, findUploadedRecords } =
+  await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
@@ -610,6 +611,14 @@ it('a file that can never be uploaded does not stop the upload of other files an
   // Files that can never be uploaded must not keep their record pending. A patrol with pending files can't be
   // submitted.
   expect((await findPendingUploadsByRecord())!.size).toBe(0)
+
+  // The user is told before they delete the only copy of a file. This includes files that wait for the next upload.
+  await database.run(photo('u', '4'))
+  const files = { c: 'video（太大）、4', t: 'video（太大）' }
+  expect(Object.fromEntries((await findFilesOnlyOnPhone())!)).toEqual(files)
+  await database.run({ sql: `delete from mediaTable where path = '4'` })
+  await deleteLocalCopyUnlessPending({ GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' })
+  expect(await localRecords.find(surveys, 'GUID', 'u')).toBeTruthy()
 })
 
 it('an unexpected error in one survey does not stop the upload of other records, but its ranges wait for it', async () => {
