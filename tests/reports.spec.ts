@@ -119,11 +119,11 @@ test('if the position of the phone arrives late, it does not replace a position 
   app,
 }) => {
   const route = 'pages/application/disasterreport/adddisaster'
-  type TestWindow = { find?: () => void }
+  type TestWindow = { find?: (latitude: number) => void }
   await page.addInitScript(() => {
     Geolocation.prototype.getCurrentPosition = (done) => {
-      const coords = { longitude: 104.5, latitude: 30.5, accuracy: 3000 }
-      ;(window as TestWindow).find = () => done({ coords } as GeolocationPosition)
+      ;(window as TestWindow).find = (latitude) =>
+        done({ coords: { longitude: 104.5, latitude, accuracy: 3000 } } as GeolocationPosition)
     }
   })
   await app.signIn('field')
@@ -131,11 +131,21 @@ test('if the position of the phone arrives late, it does not replace a position 
   const form = formOn(page, route)
   await form.row('HAPPENPLACE').click()
   const map = page.frameLocator('iframe')
+  const search = map.getByText('正在定位...')
   await map.getByRole('button', { name: '定位' }).click()
   await page.waitForFunction(() => (window as TestWindow).find)
-  await page.touchscreen.tap(180, 400)
+  await page.evaluate(() => (window as TestWindow).find!(31.2))
   await expect(map.locator('.css_animation')).toBeVisible()
-  await page.evaluate(() => (window as TestWindow).find!())
+  await expect(search).toBeHidden()
+
+  // During another search, the app does not take the earlier position.
+  await map.getByRole('button', { name: '定位' }).click()
+  await expect(search).toBeVisible()
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(page.getByText('正在定位，请稍候，或在地图上点选位置')).toBeVisible()
+  await page.touchscreen.tap(180, 400)
+  await expect(search).toBeHidden()
+  await page.evaluate(() => (window as TestWindow).find!(30.5))
   await page.getByRole('button', { name: '确认' }).click()
   await expect(form.row('LATITUDE')).toContainText(/\d/)
   await expect(form.row('LATITUDE')).not.toContainText('30.5')

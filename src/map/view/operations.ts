@@ -15,6 +15,7 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import { computed, shallowRef } from 'vue'
 import { inaccuracyWarning } from '@/core/accuracy'
 import type { Device, PositionFix, Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
@@ -88,10 +89,11 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
   const setIconLocation = (at: Position) => locationIcon.feature.setGeometry(new Point(toNumbers(at)))
   const hideLocation = () => locationIcon.feature.setGeometry(undefined)
   /**
-   * Number of the latest location request. Choosing a position also increases it, so that the phone's position does not
-   * replace the chosen position later.
+   * The latest search for the phone's position, while it is running. Choosing a position ends the search, so that the
+   * phone's position does not replace the chosen position later.
    */
-  let locationRequest = 0
+  const currentSearch = shallowRef<object>()
+  const endSearch = () => void (currentSearch.value = undefined)
 
   const moveTo = (at: Position) => view.animate({ center: toNumbers(at), zoom: 8, duration: 1000 })
   const removeMarkWave = () => void (pulse.hidden = true)
@@ -141,8 +143,7 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
     removeMarkWave,
 
     flyTo(at: Position) {
-      // The user chose a position: ignore the phone's position if it arrives later.
-      locationRequest++
+      endSearch()
       moveTo(at)
     },
     moveTo,
@@ -166,14 +167,14 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
      * window.
      */
     keepAbove(at: Position, top: number) {
-      locationRequest++
+      endSearch()
       const [, y = 0] = map.getPixelFromCoordinate(toNumbers(at))
       if (y + map.getViewport()!.getBoundingClientRect().top > top - 20)
         view.animate({ center: toNumbers(at), duration: 300 })
     },
     setIconLocation,
     removeIconLocation() {
-      locationRequest++
+      endSearch()
       hideLocation()
     },
     toSetZoom: (zoom: number) => view.setZoom(zoom),
@@ -181,11 +182,14 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
     zoomOut: () => zoomBy(1),
     zoomIn: () => zoomBy(-1),
 
+    /** Whether the map is waiting for the phone's position. */
+    isLocating: computed(() => !!currentSearch.value),
     async toLocation(callback?: (at: LonLat, fix: PositionFix) => void) {
-      const ownRequest = ++locationRequest
+      const ownSearch = (currentSearch.value = {})
       // Request only coordinates, no postal address: no page needs it, and it may take a minute on a slow connection.
       const fix = await device.locate({ datum: 'wgs84' })
-      if (ownRequest !== locationRequest) return
+      if (currentSearch.value !== ownSearch) return
+      endSearch()
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
       const position: LonLat = [fix.longitude, fix.latitude]
       setIconLocation(position)
