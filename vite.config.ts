@@ -122,6 +122,8 @@ export default defineConfig({
   resolve: { alias: { '@': fromRoot('src') } },
   // SQLite loads its .wasm file from its own folder.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+  // A build for tests must not reload the page that `npm run dev` serves.
+  server: { watch: { ignored: ['**/dist-*/**'] } },
   plugins: [
     shippedDatabase,
     inlineIcon,
