@@ -1996,6 +1996,52 @@ test('if the user continues offline during the save of a patrol, and the phone c
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
+test("if a survey that was filled in offline can't be read when the user is online again, its input is kept until a save sends it", async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const { query } = await createDeclaredPatrol(server, 2)
+  const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
+  const form = formOn(page, ROUTE)
+  const reads = () => server.calls('GetDetailInfoByDc').length
+  async function typeOfflineAndReturn(village: string) {
+    await app.open(ROUTE, query)
+    await openSurvey(page)
+    await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+    await villageOn(page).fill(village)
+    await villageOn(page).blur()
+    const before = reads()
+    server.fail('GetDetailInfoByDc', { status: 502 })
+    await page.evaluate(() => void dispatchEvent(new Event('online')))
+    await tap(page, '恢复在线')
+    await expect.poll(reads).toBeGreaterThan(before)
+  }
+  await typeOfflineAndReturn('一村')
+  await submitAll(page)
+  await expectText(page, /保存后再提交/)
+  await form.save.click()
+  await expectText(page, /巡查记录已保存到服务器，其余内容会保留/)
+  expect(survey.VILLAGE).not.toBe('一村')
+
+  server.fail('GetDetailInfoByDc', {})
+  await app.open(ROUTE, query)
+  await openSurvey(page)
+  await expect(villageOn(page)).toHaveValue('一村')
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(survey.VILLAGE).toBe('一村')
+
+  // If the server responds again, the save itself reads the survey.
+  await typeOfflineAndReturn('二村')
+  server.fail('GetDetailInfoByDc', {})
+  await submitAll(page)
+  await expectText(page, '提交成功！')
+  expect(survey.VILLAGE).toBe('二村')
+})
+
 test('if the network fails after the declaration of a patrol was saved, the other parts of the patrol are not lost', async ({
   page,
   app,

@@ -65,8 +65,9 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
      */
     async moveToDeclaration(): Promise<void> {
       // A closed page can't create the form again.
-      if (!page.ref.alive) return
-      if (!isOfflineSurvey() || !(openedOnPhone || form.opened.value.staysOnPhone)) return
+      if (!page.ref.alive || !isOfflineSurvey()) return
+      // The form was opened online, but could not read the survey again when the session went online.
+      if (!openedOnPhone && !form.opened.value.staysOnPhone) return form.switchStore(true)
       await form.waitForPendingWork()
       if (!(await addToDraft(form.unsavedInput()))) return
       await form.finishDraft()

@@ -2,7 +2,7 @@
  * The steps of a save of a patrol, in their order. `useSaveAndLeave.ts` calls them:
  * 1. `prepareSave` decides what the save includes. The page then checks that these forms are complete.
  * 2. `savePreparedForms` saves the forms.
- * 3. `deleteDrafts` ends a save on the server, `deferDrafts` a save on the phone.
+ * 3. `deleteDrafts` ends a save on the server, `deferDrafts` a save that left a part of the patrol on the phone.
  *
  * An offline save stores the parts of a patrol in different places:
  * - The record is stored in the local table `tbl_xc_record`, for a later upload, and the status of its task in
@@ -86,6 +86,11 @@ export async function prepareSave(patrol: OpenPatrol, tabs: PatrolTabs, wantsSub
     ...{ toServer, result, recordForm, declarationForm, surveyForm },
     /** The forms that must be complete. */
     requiredForms,
+    /**
+     * Whether the save leaves no part of the patrol on the phone. An online save leaves the survey there if its form
+     * still shows the local copy, for example because the server did not respond.
+     */
+    savesAllOnServer: toServer && !surveyForm?.onPhone(),
     /** Whether the save stores the record on the phone. Offline, this is `false` if the record was saved before. */
     savesRecordOnPhone: !toServer && !recordForm?.isSaved(),
     /**
@@ -145,8 +150,8 @@ export async function deleteDrafts({ progressTracker, findOwnDrafts }: OpenPatro
 }
 
 /**
- * After a save on the phone, makes the input that can only be saved online a deferred save. Returns `false` if the
- * phone has no room for input that the patrol still needs.
+ * After a save that left a part of the patrol on the phone, makes the input that can only be saved online a deferred
+ * save. Returns `false` if the phone has no room for input that the patrol still needs.
  */
 export async function deferDrafts({ forms }: PatrolTabs, { needsFinishAfterUpload }: PreparedSave): Promise<boolean> {
   for (const form of forms()) {

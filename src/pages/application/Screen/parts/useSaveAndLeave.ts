@@ -37,7 +37,7 @@ import type { PatrolTabs } from './usePatrolTabs'
 /** A new point can't be saved offline: the phone stores a patrol under its task, and a new point has no task yet. */
 export const NEW_POINT_NEEDS_NETWORK = '新增的隐患点需要联网才能保存。没有网络时，请在“地灾数据采集”中登记。'
 const FINISH_AFTER_UPLOAD = `上传后请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
-/** Message for a user who went offline after the server had stored the record: there is nothing to upload. */
+/** Message if only the record is on the server, such as for a user who went offline after its save. */
 const RECORD_ON_SERVER = `巡查记录已保存到服务器，其余内容会保留。有网络后请在${PATROLS_PLACE}中编辑这条任务，补全后提交。`
 const PHONE_FULL = '手机存储空间不足，申请表还没有保存。请清理空间后再点“保存”。'
 
@@ -96,7 +96,7 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
     if (!outcome.ok) return handleFailure(outcome, wantsSubmit)
     if (hasNewInput) return showMessage(successText(save))
-    if (save.toServer) await deleteDrafts(patrol, patrolTabs)
+    if (save.savesAllOnServer) await deleteDrafts(patrol, patrolTabs)
     else if (!(await deferDrafts(patrolTabs, save))) {
       // Keep the page open: the phone is full, and the input would be lost with the page.
       enterPhase('editing')
@@ -119,9 +119,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // focus.
     if (page.ref.alive) closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
-    // If the phone was too full to store the input for the switch to the server, or if the page was closed before, the
-    // survey form still shows the local copy. Don't submit the patrol then: its approval would not see this input.
-    if ((wantsSubmit || !page.ref.alive) && save.toServer && save.surveyForm?.onPhone())
+    // The survey form still shows the local copy if the server did not respond, if the phone was too full to store the
+    // input for the switch to the server, or if the page was closed before. Don't submit the patrol then: its approval
+    // would not see this input.
+    if ((wantsSubmit || !page.ref.alive) && save.toServer && !save.savesAllOnServer)
       return showWhyStopped(UNSAVED_INPUT_MESSAGE)
     if (await patrolTabs.checkComplete(save.requiredForms)) return save
     // On an open page, the user has read what is missing.
@@ -156,8 +157,8 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     await Promise.all(forms().map((form) => form.writeDraft()))
     if (!showAfterLeaving({ ok: false, message: text })) showMessage(text)
   }
-  function successText({ toServer, submitsNow, needsFinishAfterUpload }: PreparedSave, todo = ''): string {
-    if (toServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
+  function successText({ savesAllOnServer, submitsNow, needsFinishAfterUpload }: PreparedSave, todo = ''): string {
+    if (savesAllOnServer) return (submitsNow ? '提交成功！' : addsPoint ? '新增成功！' : '保存成功！') + todo
     return needsUpload ? SAVED_ON_PHONE_MESSAGE + (needsFinishAfterUpload ? FINISH_AFTER_UPLOAD : '') : RECORD_ON_SERVER
   }
   function leave(text: string): void {
