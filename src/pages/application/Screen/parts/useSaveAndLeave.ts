@@ -3,7 +3,7 @@
  * this. `patrolSaveSteps.ts` has the steps of a save.
  *
  * The page is always in one of these phases. If the user goes online or offline, the forms change their stores, but
- * never during a save:
+ * never during a save. A save that is still being prepared then begins again, because it depends on the stores.
  *
  * | phase      | begins when                                     | input    | the forms change their stores     |
  * | ---------- | ----------------------------------------------- | -------- | --------------------------------- |
@@ -11,7 +11,7 @@
  * | saving     | the forms are complete after a tap on "保存"    | blocked  | after the save; 'typingOn' begins |
  * | typingOn   | the user goes online or offline during 'saving' | accepted | after the save                    |
  * | submitting | the forms are complete after a tap on "提交"    | blocked  | after the save                    |
- * | closing    | everything is saved                             | blocked  | at once                           |
+ * | closing    | everything is saved                             | blocked  | after the save                    |
  */
 import { computed, watchEffect } from 'vue'
 import { askBeforeLeaving } from '@/common/script/askBeforeLeaving'
@@ -27,7 +27,7 @@ import type { Failure } from '@/record/form/outcomeMessages'
 import { BRIEF_TOAST, failureText, offerToReopen, showFailureAfterLeaving } from '@/record/form/outcomeMessages'
 import { hasAskedToRestore } from '@/record/form/restoreQuestion'
 import { pointKey, trackSave } from '@/record/form/runningSaves'
-import type { Outcome } from '@/record/form/store'
+import { stoppedOutcome, type Outcome } from '@/record/form/store'
 import { discardStoredDraft } from '@/record/form/storedDrafts'
 import { provideInputBlock } from '@/record/form/useRecordForm'
 import { deferDrafts, deleteDrafts, prepareSave, savePreparedForms, type PreparedSave } from './patrolSaveSteps'
@@ -56,23 +56,23 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
   function enterPhase(next: typeof phase): void {
     phase = next
     isInputBlocked.value = next !== 'editing' && next !== 'typingOn'
+    // Forms that were saved store no more input. Let them store it again as soon as the user can type.
+    if (!isInputBlocked.value) for (const form of forms()) form.resumeDraft()
   }
-  /** The latest save of the forms, without the checks and questions before it. */
+  /** The running save of the forms, without the checks and questions before it. */
   let savingForms: Promise<Outcome> | undefined
-  /** Resolves when all forms have changed their stores. */
+  /** Resolves when all forms have changed their stores, or failed to. Each change replaces this promise. */
   let storeChange: Promise<unknown> | undefined
   page.bus.on('sessionMode', (mode) => {
     if (patrol.isPendingUpload.value) return
-    const changeStores = () => Promise.all(forms().map((form) => form.switchStore(mode === 'online')))
-    if (phase === 'editing' || phase === 'closing') return void (storeChange = changeStores())
+    const changeStores = () => Promise.allSettled(forms().map((form) => form.switchStore(mode === 'online')))
+    if (!savingForms) return void (storeChange = changeStores())
     // During a save no form changes its store: otherwise one part of the patrol would be saved on the server, and
     // another part on the phone. But copy the records at once: the phone may close the app before the save ends.
-    storeChange = savingForms!.then(changeStores)
+    storeChange = savingForms.then(changeStores, changeStores)
     if (mode === 'offline') for (const form of forms()) void form.copyToPhone()
-    // A submitted patrol can't be changed. Otherwise let the user type on: the request may need another minute.
-    if (phase === 'submitting') return
-    enterPhase('typingOn')
-    for (const form of forms()) form.resumeDraft()
+    // Let the user type on: the request may need another minute. But a submitted patrol can't be changed.
+    if (phase === 'saving') enterPhase('typingOn')
   })
 
   // ---- save
@@ -86,23 +86,27 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     if (!save) return
     needsUpload ||= save.savesRecordOnPhone
     enterPhase(wantsSubmit ? 'submitting' : 'saving')
-    savingForms = savePreparedForms(patrol, save).finally(page.loading(wantsSubmit ? '提交中...' : '保存中...'))
-    const outcome = await savingForms
-    // If the user has continued during the save, and added input or photos, the page stays open with them.
-    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
-    const hasNewInput = phase === 'typingOn' && savedForms.some((form) => form?.hasUnsavedInput())
+    savingForms = saveForms(save).finally(page.loading(wantsSubmit ? '提交中...' : '保存中...'))
+    const outcome = await savingForms.finally(() => (savingForms = undefined))
+    if (outcome.ok && phase === 'closing') return leave(successText(save, outcome.todo))
     // The next phase begins first: `handleFailure` may take the user offline, and begin the save again.
-    enterPhase(outcome.ok && !hasNewInput ? 'closing' : 'editing')
+    enterPhase('editing')
+    return outcome.ok ? showMessage(successText(save)) : handleFailure(outcome, wantsSubmit)
+  }
 
-    if (!outcome.ok) return handleFailure(outcome, wantsSubmit)
-    if (hasNewInput) return showMessage(successText(save))
+  /** Saves the forms. Then begins the phase 'closing' and ends the drafts, unless the page has to stay open. */
+  async function saveForms(save: PreparedSave): Promise<Outcome> {
+    const outcome = await savePreparedForms(patrol, save)
+    if (!outcome.ok) return outcome
+    // If the user has continued during the save, and added input or photos, the page stays open with them. Forms that
+    // were not saved count only if their drafts would be deleted.
+    const formsToKeep = save.savesAllOnServer ? forms() : [save.recordForm, save.declarationForm, save.surveyForm]
+    if (phase === 'typingOn' && formsToKeep.some((form) => form?.hasUnsavedInput())) return outcome
+    enterPhase('closing')
     if (save.savesAllOnServer) await deleteDrafts(patrol, patrolTabs)
-    else if (!(await deferDrafts(patrolTabs, save))) {
-      // Keep the page open: the phone is full, and the input would be lost with the page.
-      enterPhase('editing')
-      return showMessage(PHONE_FULL)
-    }
-    leave(successText(save, outcome.todo))
+    // Keep the page open if the phone is full: the input would be lost with the page.
+    else if (!(await deferDrafts(patrolTabs, save))) return stoppedOutcome(PHONE_FULL)
+    return outcome
   }
 
   /** Returns `undefined` if the patrol can't be saved now. The user has then read why. */
@@ -113,12 +117,15 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // Wait until all forms have restored their drafts, so that the save includes this input.
     await Promise.all(forms().map((form) => form.waitForDrafts()))
     // The user may have gone online or offline meanwhile.
-    await storeChange
+    const latestChange = storeChange
+    await latestChange
     if (needsNetwork.value) return showWhyStopped(NEW_POINT_NEEDS_NETWORK)
     // Leave the field first, because some rows correct their text only then. On an iPhone, a tapped button takes no
     // focus.
     if (page.ref.alive) closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
+    // The user has gone online or offline again: the forms may no longer have the stores that this save expects.
+    if (storeChange !== latestChange) return prepareAndCheck(wantsSubmit)
     // The survey form still shows the local copy if the server did not respond, if the phone was too full to store the
     // input for the switch to the server, or if the page was closed before. Don't submit the patrol then: its approval
     // would not see this input.
@@ -133,13 +140,10 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     hadNoResponse = !!outcome.noResponse
     // Even if the server has refused a part, it may have stored the parts before it, such as a new point.
     if (!page.ref.alive) page.bus.emit(LEFT_UNCONFIRMED_FORM_EVENT)
-    // The page stays open, but forms that were saved before the failure store no more input. Let them store it again.
-    for (const form of forms()) form.resumeDraft()
     if (showAfterLeaving(outcome, wantsSubmit ? { failed: '提交失败！' } : {})) return
     if (outcome.outdated) return offerToReopen(page, outcome.message, isStorageFull())
     if (outcome.noResponse && worksOnline.value && !addsPoint && (await offerToWorkOffline())) {
-      // The user has just gone offline. Plan the save again: offline it includes other forms.
-      await storeChange
+      // The user has just gone offline. Prepare the save again: offline it includes other forms.
       return saveInSteps(wantsSubmit)
     }
     showMessage(failureText(outcome, { failed: '' }))
@@ -181,11 +185,15 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
           const [patrolRecord] = await Promise.all(forms().map((form) => form.finishForNextPage(hadNoResponse)))
           return patrolRecord
         })
-        await runningSave.finally(() => {
+        try {
+          await runningSave
+        } catch (error) {
+          // Whatever the phase is, let the user save again.
+          enterPhase('editing')
+          throw error
+        } finally {
           runningSave = undefined
-          // If an error has ended the save, the phase is still 'saving'.
-          if (phase !== 'closing') enterPhase('editing')
-        })
+        }
       },
       wantsSubmit ? '正在提交，请稍候' : '正在保存，请稍候',
     )
