@@ -1996,6 +1996,25 @@ test('if the user continues offline during the save of a patrol, and the phone c
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
+/**
+ * Opens a patrol, types a village into its survey while the app is offline, and goes online. The app can't read the
+ * survey again until the test calls the returned function.
+ */
+async function goOnlineWithoutSurvey(page: Page, app: App, server: StandIn, query: Row, village: string) {
+  const reads = () => server.calls('GetDetailInfoByDc').length
+  await app.open(ROUTE, query)
+  await openSurvey(page)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await villageOn(page).fill(village)
+  await villageOn(page).blur()
+  const before = reads()
+  server.fail('GetDetailInfoByDc', { status: 502 })
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await tap(page, '恢复在线')
+  await expect.poll(reads).toBeGreaterThan(before)
+  return () => server.fail('GetDetailInfoByDc', {})
+}
+
 test("if a survey that was filled in offline can't be read when the user is online again, its input is kept until a save sends it", async ({
   page,
   app,
@@ -2006,27 +2025,14 @@ test("if a survey that was filled in offline can't be read when the user is onli
   const { query } = await createDeclaredPatrol(server, 2)
   const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
   const form = formOn(page, ROUTE)
-  const reads = () => server.calls('GetDetailInfoByDc').length
-  async function typeOfflineAndReturn(village: string) {
-    await app.open(ROUTE, query)
-    await openSurvey(page)
-    await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
-    await villageOn(page).fill(village)
-    await villageOn(page).blur()
-    const before = reads()
-    server.fail('GetDetailInfoByDc', { status: 502 })
-    await page.evaluate(() => void dispatchEvent(new Event('online')))
-    await tap(page, '恢复在线')
-    await expect.poll(reads).toBeGreaterThan(before)
-  }
-  await typeOfflineAndReturn('一村')
+  let respond = await goOnlineWithoutSurvey(page, app, server, query, '一村')
   await submitAll(page)
   await expectText(page, /保存后再提交/)
   await form.save.click()
   await expectText(page, /巡查记录已保存到服务器，其余内容会保留/)
   expect(survey.VILLAGE).not.toBe('一村')
 
-  server.fail('GetDetailInfoByDc', {})
+  respond()
   await app.open(ROUTE, query)
   await openSurvey(page)
   await expect(villageOn(page)).toHaveValue('一村')
@@ -2035,11 +2041,43 @@ test("if a survey that was filled in offline can't be read when the user is onli
   expect(survey.VILLAGE).toBe('一村')
 
   // If the server responds again, the save itself reads the survey.
-  await typeOfflineAndReturn('二村')
-  server.fail('GetDetailInfoByDc', {})
+  respond = await goOnlineWithoutSurvey(page, app, server, query, '二村')
+  respond()
   await submitAll(page)
   await expectText(page, '提交成功！')
   expect(survey.VILLAGE).toBe('二村')
+})
+
+test('if only the survey of a patrol is still on the phone after a save, and the user has typed on during this save, the next save sends both', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const { query } = await createDeclaredPatrol(server, 2)
+  const respond = await goOnlineWithoutSurvey(page, app, server, query, '一村')
+  await tab(page, '巡排查记录').click()
+  const form = formOn(page, ROUTE)
+  await form.fill('XCINFO', '又宽了')
+  const saves = () => server.calls('XC_RECORDApi/SaveEntity').length
+  const before = saves()
+  const endSave = server.hold('XC_RECORDApi/SaveEntity')
+  await form.save.click()
+  await expect.poll(saves).toBeGreaterThan(before)
+  await continueOfflineAfter(page, server, () => void answer(page, 'noAnswer', undefined))
+  await form.fill('XCINFO', '又宽了一些')
+  await form.row('XCINFO').locator('textarea').blur()
+  endSave()
+  await expectText(page, /巡查记录已保存到服务器，其余内容会保留/)
+
+  respond()
+  await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await tap(page, '恢复在线')
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID).VILLAGE).toBe('一村')
+  expect(find(server, 'XC_RECORD', 'GUID', query.XCRECORDGUID).XCINFO).toBe('又宽了一些')
 })
 
 test('if the network fails after the declaration of a patrol was saved, the other parts of the patrol are not lost', async ({

@@ -53,7 +53,12 @@ export function useOfflinePatrolSurvey({ page, form, photoKey, openedOnPhone, de
         ...own,
         async save(record, saving) {
           if (!isOfflineSurvey()) return own.save(record, saving)
-          if (await addToDraft(form.unsavedInput(), true)) return { ok: true, keys: [] }
+          if (await addToDraft(form.unsavedInput(), true)) {
+            // Only that draft has the input now. If the page stays open and the user goes online, the form must not
+            // replace the draft.
+            saving.opened.staysOnPhone = true
+            return { ok: true, keys: [] }
+          }
           // If the phone has no room for the draft, the survey is saved in the local copy.
           await moveLocalMedia(photoKey, String(record.GUID))
           return own.save(record, saving)
