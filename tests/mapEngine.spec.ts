@@ -6,7 +6,7 @@ import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
 import type { EditorOptions } from '../src/map/editor/options'
 import type { addMark, mapTool } from '../src/map/kit/mapTool'
-import { drag, expect, hears, test, way } from './fixture'
+import { drag, expect, fingerOn, hears, test, way } from './fixture'
 
 interface Harness {
   map: ReturnType<VectorEditor['getMap']>
@@ -46,15 +46,16 @@ const SQUARE: DrawFeature = {
   LineWidth: 2,
 }
 
+const CORNERS: [[number, number], [number, number], [number, number]] = [
+  [60, 300],
+  [160, 330],
+  [120, 430],
+]
+
 test('each drawing tool draws its type of shape, and exported shapes can be imported again without a change', async ({
   page,
 }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
-  const taps: [number, number][] = [
-    [60, 300],
-    [160, 330],
-    [120, 430],
-  ]
   const tools: [name: string, taps: number][] = [
     ['点', 1],
     ['线', 3],
@@ -66,7 +67,7 @@ test('each drawing tool draws its type of shape, and exported shapes can be impo
   ]
   for (const [name, count] of tools) {
     await page.getByRole('button', { name, exact: true }).click()
-    for (const [x, y] of taps.slice(0, count)) await page.touchscreen.tap(x, y)
+    for (const [x, y] of CORNERS.slice(0, count)) await page.touchscreen.tap(x, y)
     await page.getByRole('button', { name: '结束绘画' }).click()
   }
   const list = await exported(page)
@@ -88,13 +89,58 @@ test('each drawing tool draws its type of shape, and exported shapes can be impo
 
   // The clear button also removes an unfinished shape, and the drawing tool stays active.
   await page.getByRole('button', { name: '多边形' }).click()
-  for (const [x, y] of taps) await page.touchscreen.tap(x, y)
+  for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
   await page.getByRole('button', { name: '清除全部' }).click()
   await expect(page.locator('.tooltip-measure')).toHaveCount(0)
   expect(await exported(page)).toEqual([])
-  for (const [x, y] of taps) await page.touchscreen.tap(x, y)
+  for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
   expect(await exported(page)).toHaveLength(1)
 })
+
+test('a user who taps every corner twice draws the same shapes as others', async ({ page }) => {
+  await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
+  const touch = await fingerOn(page)
+  /** Returns the shapes that a tool has drawn. The second tap is a few pixels beside the first one. */
+  const draw = async (tool: string, corners: number, isTwice: boolean) => {
+    await page.getByRole('button', { name: tool, exact: true }).click()
+    for (const [x, y] of CORNERS.slice(0, corners)) {
+      const taps = isTwice
+        ? [
+            { x, y },
+            { x: x + 5, y: y - 4 },
+          ]
+        : [{ x, y }]
+      await Promise.all(taps.flatMap((place) => [touch('touchStart', place), touch('touchEnd')]))
+    }
+    await page.getByRole('button', { name: '结束绘画' }).click()
+    const shapes = (await exported(page)).map((shape) => shape.Coordinates)
+    await page.getByRole('button', { name: '清除全部' }).click()
+    return shapes
+  }
+  for (const [tool, corners] of [
+    ['点', 1],
+    ['线', 3],
+    ['多边形', 3],
+    ['矩形', 2],
+    ['圆形', 2],
+  ] as const) {
+    const shapes = await draw(tool, corners, false)
+    expect(shapes, tool).toHaveLength(1)
+    expect(await draw(tool, corners, true), tool).toEqual(shapes)
+  }
+})
+
+for (const tool of ['线', '多边形'])
+  test(`a double tap at the last corner completes a shape of the tool ${tool}`, async ({ page }) => {
+    await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
+    await page.getByRole('button', { name: tool, exact: true }).click()
+    for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
+    // While the user draws, the map says how to complete the shape.
+    await expect(page.getByRole('status')).toBeVisible()
+    await page.touchscreen.tap(...CORNERS[2])
+    await expect(page.getByRole('status')).toBeHidden()
+    expect(await exported(page)).toHaveLength(1)
+  })
 
 test('for a short time after clearing the map, the user can restore the deleted shapes with their names', async ({
   page,

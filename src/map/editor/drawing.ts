@@ -1,5 +1,7 @@
 /* The tools that draw new shapes. */
 import Feature from 'ol/Feature.js'
+import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
+import { noModifierKeys } from 'ol/events/condition.js'
 import Circle from 'ol/geom/Circle.js'
 import Polygon from 'ol/geom/Polygon.js'
 import Draw, { createBox } from 'ol/interaction/Draw.js'
@@ -37,6 +39,28 @@ const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
   LineStringA: LINE_TOOL,
 }
 
+/**
+ * Returns a condition for taps of a drawing tool. Many users tap everything twice, so it ignores their second taps. For
+ * other users, a double tap at the last corner completes a line or polygon.
+ */
+function ignoreSecondTaps(e: EditorState) {
+  /** The last tap that was not ignored. */
+  let last = { x: 0, y: 0, time: -Infinity }
+  /** The unfinished shape of which the user has tapped an earlier corner twice. */
+  let shapeTappedTwice: Feature | undefined
+  return (event: MapBrowserEvent) => {
+    const [x, y] = event.pixel as [number, number]
+    const time = event.originalEvent.timeStamp
+    const isSecondTap = time - last.time < 350 && Math.hypot(x - last.x, y - last.y) <= 12
+    if (isSecondTap && (!canCompleteUnfinishedShape(e) || shapeTappedTwice === e.sketch)) {
+      shapeTappedTwice = e.sketch
+      return false
+    }
+    last = { x, y, time }
+    return noModifierKeys(event)
+  }
+}
+
 /** Starts the drawing tool for `e.toolType`. */
 export function drawShapes(e: EditorState) {
   removeInteraction(e)
@@ -47,6 +71,7 @@ export function drawShapes(e: EditorState) {
   const draw = new Draw({
     source: e.vectorDrawSource,
     type: tool.type,
+    condition: ignoreSecondTaps(e),
     ...(e.toolType === 'Box' && { geometryFunction: createBox() }),
   })
   e.polyDraw = draw
