@@ -19,7 +19,7 @@ import { emulateTouchWithMouse } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
-import { blockSecondTap, rememberTap } from './platform/stack/blockedTaps'
+import { blockSecondTap, rememberTap } from './platform/stack/secondTaps'
 import { watchTaps } from './platform/taps'
 
 /**

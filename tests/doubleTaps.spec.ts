@@ -1,6 +1,7 @@
 /* Tests of users who tap everything twice: the second tap must not press what the first tap has put under the finger. */
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
+import type { FrameWithBridge } from '../src/platform/types'
 import { expect, fingerOn, hears, test, type App } from './fixture'
 import { formOn, localRows } from './forms'
 
@@ -139,6 +140,55 @@ test('in a local web page, the second tap is ignored even if both taps were wait
   await Promise.all([touch('touchStart', place), touch('touchEnd'), touch('touchStart', place), touch('touchEnd')])
   await hears(page)
   await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
+})
+
+/** Taps a control twice. A busy phone handles the second tap only after `shown` is visible and accepts taps. */
+async function tapTwiceOnBusyPhone(page: Page, control: Locator, shown: Locator) {
+  await control.scrollIntoViewIfNeeded()
+  await hears(page)
+  const { x, y, width, height } = (await control.boundingBox())!
+  const session = await page.context().newCDPSession(page)
+  const tap = async (timestamp: number) => {
+    const place = { x: x + width / 2, y: y + height / 2 }
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place], timestamp })
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
+  }
+  const firstTap = Date.now() / 1000
+  await tap(firstTap)
+  await expect(shown).toBeVisible()
+  await hears(page)
+  await tap(firstTap + 0.15)
+  await page.waitForTimeout(400)
+}
+
+test('a second tap that has waited for a busy phone does not select a person in the list that the first tap has opened', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(`${APP}/dutylog/dutylogAdd`)
+  const people = top(page).getByRole('checkbox')
+  await tapTwiceOnBusyPhone(page, formOn(page, `${APP}/dutylog/dutylogAdd`).row('PERSONJB'), people.first())
+  await expect(top(page).getByRole('checkbox', { checked: true })).toHaveCount(0)
+  await people.first().tap()
+  await expect(people.first()).toBeChecked()
+})
+
+test('a second tap that has waited for a busy phone does not pick a place on the map that the first tap has opened', async ({
+  page,
+  app,
+}) => {
+  const form = `${APP}/dataCollection/common/avalancheForm/avalancheForm`
+  await app.signIn('field')
+  await app.open(form)
+  const pick = formOn(page, form).row('LATITUDE').getByRole('button', { name: '在地图上选点' })
+  const map = frame(page).locator('.ol-viewport canvas').first()
+  await tapTwiceOnBusyPhone(page, pick, map)
+  const picked = () =>
+    map.evaluate(() => (window.frameElement as FrameWithBridge).bridge!.self.options.lonlat as unknown)
+  expect(await picked()).toBeUndefined()
+  await page.touchscreen.tap(180, 400)
+  await expect.poll(picked).toBeDefined()
 })
 
 test.describe('a button that changes when it is tapped', () => {

@@ -1,9 +1,16 @@
-/* Notices when a tap has changed what is under the finger. Many users tap everything twice, and the second tap must not
-   press what the first tap has put there, nor clear what it has ticked. */
+/* Notices when a tap has changed what is under the finger, and ignores the second tap if a busy phone handles it late.
+   Many users tap everything twice, and the second tap must not press what the first tap has put there, nor clear what it
+   has ticked. */
 
 // Without `tabindex`, so that a map is not a control: the next corner of a shape may be close to the last one.
 const CONTROLS =
   'a, button, input, label, select, textarea, [role=button], [role=checkbox], [role=option], [role=radio]'
+
+/** Keeps an event from the page, from the other listeners of this file, and from moving the focus. */
+function ignore(event: Event) {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
 
 const controlAt = (x: number, y: number) => document.elementFromPoint(x, y)?.closest(CONTROLS)
 /** Returns the text of a control, and whether it is open. A button with only an icon has its text in its label. */
@@ -50,26 +57,39 @@ function ignoreSecondTicks() {
   window.addEventListener('keydown', () => (lastTick = undefined), { capture: true })
 }
 
+/** Limits how long taps stay ignored if the times of the events are wrong. */
+const MAX_WAIT_MS = 5000
+
 /**
- * Watches the taps in this document. `onTap` gets the place of each tap. `onChange` is called if a tap on a control has
+ * Watches the taps in this document. `onTap` gets the place of each tap, and how long the tap has waited for a busy
+ * phone. If it returns `true`, this is a second tap, and does nothing. `onChange` is called if a tap on a control has
  * put another control at its place, or has changed the text of the control.
  */
-export function watchTaps(onTap: (x: number, y: number) => void, onChange: () => void) {
-  ignoreSecondTicks()
+export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boolean, onChange: () => void) {
   const listen = (name: 'pointerdown' | 'mousedown' | 'click', listener: (event: MouseEvent) => void) =>
-    window.addEventListener(name, listener, { capture: true, passive: true })
+    window.addEventListener(name, listener, { capture: true })
   let compare: (() => void) | undefined
-  const onPress = ({ clientX, clientY }: MouseEvent) => {
+  let touch = { clientX: -Infinity, clientY: 0, timeStamp: 0 }
+  let isSecondTap = false
+  const onPress = (event: MouseEvent) => {
+    const { clientX, clientY } = event
     // Compare now: while a slow phone handles the first tap, the second tap waits, and then arrives before the timer.
     compare?.()
-    onTap(clientX, clientY)
+    // On an iPhone, only `pointerdown` has the time of the touch. A screen reader sends `mousedown` without it.
+    const isOfLastTouch = Math.hypot(clientX - touch.clientX, clientY - touch.clientY) < 32
+    if (event.type === 'pointerdown' || !isOfLastTouch) touch = event
+    isSecondTap = onTap(clientX, clientY, Math.min(performance.now() - touch.timeStamp, MAX_WAIT_MS))
+    if (isSecondTap) ignore(event)
   }
+  // Maps react to `pointerdown`.
   listen('pointerdown', onPress)
   // The browser sends `mousedown` right before `click`, but both touches may have begun before the first click.
   listen('mousedown', onPress)
+  // A click by keyboard has `detail` 0, and no place.
+  listen('click', (event) => isSecondTap && event.detail && ignore(event))
+  ignoreSecondTicks()
   listen('click', ({ clientX, clientY, detail }) => {
     const tapped = controlAt(clientX, clientY)
-    // A click by keyboard has `detail` 0, and no place.
     if (!tapped || !detail) return
     const contentBefore = contentOf(tapped)
     compare = () => {

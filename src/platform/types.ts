@@ -307,8 +307,11 @@ export interface FrameBridge {
    * was closed. `covers`: `false` for something that only handles the back press, such as a drawing in progress.
    */
   overlay(close: () => void, covers?: boolean): () => void
-  /** Tells the app where the user has tapped in the web page, so that it can block a second tap there. */
-  rememberTap(x: number, y: number): void
+  /**
+   * Tells the app where the user has tapped in the web page, and how long the tap has waited for a busy phone. Returns
+   * whether this is a second tap, which must do nothing.
+   */
+  rememberTap(x: number, y: number, waitMs: number): boolean
   /** Ignores a tap at the place of the last one for a moment: a tap has changed what is under the finger. */
   blockSecondTap(): void
   /**

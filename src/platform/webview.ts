@@ -5,7 +5,7 @@ import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
-import { blockSecondTap, rememberTap } from './stack/blockedTaps'
+import { blockSecondTap, rememberTap } from './stack/secondTaps'
 import { pageFunctionsOf } from './stack/pageActions'
 import { addLayerOverPages, onPageClosed, registerOverlay, stack, type PageEntry } from './stack/stack'
 import type { FrameWithBridge, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
@@ -103,9 +103,9 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         openOverlays.push(closed)
         return closed
       },
-      rememberTap(x, y) {
+      rememberTap(x, y, waitMs) {
         const { left, top } = view.frame!.getBoundingClientRect()
-        rememberTap(left + x, top + y)
+        return rememberTap(left + x, top + y, waitMs)
       },
       blockSecondTap,
       finish(work) {

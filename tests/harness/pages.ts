@@ -6,7 +6,7 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { enableKeyboardAnswers } from '@/platform/messages/keyboardAnswers'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
-import { blockSecondTap, rememberTap } from '@/platform/stack/blockedTaps'
+import { blockSecondTap, rememberTap } from '@/platform/stack/secondTaps'
 import { watchTaps } from '@/platform/taps'
 import '@/theme.css'
 
