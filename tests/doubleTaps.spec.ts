@@ -2,7 +2,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { FrameWithBridge } from '../src/platform/types'
-import { expect, fingerOn, hears, test, type App } from './fixture'
+import { expect, fingerOn, hears, hearsSameTick, test, type App } from './fixture'
 import { formOn, localRows } from './forms'
 
 declare const t: { log: string[] }
@@ -157,11 +157,12 @@ async function tapTwiceOnBusyPhone(page: Page, control: Locator, shown: Locator)
   await tap(firstTap)
   await expect(shown).toBeVisible()
   await hears(page)
+  await hearsSameTick(page)
   await tap(firstTap + 0.15)
   await page.waitForTimeout(400)
 }
 
-test('a second tap that has waited for a busy phone does not select a person in the list that the first tap has opened', async ({
+test('a second tap that has waited for a busy phone neither selects a person in a list that has just opened, nor clears a tick', async ({
   page,
   app,
 }) => {
@@ -170,8 +171,11 @@ test('a second tap that has waited for a busy phone does not select a person in 
   const people = top(page).getByRole('checkbox')
   await tapTwiceOnBusyPhone(page, formOn(page, `${APP}/dutylog/dutylogAdd`).row('PERSONJB'), people.first())
   await expect(top(page).getByRole('checkbox', { checked: true })).toHaveCount(0)
-  await people.first().tap()
+  // A second tap on a person does not clear the tick, either.
+  await tapTwiceOnBusyPhone(page, people.first(), top(page).getByRole('checkbox', { checked: true }))
   await expect(people.first()).toBeChecked()
+  await people.first().tap()
+  await expect(people.first()).not.toBeChecked()
 })
 
 test('a second tap that has waited for a busy phone does not pick a place on the map that the first tap has opened', async ({
@@ -220,6 +224,18 @@ test.describe('a button that changes when it is tapped', () => {
     await Promise.all([touch('touchStart', place), touch('touchEnd'), touch('touchStart', place), touch('touchEnd')])
     await hears(page)
     expect(await log(page)).toEqual(['开始'])
+  })
+
+  test('accepts each press of a screen reader, which sends no touches', async ({ page }) => {
+    for (let press = 0; press < 3; press++) {
+      await page.evaluate(({ x, y }) => {
+        const init = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }
+        const button = document.querySelector('.page-body > button')!
+        for (const name of ['mousedown', 'mouseup', 'click']) button.dispatchEvent(new MouseEvent(name, init))
+      }, place)
+      await hears(page)
+    }
+    expect(await log(page)).toEqual(['开始', '停止', '开始'])
   })
 
   test('accepts a quick tap if the user has tapped elsewhere before', async ({ page }) => {

@@ -27,9 +27,10 @@ const tickOf = (element: Element) =>
  * Ignores a second tap on the same tick for 0.35 s. Quick taps on other ticks count, however close they are. If the
  * user taps the text of a native checkbox, the browser also clicks its box. Only the click on the box counts as a tap.
  */
-function ignoreSecondTicks() {
+function ignoreSecondTicks(pressTimeOf: (click: MouseEvent) => number) {
   let lastTick: Element | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
+  /** When a tap on the last tick counts again. */
+  let until = 0
   const onClick = (event: MouseEvent) => {
     const target = event.target as Element
     const tick = tickOf(target)
@@ -38,19 +39,16 @@ function ignoreSecondTicks() {
       if (!target.closest('label')) lastTick = undefined
       return
     }
-    if (tick === lastTick) {
+    if (tick === lastTick && pressTimeOf(event) < until) {
       // The browser has already changed a native box, and now changes it back.
       event.preventDefault()
       event.stopPropagation()
       return
     }
     lastTick = tick
-    clearTimeout(timer)
+    until = Infinity
     // Begin when the browser shows the tick: on a slow phone this can take longer than the second tap.
-    requestAnimationFrame(() => {
-      clearTimeout(timer)
-      timer = setTimeout(() => (lastTick = undefined), 350)
-    })
+    requestAnimationFrame(() => (until = performance.now() + 350))
   }
   window.addEventListener('click', onClick, { capture: true })
   // A key that is pressed twice is intended.
@@ -69,16 +67,23 @@ export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boole
   const listen = (name: 'pointerdown' | 'mousedown' | 'click', listener: (event: MouseEvent) => void) =>
     window.addEventListener(name, listener, { capture: true })
   let compare: (() => void) | undefined
-  let touch = { clientX: -Infinity, clientY: 0, timeStamp: 0 }
+  let touch: MouseEvent | undefined
+  /** When the finger has touched the screen for the last tap. */
+  let pressTime = 0
   let isSecondTap = false
   const onPress = (event: MouseEvent) => {
     const { clientX, clientY } = event
     // Compare now: while a slow phone handles the first tap, the second tap waits, and then arrives before the timer.
     compare?.()
-    // On an iPhone, only `pointerdown` has the time of the touch. A screen reader sends `mousedown` without it.
-    const isOfLastTouch = Math.hypot(clientX - touch.clientX, clientY - touch.clientY) < 32
-    if (event.type === 'pointerdown' || !isOfLastTouch) touch = event
-    isSecondTap = onTap(clientX, clientY, Math.min(performance.now() - touch.timeStamp, MAX_WAIT_MS))
+    // On an iPhone, only `pointerdown` has the time of the touch. A screen reader sends only `mousedown`.
+    const isOfTouch =
+      event.type === 'mousedown' &&
+      touch?.type === 'pointerdown' &&
+      Math.hypot(clientX - touch.clientX, clientY - touch.clientY) < 32
+    if (!isOfTouch) touch = event
+    const now = performance.now()
+    pressTime = Math.max(touch!.timeStamp, now - MAX_WAIT_MS)
+    isSecondTap = onTap(clientX, clientY, now - pressTime)
     if (isSecondTap) ignore(event)
   }
   // Maps react to `pointerdown`.
@@ -87,7 +92,7 @@ export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boole
   listen('mousedown', onPress)
   // A click by keyboard has `detail` 0, and no place.
   listen('click', (event) => isSecondTap && event.detail && ignore(event))
-  ignoreSecondTicks()
+  ignoreSecondTicks(({ detail }) => (detail ? pressTime : performance.now()))
   listen('click', ({ clientX, clientY, detail }) => {
     const tapped = controlAt(clientX, clientY)
     if (!tapped || !detail) return
