@@ -282,6 +282,7 @@ test('offline, the phone does not propose the code of a point whose ranges the u
   const point = { UNIFIEDCODE: '510181019001', sjly: '510181019001', origin: '3', type: '滑坡' }
   await app.open(`${LISTS}/setRange`, point)
   await mapReady(page)
+  await expect.poll(() => keptValues(page, 'chosenCode:')).toHaveLength(1)
   await stayOffline(page)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { PROJECTID: 'p', PROJECTNAME: '项目' })
