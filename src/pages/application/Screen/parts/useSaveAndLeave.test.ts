@@ -103,8 +103,12 @@ test('the forms change their stores only after the drafts of a save are deleted'
   await vi.waitFor(() => expect(form.switchStore).toHaveBeenCalled())
 })
 
-test('if the user continues offline during a save, and types into a form that is not part of it, this input is kept', async () => {
+test.each([
+  ['stays open with what they type into another form meanwhile', false, 0],
+  ['closes despite earlier input in another form, which they no longer want', true, 1],
+])('if the user continues offline during a save, the page %s', async (_, isOlder, closings) => {
   const { saveData } = open()
+  form.hasUnsavedInput.mockReturnValue(isOlder)
   steps.savePreparedForms.mockImplementationOnce(async () => {
     await goOffline()
     expect(isInputBlocked.value).toBe(false)
@@ -112,6 +116,6 @@ test('if the user continues offline during a save, and types into a form that is
     return { ok: true, keys: [] }
   })
   await saveData(false)
-  expect(page.back).not.toHaveBeenCalled()
-  expect(steps.deleteDrafts).not.toHaveBeenCalled()
+  expect(page.back).toHaveBeenCalledTimes(closings)
+  expect(steps.deleteDrafts).toHaveBeenCalledTimes(closings)
 })

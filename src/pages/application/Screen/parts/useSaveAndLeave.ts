@@ -96,11 +96,16 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
 
   /** Saves the forms. Then begins the phase 'closing' and ends the drafts, unless the page has to stay open. */
   async function saveForms(save: PreparedSave): Promise<Outcome> {
+    const savedForms = [save.recordForm, save.declarationForm, save.surveyForm]
+    // For example, the user has declared a change, and then chosen another result.
+    const formsNoLongerWanted = forms().filter((form) => !savedForms.includes(form) && form.hasUnsavedInput())
     const outcome = await savePreparedForms(patrol, save)
     if (!outcome.ok) return outcome
     // If the user has continued during the save, and added input or photos, the page stays open with them. Forms that
     // were not saved count only if their drafts would be deleted.
-    const formsToKeep = save.savesAllOnServer ? forms() : [save.recordForm, save.declarationForm, save.surveyForm]
+    const formsToKeep = save.savesAllOnServer
+      ? forms().filter((form) => !formsNoLongerWanted.includes(form))
+      : savedForms
     if (phase === 'typingOn' && formsToKeep.some((form) => form?.hasUnsavedInput())) return outcome
     enterPhase('closing')
     if (save.savesAllOnServer) await deleteDrafts(patrol, patrolTabs)
