@@ -226,7 +226,19 @@ test.describe('a button that changes when it is tapped', () => {
     expect(await log(page)).toEqual(['开始'])
   })
 
+  test('accepts an intended tap of a slow finger, which has touched the button too early', async ({ page }) => {
+    const session = await page.context().newCDPSession(page)
+    const touchedAt = Date.now() / 1000 + 0.15
+    await page.touchscreen.tap(place.x, place.y)
+    await hears(page)
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place], timestamp: touchedAt })
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await expect.poll(() => log(page)).toEqual(['开始', '停止'])
+  })
+
   test('accepts each press of a screen reader, which sends no touches', async ({ page }) => {
+    await page.touchscreen.tap(place.x, place.y)
+    await hearsSameTick(page)
     for (let press = 0; press < 3; press++) {
       await page.evaluate(({ x, y }) => {
         const init = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }
@@ -235,7 +247,7 @@ test.describe('a button that changes when it is tapped', () => {
       }, place)
       await hears(page)
     }
-    expect(await log(page)).toEqual(['开始', '停止', '开始'])
+    expect(await log(page)).toEqual(['开始', '停止', '开始', '停止'])
   })
 
   test('accepts a quick tap if the user has tapped elsewhere before', async ({ page }) => {

@@ -27,7 +27,7 @@ const tickOf = (element: Element) =>
  * Ignores a second tap on the same tick for 0.35 s. Quick taps on other ticks count, however close they are. If the
  * user taps the text of a native checkbox, the browser also clicks its box. Only the click on the box counts as a tap.
  */
-function ignoreSecondTicks(pressTimeOf: (click: MouseEvent) => number) {
+function ignoreSecondTicks(timeOf: (click: MouseEvent) => number) {
   let lastTick: Element | undefined
   /** When a tap on the last tick counts again. */
   let until = 0
@@ -39,7 +39,7 @@ function ignoreSecondTicks(pressTimeOf: (click: MouseEvent) => number) {
       if (!target.closest('label')) lastTick = undefined
       return
     }
-    if (tick === lastTick && pressTimeOf(event) < until) {
+    if (tick === lastTick && timeOf(event) < until) {
       // The browser has already changed a native box, and now changes it back.
       event.preventDefault()
       event.stopPropagation()
@@ -55,7 +55,7 @@ function ignoreSecondTicks(pressTimeOf: (click: MouseEvent) => number) {
   window.addEventListener('keydown', () => (lastTick = undefined), { capture: true })
 }
 
-/** Limits how long taps stay ignored if the times of the events are wrong. */
+/** If a tap seems to have waited longer, its time is wrong, for example because the browser uses another clock. */
 const MAX_WAIT_MS = 5000
 
 /**
@@ -64,35 +64,45 @@ const MAX_WAIT_MS = 5000
  * put another control at its place, or has changed the text of the control.
  */
 export function watchTaps(onTap: (x: number, y: number, waitMs: number) => boolean, onChange: () => void) {
-  const listen = (name: 'pointerdown' | 'mousedown' | 'click', listener: (event: MouseEvent) => void) =>
-    window.addEventListener(name, listener, { capture: true })
+  const listen = (
+    name: 'pointerdown' | 'pointerup' | 'pointercancel' | 'mousedown' | 'click',
+    listener: (event: MouseEvent) => void,
+  ) => window.addEventListener(name, listener, { capture: true })
   let compare: (() => void) | undefined
-  let touch: MouseEvent | undefined
-  /** When the finger has touched the screen for the last tap. */
-  let pressTime = 0
+  /** The last touch. `time`: when the finger has left the screen, or has touched it if it is still there. */
+  let touch: { x: number; y: number; time: number } | undefined
+  let tapTime = 0
   let isSecondTap = false
-  const onPress = (event: MouseEvent) => {
-    const { clientX, clientY } = event
+  function onPress({ clientX, clientY }: MouseEvent, time: number) {
     // Compare now: while a slow phone handles the first tap, the second tap waits, and then arrives before the timer.
     compare?.()
-    // On an iPhone, only `pointerdown` has the time of the touch. A screen reader sends only `mousedown`.
-    const isOfTouch =
-      event.type === 'mousedown' &&
-      touch?.type === 'pointerdown' &&
-      Math.hypot(clientX - touch.clientX, clientY - touch.clientY) < 32
-    if (!isOfTouch) touch = event
     const now = performance.now()
-    pressTime = Math.max(touch!.timeStamp, now - MAX_WAIT_MS)
-    isSecondTap = onTap(clientX, clientY, now - pressTime)
-    if (isSecondTap) ignore(event)
+    tapTime = now - time > MAX_WAIT_MS ? now : time
+    isSecondTap = onTap(clientX, clientY, now - tapTime)
   }
-  // Maps react to `pointerdown`.
-  listen('pointerdown', onPress)
+  listen('pointerdown', (event) => {
+    touch = { x: event.clientX, y: event.clientY, time: event.timeStamp }
+    onPress(event, touch.time)
+    // Maps react to `pointerdown`. Don't prevent `mousedown`: after a long press, it decides again.
+    if (isSecondTap) event.stopImmediatePropagation()
+  })
+  listen('pointerup', ({ timeStamp }) => touch && (touch.time = timeStamp))
+  // A scroll ends without a tap.
+  listen('pointercancel', () => (touch = undefined))
   // The browser sends `mousedown` right before `click`, but both touches may have begun before the first click.
-  listen('mousedown', onPress)
-  // A click by keyboard has `detail` 0, and no place.
-  listen('click', (event) => isSecondTap && event.detail && ignore(event))
-  ignoreSecondTicks(({ detail }) => (detail ? pressTime : performance.now()))
+  listen('mousedown', (event) => {
+    // On an iPhone, only events of the touch have its time. A screen reader sends no touch.
+    const isOfTouch = touch && Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < 32
+    onPress(event, isOfTouch ? touch!.time : event.timeStamp)
+    if (isSecondTap) ignore(event)
+  })
+  listen('click', (event) => {
+    const usedTouch = touch
+    setTimeout(() => touch === usedTouch && (touch = undefined), 350)
+    // A click by keyboard has `detail` 0, and no place.
+    if (isSecondTap && event.detail) ignore(event)
+  })
+  ignoreSecondTicks(({ detail }) => (detail ? tapTime : performance.now()))
   listen('click', ({ clientX, clientY, detail }) => {
     const tapped = controlAt(clientX, clientY)
     if (!tapped || !detail) return

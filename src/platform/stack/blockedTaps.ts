@@ -13,7 +13,7 @@ export const latestChange = computed(() => {
   void contentChangeCount.value
   const time = performance.now()
   return shallowReactive({
-    /** When the block ends. A tap that began earlier is ignored, even if a busy phone handles it later. */
+    /** When the block ends. A tap that ended earlier is ignored, even if a busy phone handles it later. */
     until: time + 350,
     /** The last tap before the change. `undefined`: the user has not tapped recently, so block the whole screen. */
     tap: taps.last && time - taps.last.time < 1000 ? taps.last : undefined,
