@@ -74,8 +74,8 @@ export function createSwitchingStore(bridge: FrameBridge, handover: RangeHandove
   /** Call this if the server did not respond. Returns `true` if the user continues offline, on the phone. */
   async function offerToMoveToPhone(layer: RangeLayer, records?: StoredRecord[]): Promise<boolean> {
     if (!usesServer() || !(await host()?.continueOffline())) return false
-    if ((await compareWithNewPoint()) !== 'other') return moveToPhone(layer, records)
-    await reportNotPossibleOffline()
+    if (await moveToPhone(layer, records)) return true
+    if ((await compareWithNewPoint()) === 'other') await reportNotPossibleOffline()
     return false
   }
   async function reportNotPossibleOffline() {
