@@ -1,7 +1,7 @@
 /*
- * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, has drawn
- * ranges for the point, or has deleted it from the phone. Without them, the phone would propose the same code for the
- * next point that is added offline.
+ * Codes of hazard points that the server has and the phone does not: the user has chosen the code online, has opened
+ * the map to draw ranges for the point, or has deleted it from the phone. Without them, the phone would propose the same
+ * code for the next point that is added offline.
  */
 import { kept } from '@/platform/kept'
 import { findNewPoint } from './offline/samePoint'

@@ -17,8 +17,8 @@
  * to upload first (`mayBelongToOtherPoint`).
  */
 import { localRecords } from '@/common/script/db/localRecords'
-import { database } from '@/platform/db'
 import type { NewPointComparison } from '@/core/ranges'
+import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { kindByName, type HazardKind } from '../kinds'
 import { findOwnSurveyOnServer, hasSameKey, isSameSurveyAsSent } from '../records'
