@@ -5,6 +5,7 @@ import { isFileMissing } from '@/common/script/missingFiles'
 import { session } from '@/common/script/session'
 import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database, hasNeverHadDatabase } from '@/platform/db'
+import { files } from '@/platform/files'
 import type { Row } from '@/platform/types'
 import { notUploadedCondition, readRowsOrThrow, SAVED_KEYS_TYPE } from './rowMetadata'
 import { unchangedCondition, changeTrackingStatements } from './downloadMarks'
@@ -189,8 +190,9 @@ export async function findFilesOnlyOnPhone(): Promise<Map<string, string> | unde
   const names = new Map<string, string>()
   if (!found.ok) return hasNeverHadDatabase(found.error) ? names : undefined
   for (const { groupKey, path, fileName, sent } of found.rows) {
-    // The upload also marks files as refused that are no longer on the phone.
-    if (sent && (await isFileMissing(path))) continue
+    // The upload also marks files as refused that are no longer on the phone. Try to read the file first, because
+    // `isFileMissing` lists the whole folder.
+    if (sent && !(await files.read(path)) && (await isFileMissing(path))) continue
     const name = sent ? `${fileName}（太大）` : fileName
     names.set(groupKey, [names.get(groupKey), name].filter(Boolean).join('、'))
   }

@@ -103,6 +103,7 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
+const { files: phoneFiles } = await import('@/platform/files')
 const { insertStatement } = await import('@/common/script/db/db')
 const { MEDIA_CATEGORIES, readMediaRows, insertMediaStatement, SURVEY_MEDIA_TYPE } =
   await import('@/components/m-video/localMedia')
@@ -615,7 +616,10 @@ it('a file that can never be uploaded does not stop the upload of other files an
   // The user is told before they delete the only copy of a file. This includes files that wait for the next upload.
   await database.run(photo('u', '4'))
   const files = { c: 'video（太大）、4', t: 'video（太大）' }
+  const list = vi.spyOn(phoneFiles, 'list')
   expect(Object.fromEntries((await findFilesOnlyOnPhone())!)).toEqual(files)
+  // With many photos it takes long to list their folder. This is only necessary for the missing file.
+  expect(list.mock.calls).toHaveLength(2)
   await database.run({ sql: `delete from mediaTable where path = '4'` })
   await deleteLocalCopyUnlessPending({ GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' })
   expect(await localRecords.find(surveys, 'GUID', 'u')).toBeTruthy()
