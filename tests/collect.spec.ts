@@ -921,7 +921,7 @@ test.describe('upload of records that were saved offline', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
-  test('before a user deletes a record from the phone, the app names the files that the server has refused', async ({
+  test('before a user deletes a record from the phone, the app names refused files, and warns of changes that are not uploaded', async ({
     page,
     app,
     server,
@@ -947,6 +947,9 @@ test.describe('upload of records that were saved offline', () => {
     await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
     await app.open(`${LISTS}/dataCollection`)
     await expectWarning()
+    await localRows(page, `update tbl_landslip_history set VILLAGE = '白果村', ISUPLOAD = '3'`)
+    await rows(page).getByRole('button', { name: '删除' }).click()
+    await expect(page.getByRole('alertdialog')).toContainText('还没有上传，删除后无法恢复')
   })
 
   test('after an upload, only small copies of the photos stay on the phone, except for damaged photos', async ({

@@ -1,15 +1,11 @@
 /* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
 import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
-import { AUTHOR_ROW_TYPE } from '@/common/script/db/localRecords'
-import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Page, Row, Statement } from '@/platform/types'
 import { deleteStoredDraft, findDraftsByPrefix } from '@/record/form/storedDrafts'
 import { kindByName } from './kinds'
-import { notUploadedCondition } from './offline/rowMetadata'
-import { changeTrackingStatements } from './offline/downloadMarks'
 import { rememberCodeOnServer } from './rememberedCodes'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
@@ -45,32 +41,6 @@ async function keysOf(table: string, column: string, value: unknown): Promise<st
 export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
   const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
   return isEditable(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
-}
-
-/**
- * Finds a pending survey that needs a warning before the user deletes its point: the survey exists only on this phone,
- * or another user of this phone has changed it. `author`: name of that other user. `undefined`: no warning is needed.
- * If the phone database can't be read, there may be such a survey, so the user is warned.
- */
-export async function findSurveyToWarnAbout({
-  GUID,
-  UNIFIEDCODE,
-  DISASTERTYPE,
-}: Row): Promise<{ author?: string } | undefined> {
-  const table = kindByName(DISASTERTYPE)?.localTable
-  if (!table) return undefined
-  await database.batch(changeTrackingStatements(table))
-  const selected = await database.run({
-    sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
-        (select json from local_extra where tbl = ? and guid = t.GUID) as author
-      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notUploadedCondition}`,
-    values: [table, AUTHOR_ROW_TYPE, toColumnText(UNIFIEDCODE || GUID)],
-  })
-  if (!selected.ok) return {}
-  const [survey] = selected.rows
-  const { id, name } = JSON.parse(survey?.author ?? '{}')
-  const isByOther = id && id !== session.userId()
-  return survey && (isByOther || !survey.known) ? { author: isByOther ? name : undefined } : undefined
 }
 
 /**

@@ -121,11 +121,8 @@ const { kindByName } = await import('../kinds')
 const { findPendingRanges, moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, createCheckStore } = await import('../review/checkForm')
 const { createPatrolStore } = await import('../review/patrolStore')
-const {
-  deleteLocalTaskOrCheck: deleteTaskOrCheck,
-  deleteLocalCopyUnlessPending,
-  findSurveyToWarnAbout: findPendingSurvey,
-} = await import('../deleteLocalRecords')
+const { deleteLocalTaskOrCheck: deleteTaskOrCheck, deleteLocalCopyUnlessPending } =
+  await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
@@ -474,32 +471,10 @@ it('if the code of a point has changed, the upload of its range changes the exis
   expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
-it('`findSurveyToWarnAbout` finds a survey that exists only on the phone or that a colleague has changed there', async () => {
-  const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
-  const table = 'tbl_landslip_history'
-  expect(await findPendingSurvey(point)).toBeUndefined()
-  await localRecords.save(table, point)
-  expect(await findPendingSurvey(point)).toEqual({ author: undefined })
-  Object.assign(currentUser, { id: '77', name: '周伟' })
-  expect(await findPendingSurvey(point)).toEqual({ author: '何敏' })
-
-  // When the survey is on the server, `findSurveyToWarnAbout` finds it only if a colleague has changed it on this
-  // phone.
-  await database.batch([markDownloadedStatement(table, 'u'), { sql: 'delete from local_extra' }])
-  expect(await findPendingSurvey(point)).toBeUndefined()
-  await localRecords.save(table, { ...point, TEAM: '1' }, point)
-  expect(await findPendingSurvey(point)).toBeUndefined()
-  Object.assign(currentUser, { id: '12', name: '何敏' })
-  expect(await findPendingSurvey(point)).toEqual({ author: '周伟' })
-  await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
-  expect(await findPendingSurvey(point)).toBeUndefined()
-})
-
 it("if the phone database can't be read, the app does not take it for empty", async () => {
   const run = vi.spyOn(database, 'run').mockResolvedValue({ ok: false, error: 'full' })
   onTestFinished(() => void vi.restoreAllMocks())
   expect(await findPendingUploadsByRecord()).toBeUndefined()
-  expect(await findPendingSurvey({ GUID: 'u', DISASTERTYPE: '滑坡' })).toEqual({})
   const check = createForm(
     checkForm,
     createCheckStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, false),
