@@ -47,7 +47,7 @@ async function goOffline() {
   await Promise.resolve()
   page.setMode('offline')
 }
-const plan = (other?: Row) => ({ savesAllOnServer: true, requiredForms: [], ...other })
+const plan = (other?: Row) => ({ savesAllOnServer: true, requiredForms: [], result: '', ...other })
 beforeEach(() => {
   vi.clearAllMocks()
   isInputBlocked.value = false
@@ -89,6 +89,16 @@ test('if the user goes online or offline while a save is prepared, it is prepare
     return current
   })
   await saveData(false)
+  expect(steps.savePreparedForms.mock.calls.map(([, save]) => save === current)).toEqual([true])
+})
+
+test('if the user chooses another result while a save is prepared, it is prepared again for this result', async () => {
+  const { saveData } = open()
+  const recordForm = { record: { ISYHDCHANGE: '1' } }
+  steps.prepareSave.mockResolvedValueOnce(plan({ recordForm, result: '2' }))
+  const current = plan({ recordForm, result: '1' })
+  steps.prepareSave.mockResolvedValueOnce(current)
+  await saveData(true)
   expect(steps.savePreparedForms.mock.calls.map(([, save]) => save === current)).toEqual([true])
 })
 

@@ -129,8 +129,9 @@ export function useSaveAndLeave(patrol: OpenPatrol, patrolTabs: PatrolTabs) {
     // focus.
     if (page.ref.alive) closeKeyboard()
     const save = await prepareSave(patrol, patrolTabs, wantsSubmit)
-    // The user has gone online or offline again: the forms may no longer have the stores that this save expects.
-    if (storeChange !== latestChange) return prepareAndCheck(wantsSubmit)
+    // The user has gone online or offline again, or has chosen another result: the save may need other stores or forms.
+    const hasOtherResult = save.result !== String(save.recordForm?.record.ISYHDCHANGE ?? '')
+    if (storeChange !== latestChange || hasOtherResult) return prepareAndCheck(wantsSubmit)
     // The survey form still shows the local copy if the server did not respond, if the phone was too full to store the
     // input for the switch to the server, or if the page was closed before. Don't submit the patrol then: its approval
     // would not see this input.
