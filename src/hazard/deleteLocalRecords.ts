@@ -1,12 +1,17 @@
 /* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
 import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
+import { session } from '@/common/script/session'
 import { deleteMediaOfRecord } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
+import { kept } from '@/platform/kept'
 import type { Page, Row, Statement } from '@/platform/types'
-import { deleteStoredDraft, findDraftsByPrefix } from '@/record/form/storedDrafts'
+import { deleteStoredDraft, findDraftsByPrefix, findPageDrafts } from '@/record/form/storedDrafts'
 import { kindByName } from './kinds'
+import { findUnsavedRanges } from './map/openRangeDrawingPage'
+import { findNewPoint, readSentVersions } from './offline/samePoint'
 import { rememberCodeOnServer } from './rememberedCodes'
+import { surveyDraftKeys } from './survey/surveyRecords'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -54,12 +59,21 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
   const table = kindByName(DISASTERTYPE)?.localTable
   const keys = table ? await keysOf(table, column, value) : []
   if (!keys) return false
+  const newPoint = await findNewPoint(UNIFIEDCODE)
+  const mayBeOnServer = !newPoint || (await readSentVersions(newPoint)).length > 0
   await rememberCodeOnServer(UNIFIEDCODE)
-  return deleteWithFiles(keys, [
+  const done = await deleteWithFiles(keys, [
     deleteStatement('tbl_hazardbasicinfo_history', column, value),
     ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
     ...(table ? [deleteStatement(table, column, value)] : []),
   ])
+  // Also delete what is not saved: the next new point can get the same code, and would be offered this input.
+  if (done && !mayBeOnServer) {
+    const drafts = await findPageDrafts(surveyDraftKeys(newPoint, {})[0]!)
+    const ranges = await findUnsavedRanges(newPoint, session.userId())
+    await Promise.all([...drafts.map(deleteStoredDraft), ...ranges.map((key) => kept.remove(key))])
+  }
+  return done
 }
 
 /**

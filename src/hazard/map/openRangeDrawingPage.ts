@@ -23,10 +23,10 @@ export const openRangeDrawingPage = (page: Pick<Page, 'push'>, row: Row, recordK
 export const isRangePageOpen = ({ GUID }: Row): boolean =>
   getOpenPages().some(({ route, query }) => route === RANGE_PAGE && query.GUID === GUID)
 
-/** Whether a user has drawn ranges for a new point that are not saved. */
-export async function hasUnsavedRanges({ UNIFIEDCODE: code }: Row, userId: string): Promise<boolean> {
+/** Returns the storage keys of the ranges that a user has drawn for a new point and not saved. */
+export async function findUnsavedRanges({ UNIFIEDCODE: code }: Row, userId: string): Promise<string[]> {
   const keys = await kept.keys(rangeDraftKey(userId, code, code))
   const drafts = await Promise.all(keys.map((key) => kept.get<RangeDraft>(key)))
   // A draft that was drawn online belongs to another point with the same code.
-  return drafts.some((draft) => draft?.online === false)
+  return keys.filter((_, index) => drafts[index]?.online === false)
 }

@@ -47,7 +47,7 @@ export async function findNewPoint(code: string): Promise<Row | undefined> {
 }
 
 /** Returns a new point as the phone has sent it, once for each request that got no response. */
-async function readSentVersions(newPoint: Row): Promise<Row[]> {
+export async function readSentVersions(newPoint: Row): Promise<Row[]> {
   const baseVersion = await readMetadata<Row>(BASE_VERSION_TYPE, newPoint.GUID)
   const unconfirmedSaves = (await readMetadata<Row[]>(UNCONFIRMED_SAVES_TYPE, newPoint.GUID)) ?? []
   // A save that has changed an existing record contains only the changed fields.

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import type { Row } from '@/platform/types'
+import type { Row, Statement } from '@/platform/types'
 import type { KeptValue } from '@/record/choices'
 import type { SaveContext } from '@/record/form/store'
 import type { UploadProgress } from './uploadDialog'
@@ -114,6 +114,7 @@ const { createUploadDialog } = await import('./uploadDialog')
 const { countUploadItems, findFilesOnlyOnPhone, findPendingUploadsByRecord, findUploadedRecords } =
   await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
+const { BASE_VERSION_TYPE, saveMetadataStatement } = await import('./rowMetadata')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
@@ -121,8 +122,11 @@ const { kindByName } = await import('../kinds')
 const { findPendingRanges, moveRangesToNewCodeStatements } = await import('./drawnRanges')
 const { checkForm, createCheckStore } = await import('../review/checkForm')
 const { createPatrolStore } = await import('../review/patrolStore')
-const { deleteLocalTaskOrCheck: deleteTaskOrCheck, deleteLocalCopyUnlessPending } =
-  await import('../deleteLocalRecords')
+const {
+  deleteLocalTaskOrCheck: deleteTaskOrCheck,
+  deleteLocalCopyUnlessPending,
+  deleteLocalPoint,
+} = await import('../deleteLocalRecords')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
@@ -469,6 +473,25 @@ it('if the code of a point has changed, the upload of its range changes the exis
   await database.run({ sql: `update ${RANGES} set SUBCODE = 'n', SJLYID = 'n', BOUNDARY = '[2]', ISUPLOAD = '3'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
+})
+
+it('if the user deletes a new point from the phone, the next new point with its code gets none of its unsaved input', async () => {
+  const storedAfterDeletion = async (change: Statement[]) => {
+    await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', SJLY: '3' })
+    await database.batch(change)
+    await kept.set('draft:12:survey:landslip:c:3:', { fields: { TEAM: '二组' } })
+    await kept.set('draft:12:ranges:c:c', { online: false, shapes: [] })
+    // A point on the server can have the same code. Its drafts stay.
+    await kept.set('draft:12:survey:landslip:c:3:k', { fields: { TEAM: '三组' } })
+    await kept.set('draft:12:ranges:c:c:second', { online: true, shapes: [] })
+    await deleteLocalPoint({ GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' })
+    return kept.keys('draft:')
+  }
+  const ofPointOnServer = ['draft:12:ranges:c:c:second', 'draft:12:survey:landslip:c:3:k']
+  expect(await storedAfterDeletion([])).toEqual(ofPointOnServer)
+  // The server has the point, or may have it.
+  expect(await storedAfterDeletion([markDownloadedStatement('tbl_landslip_history', 'u')])).toHaveLength(4)
+  expect(await storedAfterDeletion([saveMetadataStatement(BASE_VERSION_TYPE, 'u', {})])).toHaveLength(4)
 })
 
 it("if the phone database can't be read, the app does not take it for empty", async () => {

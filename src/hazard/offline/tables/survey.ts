@@ -6,7 +6,7 @@ import { session } from '@/common/script/session'
 import type { Statement } from '@/platform/types'
 import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
-import { hasUnsavedRanges, isRangePageOpen } from '../../map/openRangeDrawingPage'
+import { findUnsavedRanges, isRangePageOpen } from '../../map/openRangeDrawingPage'
 import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
 import { surveyDraftKeys } from '../../survey/surveyRecords'
@@ -61,7 +61,7 @@ async function renumber(kind: HazardKind, row: PendingRow): Promise<void> {
   // `undefined`: the current user, who may have changed the point of a colleague.
   for (const user of new Set([undefined, author])) {
     await throwIfUnsavedInput({ ...row, author: user }, surveyFormName(kind), draftKey, '离线数据')
-    if (await hasUnsavedRanges(record, user?.id ?? session.userId()))
+    if ((await findUnsavedRanges(record, user?.id ?? session.userId())).length)
       throw new WaitingError(`这个灾害点的范围还没有保存。请${user?.name ?? ''}先在“离线数据”中点“范围”，保存后再上传`)
   }
   const oldCode: string = record.UNIFIEDCODE
