@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { drag, expect, fingerOn, hears, test, way } from './fixture'
-import { leaveDuringSave, NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
+import { keptValues, leaveDuringSave, NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -396,6 +396,20 @@ test('a signed marking sheet stays on the phone until the server has confirmed t
   await expect(page.getByText('提交成功！')).toBeVisible()
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
+})
+
+test('an examiner who signs out reads that a signed marking sheet will be deleted, even if it was never sent', async ({
+  page,
+  app,
+}) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await signSheet(page)
+  await expect.poll(async () => (await keptValues(page, 'typed:')).join()).toContain('data:image')
+  // The phone closes the app.
+  await app.open('pages/index')
+  await page.getByRole('button', { name: '我的', exact: true }).click()
+  await button(page, '退出登录').click()
+  await expect(page.getByText('有1份已签字的评分表还没有提交，退出后将被删除。')).toBeVisible()
 })
 
 test('if the phone is too full to store a marking sheet, the app does not promise to keep it', async ({

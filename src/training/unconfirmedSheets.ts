@@ -32,6 +32,7 @@ interface TypedSheet {
   sent?: SentMarks[]
   /** Items that are marked as missed now. The user may have changed them since the last attempt. */
   missed?: string[]
+  signed?: { examiner: string; examinee: string }
   files?: PendingAttachment[]
 }
 
@@ -128,11 +129,15 @@ export const settleUnconfirmedSheets = (messages: Messages) =>
 
 /** How long a sign-out waits while `settleUnconfirmedSheets` asks the server for the sheets. */
 const LOOKUP_TIMEOUT_MS = 3000
-/** Returns a warning that a sign-out will delete unconfirmed sheets; '' if there are none. */
+/** Returns a warning that a sign-out will delete unconfirmed sheets, or signed ones; '' if there are none. */
 export async function readUnconfirmedSheetsWarning(messages: Messages): Promise<string> {
   await withTimeout(LOOKUP_TIMEOUT_MS, settleUnconfirmedSheets(messages))
   const names = (await readUnconfirmedSheets()).map(({ examinee }) => examinee)
-  return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
+  const unconfirmed = names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
+  const signedCount = (await findUnfinishedInput<TypedSheet>(SHEET)).filter(
+    ({ input: { sent, signed } }) => !sent?.length && (signed?.examiner || signed?.examinee),
+  ).length
+  return unconfirmed + (signedCount ? `有${signedCount}份已签字的评分表还没有提交，退出后将被删除。` : '')
 }
 
 /** Keys of the sheets that the user was asked about since the app started. The app asks only once about each sheet. */
