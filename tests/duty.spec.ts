@@ -133,6 +133,8 @@ test('the user can check in later if the phone does not answer the first request
   const checkIn = async () => {
     await page.getByRole('button', { name: '签到' }).click()
     await expect(page.getByRole('button', { name: '定位中...' })).toBeVisible()
+    // The app asks for this permission first, and requests the position only after the answer.
+    await page.evaluate(async () => void (await navigator.permissions.query({ name: 'geolocation' })))
     await page.clock.fastForward(30_000)
   }
   // Each check-in requests an exact position first, and then a less exact one.

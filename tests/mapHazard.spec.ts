@@ -457,6 +457,8 @@ test('if the upload of a recorded track fails or the app restarts, the user can 
   await button(page, '结束').click()
   await expect(page.getByText('记录失败！轨迹已保留在本机')).toBeVisible()
 
+  // Two tracks that begin in the same second count as one.
+  await page.waitForTimeout(1000)
   await button(page, '轨迹').click()
   await button(page, '开始').click()
   await expect.poll(storedTracks).toBe(2)

@@ -355,6 +355,7 @@ for (const [when, prepare, next] of [
     await app.signIn('field')
     await app.open('pages/application/dutylog/dutylogList')
     await prepare(page)
+    await expect(top(page).locator(next)).toBeVisible()
     let reloads = 0
     page.on('load', () => reloads++)
     // A script that fails repeatedly causes these events.
