@@ -19,8 +19,8 @@ import { emulateTouchWithMouse } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
 import { setAddressService } from './platform/device'
-import { blockSecondTap, rememberTap } from './platform/stack/secondTaps'
-import { watchTaps } from './platform/taps'
+import { blockSecondTap, rememberTap } from './platform/stack/tapBlock'
+import { watchTaps } from './platform/watchTaps'
 
 /**
  * Finishes pending work: uploads files, sends the declarations of submitted patrols, and moves ranges to the new codes

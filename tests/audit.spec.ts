@@ -1,7 +1,7 @@
 /* Tests of the approval of declarations (审批), and of their list. */
 import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, slowDown, test } from './fixture'
+import { expect, slowDown, tapLate, test } from './fixture'
 import { formOn, leaveWhileSaving, pickToday } from './forms'
 
 const LIST = 'pages/application/AuditList/AuditList'
@@ -56,11 +56,12 @@ test('if the user taps an option of a menu twice, the second tap does not select
   const choice = page.getByRole('menuitem', { name: '变更' })
   await choice.tap({ trial: true }) // waits until the option has stopped moving
   const { x, y, height } = (await choice.boundingBox())!
-  const tapThere = () => page.touchscreen.tap(x + 100, y + height / 2)
-  await tapThere()
+  const place = { x: x + 100, y: y + height / 2 }
+  const firstTap = Date.now()
+  await tapLate(page, place, firstTap)
   // The menu is closing, so another option has moved to the position of the tap.
   await expect.poll(async () => (await choice.boundingBox())!.y, { intervals: [50] }).toBeLessThan(y - height)
-  await tapThere()
+  await tapLate(page, place, firstTap + 150)
   await expect(choice).toBeHidden()
   await expect(top(page).getByRole('button', { name: '变更', exact: true })).toBeVisible()
 })

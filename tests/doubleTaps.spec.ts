@@ -2,7 +2,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { FrameWithBridge } from '../src/platform/types'
-import { expect, fingerOn, hears, hearsSameTick, test, type App } from './fixture'
+import { expect, fingerOn, hears, hearsSameTick, tapLate, test, type App } from './fixture'
 import { formOn, localRows } from './forms'
 
 declare const t: { log: string[] }
@@ -147,18 +147,13 @@ async function tapTwiceOnBusyPhone(page: Page, control: Locator, shown: Locator)
   await control.scrollIntoViewIfNeeded()
   await hears(page)
   const { x, y, width, height } = (await control.boundingBox())!
-  const session = await page.context().newCDPSession(page)
-  const tap = async (timestamp: number) => {
-    const place = { x: x + width / 2, y: y + height / 2 }
-    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place], timestamp })
-    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
-  }
-  const firstTap = Date.now() / 1000
-  await tap(firstTap)
+  const place = { x: x + width / 2, y: y + height / 2 }
+  const firstTap = Date.now()
+  await tapLate(page, place, firstTap)
   await expect(shown).toBeVisible()
   await hears(page)
   await hearsSameTick(page)
-  await tap(firstTap + 0.15)
+  await tapLate(page, place, firstTap + 150)
   await page.waitForTimeout(400)
 }
 
@@ -218,13 +213,20 @@ test.describe('a button that changes when it is tapped', () => {
     await hears(page)
   })
 
-  test('ignores the second tap even if it was waiting while a slow phone still handled the first', async ({ page }) => {
-    await page.evaluate(() => (document.querySelector<HTMLElement>('.page-body > button')!.dataset.busy = '600'))
-    const touch = await fingerOn(page)
-    await Promise.all([touch('touchStart', place), touch('touchEnd'), touch('touchStart', place), touch('touchEnd')])
-    await hears(page)
-    expect(await log(page)).toEqual(['开始'])
-  })
+  for (const pause of [0, 1700])
+    test(`ignores a second tap after ${pause} ms if a slow phone still handles the first`, async ({ page }) => {
+      await page.evaluate(
+        (busy) => (document.querySelector<HTMLElement>('.page-body > button')!.dataset.busy = busy),
+        String(pause + 600),
+      )
+      const touch = await fingerOn(page)
+      const tap = () => Promise.all([touch('touchStart', place), touch('touchEnd')])
+      const firstTap = tap()
+      await page.waitForTimeout(pause)
+      await Promise.all([firstTap, tap()])
+      await hears(page)
+      expect(await log(page)).toEqual(['开始'])
+    })
 
   test('accepts an intended tap of a slow finger, which has touched the button too early', async ({ page }) => {
     const session = await page.context().newCDPSession(page)

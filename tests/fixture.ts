@@ -104,7 +104,7 @@ export { expect }
  * Waits until new content accepts taps. The app ignores taps for a moment after something appears, so call this before
  * a drag or a tap at a position.
  */
-export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
+export const hears = (page: Page) => expect(page.locator('.tap-block')).toBeHidden()
 
 /** Waits until the app accepts another tap on the same tick. It ignores an earlier one as a part of a double tap. */
 export const hearsSameTick = (page: Page) =>
@@ -133,6 +133,14 @@ export async function fingerOn(page: Page) {
   const session = await page.context().newCDPSession(page)
   return (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: Place[]) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints })
+}
+
+/** Taps as on a busy phone, which handles the tap late. `time`: when the user has tapped, as in `Date.now()`. */
+export async function tapLate(page: Page, place: Place, time: number) {
+  const session = await page.context().newCDPSession(page)
+  const timestamp = time / 1000
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place], timestamp })
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
 }
 
 /**

@@ -1,7 +1,7 @@
 /* Starts a local web page, which the app shows in a frame. */
 import { createApp, type Component, type Plugin } from 'vue'
 import { emulateTouchWithMouse } from '@/platform/mouse'
-import { watchTaps } from '@/platform/taps'
+import { watchTaps } from '@/platform/watchTaps'
 import type { FrameWithBridge } from '@/platform/types'
 import { webKitPlugin } from '@/webkit'
 import StartFailed from './StartFailed.vue'

@@ -1,6 +1,5 @@
 /* The page stack. All open pages stay mounted; the covered ones are hidden and keep their state. */
 export {
-  contentChangeCount,
   getOpenPages,
   registerOverlay,
   pages,
@@ -9,5 +8,6 @@ export {
   type PageOptions,
   type PageTable,
 } from './stack/stack'
+export { reportContentChange } from './stack/tapBlock'
 export { closeOnBack, usePage } from './stack/usePage'
 export { windowInfo } from './viewport'

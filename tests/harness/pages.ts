@@ -6,8 +6,8 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { enableKeyboardAnswers } from '@/platform/messages/keyboardAnswers'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
-import { blockSecondTap, rememberTap } from '@/platform/stack/secondTaps'
-import { watchTaps } from '@/platform/taps'
+import { blockSecondTap, rememberTap } from '@/platform/stack/tapBlock'
+import { watchTaps } from '@/platform/watchTaps'
 import '@/theme.css'
 
 const log: string[] = []

@@ -6,6 +6,7 @@ import Circle from 'ol/geom/Circle.js'
 import Polygon from 'ol/geom/Polygon.js'
 import Draw, { createBox } from 'ol/interaction/Draw.js'
 import type { Type } from 'ol/geom/Geometry.js'
+import { SECOND_TAP_MS } from '@/platform/stack/tapBlock'
 import type { ToolType } from './options'
 import { addSnapTool, canCompleteUnfinishedShape, editorEnd, hideTip, removeInteraction } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
@@ -39,11 +40,14 @@ const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
   LineStringA: LINE_TOOL,
 }
 
+/** If a tap is this close to the last corner, the map library completes the shape. */
+const SNAP_TOLERANCE_PX = 12
+
 /**
  * Returns a condition for taps of a drawing tool. Many users tap everything twice, so it ignores their second taps. For
  * other users, a double tap at the last corner completes a line or polygon.
  */
-function ignoreSecondTaps(e: EditorState) {
+function createTapCondition(e: EditorState) {
   /** The last tap that was not ignored. */
   let last = { x: 0, y: 0, time: -Infinity }
   /** The unfinished shape of which the user has tapped an earlier corner twice. */
@@ -51,7 +55,7 @@ function ignoreSecondTaps(e: EditorState) {
   return (event: MapBrowserEvent) => {
     const [x, y] = event.pixel as [number, number]
     const time = event.originalEvent.timeStamp
-    const isSecondTap = time - last.time < 350 && Math.hypot(x - last.x, y - last.y) <= 12
+    const isSecondTap = time - last.time < SECOND_TAP_MS && Math.hypot(x - last.x, y - last.y) <= SNAP_TOLERANCE_PX
     if (isSecondTap && (!canCompleteUnfinishedShape(e) || shapeTappedTwice === e.sketch)) {
       shapeTappedTwice = e.sketch
       return false
@@ -71,7 +75,8 @@ export function drawShapes(e: EditorState) {
   const draw = new Draw({
     source: e.vectorDrawSource,
     type: tool.type,
-    condition: ignoreSecondTaps(e),
+    condition: createTapCondition(e),
+    snapTolerance: SNAP_TOLERANCE_PX,
     ...(e.toolType === 'Box' && { geometryFunction: createBox() }),
   })
   e.polyDraw = draw

@@ -21,6 +21,7 @@ import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import { SECOND_TAP_MS } from '@/platform/stack/tapBlock'
 import { EARTH_RADIUS, toLengthText } from '../editor/measure'
 import { formatArea } from '../editor/tips'
 import './kit.css'
@@ -152,7 +153,7 @@ export function aboutDraw(map: Map) {
   function isCorner({ originalEvent: { timeStamp } }: MapBrowserEvent) {
     const pause = timeStamp - lastTap
     lastTap = timeStamp
-    return pause > 350
+    return pause > SECOND_TAP_MS
   }
   const addMark = (at: Coordinate) => source.addFeature(new Feature(new Point(at)))
   const stopListening = () => listeners.splice(0).forEach((key) => unByKey(key))

@@ -5,10 +5,10 @@ import type { FrameWithBridge } from '@/platform/types'
 const ownBridge = () => (window.frameElement as FrameWithBridge | null)?.bridge
 
 /**
- * Makes the app ignore the second tap of a double tap. Call this when a tap starts an animation that moves the content
- * under the finger. The app notices other changes itself.
+ * Blocks the second tap of a double tap. Call this when a tap starts an animation that moves the content under the
+ * finger. The app notices other changes itself.
  */
-export const ignoreSecondTap = () => ownBridge()?.blockSecondTap()
+export const blockSecondTap = () => ownBridge()?.blockSecondTap()
 
 export function closeOnBack(isOpen: () => boolean, close: () => void): void {
   const bridge = ownBridge()

@@ -7,6 +7,7 @@ import { clearReloadMark, needsReload, reloadIfScriptsMissing, watchScripts } fr
 import { onWindowChange, watchWindowSize, windowInfo } from '../viewport'
 import { readAddress, toQueryObject } from './address'
 import { syncHistory, type StoredPage } from './history'
+import { reportContentChange } from './tapBlock'
 
 export interface PageOptions {
   /** Colour of the title bar, white by default. `none`: the page draws its own header. */
@@ -94,11 +95,6 @@ export const getOpenPages = (): readonly PageRef[] => stack
 /** Components drawn over all pages, added by the modules that need them. */
 export const layersOverPages = shallowReactive<Component[]>([])
 export const addLayerOverPages = (layer: Component) => void layersOverPages.push(markRaw(layer))
-/**
- * Increases whenever the content of the screen changes, for example when a page or an overlay opens. After each change,
- * a second tap at the same place is blocked for a moment.
- */
-export const contentChangeCount = ref(0)
 const closeListeners: ((page: PageEntry) => void)[] = []
 /** Registers a listener for closed pages. Use this for parts that belong to a page but are displayed outside it. */
 export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
@@ -179,7 +175,7 @@ export function startMountedPage(entry: PageEntry) {
   callHooks(entry, 'load', entry.query)
   if (entry === top()) {
     // Block a second tap once more: a slow phone may have been busy with drawing, and handles the second tap only now.
-    contentChangeCount.value++
+    reportContentChange()
     showPage(entry)
   }
   void nextTick(() => callHooks(entry, 'ready'))
@@ -240,7 +236,7 @@ function updateVisibility(entry: PageEntry) {
 let unloadingPage: PageEntry | undefined
 
 function replaceStack(next: PageEntry[], byAddress = false) {
-  contentChangeCount.value++
+  reportContentChange()
   const previousTop = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
@@ -335,13 +331,13 @@ export function registerOverlay(close: () => void, over?: PageEntry, covers = tr
   if (bridge) return bridge.overlay(close, covers)
   const overlayEntry = { close, over }
   overlays.push(overlayEntry)
-  if (covers) contentChangeCount.value++
+  if (covers) reportContentChange()
   return () => {
     const at = overlays.indexOf(overlayEntry)
     if (at < 0) return
     overlays.splice(at, 1)
-    // Count a content change, because the page beneath is visible again.
-    if (covers) contentChangeCount.value++
+    // The page beneath is visible again.
+    if (covers) reportContentChange()
   }
 }
 
