@@ -132,6 +132,8 @@ test('if the position of the phone arrives late, it does not replace a position 
   await form.row('HAPPENPLACE').click()
   const map = page.frameLocator('iframe')
   const search = map.getByText('正在定位...')
+  // Forget the request of the form itself.
+  await page.evaluate(() => delete (window as TestWindow).find)
   await map.getByRole('button', { name: '定位' }).click()
   await page.waitForFunction(() => (window as TestWindow).find)
   await page.evaluate(() => (window as TestWindow).find!(31.2))
