@@ -6,7 +6,7 @@ export default defineConfig({
   testDir: 'tests',
   globalSetup: './tests/setup.ts',
   fullyParallel: true,
-  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.ceil(availableParallelism() / 2),
+  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : availableParallelism(),
   timeout: 90_000,
   expect: { timeout: 20_000 },
   reporter: [['list']],
