@@ -10,7 +10,7 @@ import { deleteStoredDraft, findDraftsByPrefix, findPageDrafts } from '@/record/
 import { kindByName } from './kinds'
 import { findUnsavedRanges } from './map/openRangeDrawingPage'
 import { findNewPoint, readSentVersions } from './offline/samePoint'
-import { rememberCodeOnServer } from './rememberedCodes'
+import { rememberCode } from './rememberedCodes'
 import { surveyDraftKeys } from './survey/surveyRecords'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
@@ -61,7 +61,7 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
   if (!keys) return false
   const newPoint = await findNewPoint(UNIFIEDCODE)
   const mayBeOnServer = !newPoint || (await readSentVersions(newPoint)).length > 0
-  await rememberCodeOnServer(UNIFIEDCODE)
+  if (UNIFIEDCODE && !newPoint) await rememberCode(UNIFIEDCODE)
   const done = await deleteWithFiles(keys, [
     deleteStatement('tbl_hazardbasicinfo_history', column, value),
     ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
