@@ -947,9 +947,17 @@ test.describe('upload of records that were saved offline', () => {
     await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
     await app.open(`${LISTS}/dataCollection`)
     await expectWarning()
+    async function expectWarningOfChanges() {
+      await rows(page).getByRole('button', { name: '删除' }).click()
+      await expect(page.getByRole('alertdialog')).toContainText('还没有上传，删除后无法恢复')
+      await answer(page, '取消')
+    }
     await localRows(page, `update tbl_landslip_history set VILLAGE = '白果村', ISUPLOAD = '3'`)
-    await rows(page).getByRole('button', { name: '删除' }).click()
-    await expect(page.getByRole('alertdialog')).toContainText('还没有上传，删除后无法恢复')
+    await expectWarningOfChanges()
+    // If the phone database can't be read, the point may have such changes.
+    await localRows(page, `update tbl_landslip_history set ISUPLOAD = '2'`)
+    await localRows(page, 'drop table tbl_xc_record')
+    await expectWarningOfChanges()
   })
 
   test('after an upload, only small copies of the photos stay on the phone, except for damaged photos', async ({
