@@ -260,6 +260,24 @@ test('recording a track does not move the map away from the list row that the us
   await expect.poll(() => restingCentre(page)).toBe('103.640,31.020')
 })
 
+test('if the user has scrolled the list of one layer, the list of the next layer still begins at its top', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  const list = view(page).locator('.map-list')
+  await openList(page)
+  await expect(rows(page).first()).toBeVisible()
+  await expect.poll(() => list.evaluate((e) => (e.scrollTo(0, 900), e.scrollTop))).toBe(900)
+  await button(page, '返回').click()
+  await button(page, '灾险情').click()
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(10)
+  await openList(page)
+  await expect(rows(page).first()).toBeVisible()
+  expect(await list.evaluate((e) => e.scrollTop)).toBe(0)
+})
+
 test('a double tap that unfolds the layer buttons does not press any of these buttons', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(MAP)
