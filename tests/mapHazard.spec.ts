@@ -189,6 +189,25 @@ const restingCentre = (page: Page) =>
           .join()
   })
 
+/** Places of positions in the frame of the map, in pixels. `undefined` while the map moves. */
+const placesInFrame = (page: Page, ...positions: number[][]) =>
+  inMap(
+    page,
+    (_, all) => {
+      const { map } = window as unknown as MapWindow
+      return map.getView().getAnimating()
+        ? undefined
+        : all.map((at) => map.getPixelFromCoordinate(at).map(Math.round) as [x: number, y: number])
+    },
+    positions,
+  )
+/** Top and bottom of the part of the map that is visible between the header and the list. */
+const visiblePart = (page: Page) =>
+  inMap(page, () => {
+    const edge = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+    return [edge('.over').bottom, edge('.bottom-sheet').top] as const
+  })
+
 test('when the user leaves the list, its filters are reset, but the map stays at the selected disaster report', async ({
   page,
   app,
@@ -210,7 +229,13 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   await openList(page)
   await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('地裂缝')
   await rows(page).filter({ hasText: '老裂缝' }).getByText('地理位置：').click()
-  await expect.poll(() => restingCentre(page)).toBe('103.200,30.200')
+  const [top, bottom] = await visiblePart(page)
+  /** Distance of the disaster report from the middle of the visible part. */
+  const distance = async () => {
+    const [place] = (await placesInFrame(page, [103.2, 30.2])) ?? []
+    return place && Math.hypot(place[0] - 180, place[1] - (top + bottom) / 2)
+  }
+  await expect.poll(distance).toBeLessThan(2)
   await hears(page)
   const requests = () => server.calls('DANGECASEINFOApi/GetPageListJson')
   const before = requests().length
@@ -218,7 +243,7 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   await expect.poll(() => requests().length).toBe(before + 1)
   expect(JSON.parse(requests().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
-  expect(await restingCentre(page)).toBe('103.200,30.200')
+  expect(await distance()).toBeLessThan(2)
 
   // When the user leaves the list, the filters for the warning level and for the day of the forecast are reset too.
   await button(page, '气象预警').click()
@@ -393,12 +418,20 @@ test('the map shows the hazard points and supplies around a disaster report, wit
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(10)
   const cases = await shapes(page, MARKERS)
   await openList(page)
+  const oldCentre = await restingCentre(page)
   await button(page, '周边').first().click()
   await expect(rows(page).first()).toContainText('威胁人口(人)：')
   await button(page, '应急物资').click()
   await expect(rows(page).first()).toContainText('物资数量：')
   await button(page, '50').click()
   await expect.poll(() => server.calls('GetMaterialDataByCircle').at(-1)?.body.queryJson).toContain('"RADIUS":50')
+  // The whole circle is visible, and as large as possible.
+  const { X, Y } = JSON.parse(server.calls('GetMaterialDataByCircle').at(-1)!.body.queryJson)
+  const [northWest, southEast] = (await placesInFrame(page, [X - 0.5, Y + 0.5], [X + 0.5, Y - 0.5]))!
+  const [top, bottom] = await visiblePart(page)
+  expect([northWest![0], southEast![0]]).toEqual([0, 360])
+  expect(northWest![1]).toBeGreaterThanOrEqual(top)
+  expect(southEast![1]).toBeLessThanOrEqual(bottom)
   server.fail('GetMaterialDataByCircle', { silent: true, times: 1 })
   await view(page)
     .locator('.map-list')
@@ -410,6 +443,7 @@ test('the map shows the hazard points and supplies around a disaster report, wit
   await page.setViewportSize({ width: 640, height: 320 })
   for (const name of ['定位', '放大', '缩小', '图层切换', '100', '10']) await button(page, name).click({ trial: true })
   await page.goBack()
+  expect(await restingCentre(page)).toBe(oldCentre)
   for (const name of ['定位', '图层切换', '轨迹']) await button(page, name).click({ trial: true })
   await expect.poll(() => shapes(page, MARKERS)).toBe(cases)
   await expect(button(page, '灾险情')).toBeVisible()

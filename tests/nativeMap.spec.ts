@@ -60,12 +60,12 @@ test('a tap on a map marker shows its record, and a tap on a list row moves the 
   await cards(page)
     .filter({ hasText: second!.DISASTERNAME })
     .click({ position: { x: 150, y: 30 } })
-  // The marker of this record is now in the middle of the map. A tap on the marker scrolls the list to the row of the
-  // record.
+  // The marker of this record is now in the middle of the visible part of the map, between the header of 45 pixels and
+  // the list, which begins at 60 % of the height. A tap on the marker scrolls the list to the row of the record.
   await toEnd(page)
   await waitForMap(page)
   await expect(async () => {
-    await page.touchscreen.tap(180, 390)
+    await page.touchscreen.tap(180, (45 + 0.6 * 780) / 2)
     await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toBeInViewport({ timeout: 1000 })
   }).toPass()
 })

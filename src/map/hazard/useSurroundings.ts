@@ -46,16 +46,21 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     rowList()?.scrollTo(aroundList.rows.indexOf(row))
   }
 
+  let returnToOldView: () => void
   function showSurroundings(row: Row, at: [number, number]) {
     around.value = { row, at }
     isAround.value = 1
     mode.value = 'around'
-    map().centerTo(at)
+    returnToOldView = map().returnLater(at)
+    chooseRadius(radius.value)
+  }
+  function chooseRadius(km: number) {
+    radius.value = km
+    map().drawCircle(km, ...around.value!.at)
     searchSurroundings()
   }
   function searchSurroundings() {
     selected.value = undefined
-    map().drawCircle(radius.value, ...around.value!.at)
     rowList()?.scrollToTop()
     void aroundList.reload()
   }
@@ -65,7 +70,17 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     aroundList.clear()
     map().clearCircle()
     map().removeMarkLayer()
+    returnToOldView()
   }
 
-  return { isAround, radius, aroundKind, aroundList, showSurroundings, searchSurroundings, leaveSurroundings }
+  return {
+    isAround,
+    radius,
+    aroundKind,
+    aroundList,
+    showSurroundings,
+    chooseRadius,
+    searchSurroundings,
+    leaveSurroundings,
+  }
 }

@@ -3,6 +3,7 @@ import Feature from 'ol/Feature.js'
 import Map from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
 import View from 'ol/View.js'
+import { boundingExtent } from 'ol/extent.js'
 import LineString from 'ol/geom/LineString.js'
 import Point from 'ol/geom/Point.js'
 import { circular } from 'ol/geom/Polygon.js'
@@ -33,6 +34,8 @@ export interface MapCentre extends MapPosition {
    * keeps its level.
    */
   scale?: number
+  /** Pixels that the page covers at the top, right, bottom and left. The centre is in the middle of the rest. */
+  coveredMargins?: number[]
 }
 export interface Marker extends MapPosition {
   id: number | string
@@ -240,9 +243,10 @@ export async function createNativeMap(
     show: (what, value) => show[what](value),
     moveTo(to) {
       view.cancelAnimations()
-      view.animate({
-        center: degrees(to),
-        ...(to.scale !== undefined && { resolution: resolutionOf(to.scale) }),
+      view.fit(boundingExtent([degrees(to)]), {
+        minResolution: to.scale === undefined ? view.getResolution() : resolutionOf(to.scale),
+        size: map.getSize(),
+        padding: to.coveredMargins,
         duration: 300,
       })
     },

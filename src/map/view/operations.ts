@@ -2,7 +2,7 @@
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
-import type { Extent } from 'ol/extent.js'
+import { boundingExtent, containsCoordinate, type Extent } from 'ol/extent.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'
 import MultiPolygon from 'ol/geom/MultiPolygon.js'
@@ -15,6 +15,7 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import type { FitOptions } from 'ol/View.js'
 import { computed, shallowRef } from 'vue'
 import { inaccuracyWarning } from '@/core/accuracy'
 import type { Device, PositionFix, Messages } from '@/platform/types'
@@ -55,7 +56,12 @@ const degreeConvert = (digits: number) => (text: string) => {
 export const degreeConvertLon = degreeConvert(3)
 export const degreeConvertLat = degreeConvert(2)
 
-export function createMapOperations(ctl: VectorEditor, device: Device, messages: Messages) {
+export function createMapOperations(
+  ctl: VectorEditor,
+  device: Device,
+  messages: Messages,
+  coveredMargins: () => number[],
+) {
   const map = ctl.getMap()
   const view = map.getView()
   const markers = aboutFeature(map)
@@ -95,14 +101,23 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
   const currentSearch = shallowRef<object>()
   const endSearch = () => void (currentSearch.value = undefined)
 
-  const moveTo = (at: Position) => view.animate({ center: toNumbers(at), zoom: 8, duration: 1000 })
+  const fit = (extent: Extent, options?: FitOptions) =>
+    view.fit(extent, { size: map.getSize(), padding: coveredMargins(), ...options })
+  /** Without a zoom in `options`, the map keeps its zoom. */
+  const centerTo = (at: Position, options?: FitOptions) =>
+    fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
+  const moveTo = (at: Position) => centerTo(at, { minResolution: view.getResolutionForZoom(8), duration: 1000 })
   const removeMarkWave = () => void (pulse.hidden = true)
   const clearCircle = () => {
     if (vectorCircle) map.removeLayer(vectorCircle)
     vectorCircle = undefined
   }
-  const fit = (extent: Extent) => view.fit(extent, { size: map.getSize() })
-  const zoomBy = (step: number) => view.setZoom((view.getZoom() ?? 0) + step)
+  /** Changes the zoom and keeps the middle of the uncovered part in its place. */
+  function zoomBy(step: number) {
+    const [top = 0, right = 0, bottom = 0, left = 0] = coveredMargins()
+    const [width, height] = map.getSize()!
+    view.adjustZoom(step, map.getCoordinateFromPixel([(left + width - right) / 2, (top + height - bottom) / 2]))
+  }
 
   const geometryOf = (type: string, at: Coordinate | Coordinate[]) => {
     if (type === 'MultiPolygon') return new MultiPolygon([[at as Coordinate[]]])
@@ -147,10 +162,10 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
       moveTo(at)
     },
     moveTo,
-    centerTo: (at: Position) => view.setCenter(toNumbers(at)),
+    centerTo: (at: Position) => centerTo(at),
     /**
-     * Returns a function that centres the map on a position, but does nothing if the user has moved the map since this
-     * call.
+     * Returns a function that centres the map on a position, in the part that is uncovered now. The function does
+     * nothing if the user has moved the map since this call.
      */
     centerLater() {
       const currentView = () => String([view.getCenter(), view.getZoom()])
@@ -160,7 +175,8 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
         viewBefore = ''
         map.once('moveend', () => (viewBefore = currentView()))
       }
-      return (at: Position) => void (['', currentView()].includes(viewBefore) && view.setCenter(toNumbers(at)))
+      const padding = coveredMargins()
+      return (at: Position) => void (['', currentView()].includes(viewBefore) && centerTo(at, { padding }))
     },
     /**
      * Centres the map on a marker if the bottom sheet covers this marker. `top` is the upper edge of the sheet in the
@@ -169,8 +185,7 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
     keepAbove(at: Position, top: number) {
       endSearch()
       const [, y = 0] = map.getPixelFromCoordinate(toNumbers(at))
-      if (y + map.getViewport()!.getBoundingClientRect().top > top - 20)
-        view.animate({ center: toNumbers(at), duration: 300 })
+      if (y + map.getViewport()!.getBoundingClientRect().top > top - 20) centerTo(at, { duration: 300 })
     },
     setIconLocation,
     removeIconLocation() {
@@ -198,14 +213,27 @@ export function createMapOperations(ctl: VectorEditor, device: Device, messages:
       callback?.(position, fix)
     },
 
-    /** Draws a circle around a position. `radius` is in kilometres; one degree counts as 100 km. */
+    /** Draws a circle around a position, and shows it whole. `radius` is in kilometres; one degree counts as 100 km. */
     drawCircle(radius: number, longitude: number | string, latitude: number | string) {
       clearCircle()
-      const circle = new Feature(new Circle(toNumbers([longitude, latitude]), Number(radius) / 100))
+      const geometry = new Circle(toNumbers([longitude, latitude]), Number(radius) / 100)
+      const circle = new Feature(geometry)
       circle.setStyle(areaStyle('rgba(211, 255, 254, 0.7)', '#0079fe'))
       vectorCircle = addVectorLayer(new VectorSource({ features: [circle] }))
+      // A running animation, such as the flight to a tapped row, would move the map away again.
+      view.cancelAnimations()
+      fit(geometry.getExtent())
     },
     clearCircle,
+    /** Returns a function that shows the current area again, or the position `at` if it lies outside this area. */
+    returnLater(at: Position) {
+      const extent = view.calculateExtent(map.getSize())
+      return () => {
+        view.cancelAnimations()
+        view.fit(extent, { size: map.getSize() })
+        if (!containsCoordinate(extent, toNumbers(at))) centerTo(at)
+      }
+    },
 
     addLayer(layer: BaseLayer, bounds?: Extent) {
       map.addLayer(layer)

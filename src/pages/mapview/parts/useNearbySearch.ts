@@ -13,7 +13,6 @@ import { METRES_PER_DEGREE, nearbyKinds, SEARCH_RADII } from './nearby'
  */
 export const MAP_PAGING = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
-const HEADER = 45
 
 /** Search around a disaster report: the list, its markers, and the circle on the map. */
 export function useNearbySearch(host: Page) {
@@ -62,19 +61,11 @@ export function useNearbySearch(host: Page) {
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
     }),
-    /**
-     * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
-     */
+    /** Centre and zoom that show the whole circle. */
     viewOfCircle(): MapCentre {
       const [longitude, latitude] = positionOfRecord(report.value)!
-      const { width, height } = windowInfo
       const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)
-      const lower = (height * 0.4 - HEADER) / 2
-      return {
-        longitude,
-        latitude: latitude - (lower * across) / width,
-        scale: Math.log2((360 * width) / 256 / across),
-      }
+      return { longitude, latitude, scale: Math.log2((360 * windowInfo.width) / 256 / across) }
     },
     open(newReport: Row) {
       report.value = newReport
