@@ -126,13 +126,22 @@ test('a tap on a map marker opens the list at the row of this marker, and the ma
     })
   const before = await markers()
   const marker = before.at(-1)!
-  /** Returns how far the marker `marker` is below the top of the window, in pixels. */
-  const depth = () =>
+  /** Returns how far a marker is below the top of the window, in pixels. */
+  const depth = (at = marker) =>
     inMap((_, at) => {
       const { map } = window as unknown as MapWindow
       map.renderSync()
       return map.getPixelFromCoordinate(at)[1]! + map.getViewport()!.getBoundingClientRect().top
-    }, marker)
+    }, at)
+  const topOf = (selector: string) =>
+    frame(page)
+      .locator(selector)
+      .evaluate((element) => element.getBoundingClientRect().top)
+  // The map opens with the first record in the middle of the part that the list leaves visible.
+  const middle = ((await topOf('.zor-map')) + (await topOf('.bottom-sheet'))) / 2
+  const distances = await Promise.all(before.map(async (at) => Math.abs((await depth(at)) - middle)))
+  expect(Math.min(...distances)).toBeLessThan(1)
+
   await inMap((_, at) => {
     const { map } = window as unknown as MapWindow
     map.getView().setZoom(11)
