@@ -13,6 +13,14 @@ async function checkFace(page: Page) {
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
 }
+/** Closes the app while another app is open, and starts it again. */
+async function restart(page: Page) {
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await page.reload()
+}
 async function signIn(page: Page, account: string, password: string) {
   await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
   await top(page).getByPlaceholder('请输入密码').fill(password)
@@ -38,11 +46,7 @@ test('a new trainee can register and sign in, and their identity number is not i
   await field(page, '短信验证码').fill('123456')
   await field(page, '设置密码').fill('Xin&2024ab')
   // The phone closes the app while the user reads the SMS. The input is restored, but no password is stored.
-  await page.evaluate(() => {
-    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
-    document.dispatchEvent(new Event('visibilitychange'))
-  })
-  await page.reload()
+  await restart(page)
   await expect(field(page, '手机号')).toHaveValue('13912345678')
   await expect(field(page, '短信验证码')).toHaveValue('123456')
   expect(await page.evaluate(() => JSON.stringify(history.state))).not.toContain('Xin&2024ab')
@@ -96,6 +100,30 @@ test('a new trainee can register and sign in, and their identity number is not i
   expect(storage).not.toContain('51018120010203451X')
   await signIn(page, 'xinxueyuan', 'Xin&2024ab')
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
+})
+
+test('if the server refuses a registration, the user is back in the form, and can correct it', async ({
+  page,
+  app,
+}) => {
+  await app.open('pages/register/register')
+  const fill = async (input: Record<string, string>) => {
+    for (const name in input) await field(page, name).fill(input[name]!)
+  }
+  const passwords = { 设置密码: 'Xin&2024ab', 确认密码: 'Xin&2024ab' }
+  await fill({ 用户名: 'xinxueyuan', 手机号: '13912345678', 短信验证码: '654321', 姓名: '新学员', ...passwords })
+  await fill({ 证件号码: '51018120010203451X' })
+  await button(page, next).click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await restart(page)
+  await checkFace(page)
+  await expect(page.getByRole('alertdialog')).toContainText('验证码不正确')
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  // All other input is still there, except the passwords, which the phone does not store.
+  await fill({ 短信验证码: '123456', ...passwords })
+  await button(page, next).click()
+  await checkFace(page)
+  await expect(page.getByText('注册成功')).toBeVisible()
 })
 
 test('if the face check for a sign-in fails, the user can repeat the check and then sign in', async ({
