@@ -80,7 +80,7 @@ test('an examiner can clock out although the page got no response when it reload
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await button(page, '签退').click()
   await confirm(page)
-  await expect(page.getByText('已完成签到')).toBeVisible()
+  await expect(page.getByText('已完成签退')).toBeVisible()
   const { startClockInTime, endClockInTime } = server.store.find('arrangeexaminer', 'id', 'arrange-3')!
   expect(endClockInTime).toBeTruthy()
   expect(server.calls('arrangeexaminer/update')[1].body).toMatchObject({ startClockInTime, endLongitude: 104.0657 })
