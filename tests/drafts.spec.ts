@@ -383,7 +383,7 @@ test('a report whose save got no response can be restored from its draft and is 
   await restoring(page).click()
   await expect(inputOf(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
   await top(page).getByRole('button', { name: '提交' }).click()
-  await savedIsSaid(page)
+  await expect(page.getByText('提交成功！')).toBeVisible()
   await expect(form.form).toHaveCount(0)
   expect(reports()).toHaveLength(1)
 })

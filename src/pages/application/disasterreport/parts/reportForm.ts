@@ -92,7 +92,7 @@ export const reportForm: FormTable = {
     { field: 'XZQHNAME', message: '请选择行政区划！' },
     { field: 'ALARMLEVEL', message: '请选择灾害等级！' },
   ],
-  saveMessages: { busy: '保存中...', failed: '保存失败!', event: 'disasterAddSuccess' },
+  saveMessages: { busy: '保存中...', done: '提交成功！', failed: '保存失败!', event: 'disasterAddSuccess' },
 }
 
 const NUMBERS = ['LONGITUDE', 'LATITUDE', 'THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS']
