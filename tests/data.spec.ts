@@ -165,18 +165,33 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
   })
 
-test('if the initial phone database fails to download, the next SQL statement downloads it again', async ({
-  page,
-  context,
-  server,
-}) => {
-  await page.goto('about:blank')
-  server.fail('uni_name.db', { status: 500, times: 1 })
-  const fresh = await (await context.browser()!.newContext()).newPage()
-  await fresh.goto(server.origin + address)
-  await expect(fresh.getByText('基础数据下载失败，请检查网络后重试。')).toBeVisible()
-  await expect(async () => expect(await run(fresh, note)).toMatchObject({ ok: true })).toPass()
-  await fresh.context().close()
+for (const [part, file] of [
+  ['initial phone database', 'uni_name.db'],
+  ['code of the phone database', 'db.worker'],
+] as const)
+  test(`if the ${part} fails to download, the next SQL statement downloads it again`, async ({
+    page,
+    context,
+    server,
+  }) => {
+    await page.goto('about:blank')
+    server.fail(file, { status: 500, times: 1 })
+    const fresh = await (await context.browser()!.newContext()).newPage()
+    await fresh.goto(server.origin + address)
+    await expect(fresh.getByText('基础数据下载失败，请检查网络后重试。')).toBeVisible()
+    await expect(async () => expect(await run(fresh, note)).toMatchObject({ ok: true })).toPass()
+    await fresh.context().close()
+  })
+
+test('if the phone database crashes, the app says so, and the next SQL statement works', async ({ page }) => {
+  await run(page, note)
+  await page.workers()[0]!.evaluate(() => {
+    self.onmessage = () => {
+      throw new Error('out of memory')
+    }
+  })
+  expect(await run(page, note)).toEqual({ ok: false, error: '本地数据库意外中断，请重试。' })
+  expect(await run(page, note)).toMatchObject({ ok: true })
 })
 
 test('if the disk is full, the app shows an error message and no stored data are lost', async ({

@@ -178,7 +178,7 @@ test('a form whose draft has an offline photo waits until the phone database can
   await app.open(LANDSLIP, ofList(record))
   await form.fill('MAPNAME', '新图幅')
   refuse()
-  const message = page.getByRole('alertdialog').filter({ hasText: '本地数据库' })
+  const message = page.getByRole('alertdialog').filter({ hasText: '基础数据下载失败' })
   await page.addLocatorHandler(message, () => message.getByRole('button', { name: '确定', exact: true }).click())
   const retry = page.getByRole('button', { name: '本地数据读取失败，点击重试' })
   await expect(retry).toBeVisible()

@@ -1,7 +1,7 @@
 /* The phone database. A worker of the app's main window opens the database file. Framed web pages use the `database`
    object of the main window. */
 import type { EngineResult } from './db.engine'
-import { toBindable } from './db.values'
+import { DOWNLOAD_FAILED_TEXT, toBindable } from './db.values'
 import type { WorkerResponse, OpenResult, WorkerRequest } from './db.worker'
 import { storage } from './storage'
 import { createWindowLock } from './windowLock'
@@ -90,7 +90,8 @@ function openInNewWorker(s: DatabaseSetup): Promise<OpenResult> {
     pendingReplies.get(data.id)?.(data.result)
     pendingReplies.delete(data.id)
   }
-  worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
+  // The event has no message if the script of the worker did not load.
+  worker.onerror = ({ message }) => stopWorker(message ? '本地数据库意外中断，请重试。' : DOWNLOAD_FAILED_TEXT)
   const shipped = new URL(s.shippedUrl, document.baseURI).href
   return sendToWorker({
     do: 'open',

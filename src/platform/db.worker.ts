@@ -11,6 +11,7 @@ import {
   fileFailureOf,
 } from './db.engine'
 import type { EngineResult, FileFailure } from './db.engine'
+import { DOWNLOAD_FAILED_TEXT } from './db.values'
 import type { SqlResult, Statement } from './types'
 
 export interface OpenRequest {
@@ -89,8 +90,6 @@ async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
     }
   }
 }
-
-const DOWNLOAD_FAILED_TEXT = '基础数据下载失败，请检查网络后重试。'
 
 /**
  * Loads the shipped database file. A valid copy stays in the cache, so that a broken database can be replaced offline.
