@@ -141,8 +141,13 @@ test('a signed marking sheet is saved only once, even if the response is lost', 
   await app.open('pages/appraisal/detail/Operat', { id })
   await page.getByText('工具选择错误').click()
   await expect(top(page).getByText('85', { exact: true })).toBeVisible()
-  await button(page, '提交').click()
+  // On a small phone, the rows for the signatures are out of sight. Tap at a position, because `click` would scroll.
+  await page.setViewportSize({ width: 360, height: 560 })
+  await hears(page)
+  const { x, y } = (await button(page, '提交').boundingBox())!
+  await page.touchscreen.tap(x + 20, y + 20)
   await expect(page.getByText('请考评员签字')).toBeVisible()
+  await expect(button(page, '考评员签字')).toBeInViewport({ ratio: 1 })
   const photo = await addPhoto(page)
   await expect.poll(() => server.calls('GetByKey').length).toBeGreaterThan(0)
   await sign(page, '考评员签字')
