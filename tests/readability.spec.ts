@@ -368,6 +368,25 @@ for (const [where, who, route, ready, query, first] of [
     await expect.poll(() => unreadable(page)).toEqual([])
   })
 
+test('on a small screen, users see all fields for the position of a new point, even with larger text', async ({
+  page,
+  app,
+}) => {
+  await page.setViewportSize({ width: 320, height: 533 })
+  await app.signIn('field')
+  await app.open('pages/application/Screen/tabForm/tabForm', { type: 'add' })
+  await top(page).getByRole('tab', { name: '申请表' }).click()
+  const row = top(page).locator('[data-field=orzLongitude]')
+  const fields = row.getByPlaceholder('请输入')
+  await expect(fields).toHaveCount(3)
+  const lineOf = async (unit: string) => (await row.getByText(unit, { exact: true }).boundingBox())!.y
+  expect(await lineOf('秒')).toBe(await lineOf('度'))
+  await enlarge(page)
+  for (const [at, part] of ['103', '59', '45.25'].entries()) await fields.nth(at).fill(part)
+  const units = await row.locator('.unit').evaluateAll((all) => all.map((one) => one.getBoundingClientRect().right))
+  expect(Math.max(...units)).toBeLessThan((await row.getByRole('button').boundingBox())!.x)
+})
+
 test('the hub page shows three entries in each row, even if the user has doubled the text size', async ({
   page,
   app,
