@@ -180,6 +180,13 @@ test('a trainee can register for a class, and withdraw the registration', async 
   expect(server.store.rows('trainSignup')).toHaveLength(0)
 })
 
+test('the registration form asks for input only in fields that accept it', async ({ page, app }) => {
+  await app.open(`${detail}/traininfo`, { trainTypeId: 'class-1-1' })
+  const hint = (name: string) => page.getByLabel(name).evaluate((one) => getComputedStyle(one, '::before').content)
+  expect(await hint('国家证件ID')).toBe('"请填写"')
+  expect(await hint('证书失效日期')).not.toContain('请填写')
+})
+
 test('if the options of a field in the registration form fail to load, the trainee can load them again', async ({
   page,
   app,
