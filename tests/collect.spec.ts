@@ -196,6 +196,18 @@ test('a hazard point cannot be edited or deleted during its approval', async ({ 
   await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
 })
 
+test('for the code of a hazard point, the user chooses a province, a city and a county, but no town', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(`${LISTS}/common/CreateCodeWaterIndex/CreateCodeWaterIndex`, { type: 'AvalancheForm' })
+  await top(page).getByText('行政区划', { exact: true }).click()
+  const wheels = top(page).locator('.van-picker-column')
+  await expect(wheels.last()).toContainText('都江堰市')
+  await expect(wheels).toHaveCount(3)
+})
+
 test('if the user changes the county and no new hazard point code can be loaded, the old code is removed', async ({
   page,
   app,
