@@ -21,6 +21,8 @@ test('a double tap books a course only once, and the course then appears in the 
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
   await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
+  // The styles of the UI library remove the numbers of all lists.
+  await expect(page.getByText('提前15分钟到场签到')).toHaveCSS('list-style-type', 'decimal')
   const release = server.hold('reserveOperTrain')
   await button(page, '预约').click()
   await button(page, '预约').click()
