@@ -114,6 +114,17 @@ test('when the user selects a hazard point for a disaster report, its name and r
   expect(server.store.rows('YJZH_DANGECASEINFO').at(-1)).toMatchObject({ DANGECASETITLE: '前山落石', ALARMDETAIL: '' })
 })
 
+test('in the form for a disaster report, a line separates all rows', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/disasterreport/adddisaster')
+  const rows = top(page).locator('.form-row')
+  await expect(rows.first()).toBeVisible()
+  const withoutLine = await rows.evaluateAll((all) =>
+    all.filter((one) => getComputedStyle(one).borderBottomWidth === '0px').map((one) => one.textContent),
+  )
+  expect(withoutLine).toEqual(['报警摘要'])
+})
+
 test('if the position of the phone arrives late, it does not replace a position that the user has tapped on the map', async ({
   page,
   app,
