@@ -193,6 +193,19 @@ test('a long word without blanks is not cut off in the title of a notice or trai
   }
 })
 
+test('the last line of a text is never a single character', async ({ page, app }) => {
+  await app.signIn('field')
+  for (const [route, text, lastWord] of [
+    ['pages/application/qcqf/qcqfList', '四川省成都市都江堰市灌口街道', '街道'],
+    ['pages/main/maindetail/notice/notice', '关于做好汛期安全生产培训工作的通知', '通知'],
+  ] as const) {
+    await app.open(route)
+    const shown = top(page).getByText(text).first()
+    await expect(shown).toBeVisible()
+    expect(await linesOf(shown, lastWord)).toBe(1)
+  }
+})
+
 test('the options of a menu use its whole width', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/selectXM')
