@@ -114,3 +114,18 @@ test('the Enter key confirms an open dialog', async ({ page, app }) => {
   await page.keyboard.press('Enter')
   await expect(page.getByText('已接受考评任务')).toBeVisible()
 })
+
+test('the keyboard puts a ring around the focused button of a dialog, but a new dialog has none', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('examiner')
+  await app.open('pages/index')
+  await page.getByRole('button', { name: /第1场/ }).click()
+  await page.getByRole('button', { name: '接受', exact: true }).first().press('Enter')
+  const dialog = page.getByRole('alertdialog')
+  await expect(dialog).toBeFocused()
+  await expect(dialog).toHaveCSS('outline-style', 'none')
+  await page.keyboard.press('Tab')
+  await expect(dialog.getByRole('button', { name: '取消' })).toHaveCSS('outline-style', 'auto')
+})

@@ -20,6 +20,8 @@ function takeFocus() {
   const box = document.querySelector<HTMLElement>('.messages [aria-modal]')
   if (!box || isWriting(document)) return
   box.tabIndex = -1
+  // Without this, the browser draws a ring around a question that appears before the first tap.
+  box.style.outline = '0'
   box.focus()
 }
 
