@@ -206,6 +206,16 @@ test('the last line of a text is never a single character', async ({ page, app }
   }
 })
 
+test('on a phone in landscape format, the picture of the home page leaves room for the tiles', async ({
+  page,
+  app,
+}) => {
+  await page.setViewportSize({ width: 780, height: 360 })
+  await app.signIn('trainee')
+  await app.open('pages/index')
+  await expect.poll(() => isVisible(page, '我的考试'), { timeout: 5000 }).toBe(true)
+})
+
 test('the options of a menu use its whole width', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/selectXM')
