@@ -46,7 +46,8 @@ export function createMeasureTooltip(e: EditorState, id: string) {
     id,
     element: createElement('div', 'tooltip-map tooltip-measure', id),
     positioning: 'bottom-center',
-    offset: [0, 30],
+    // Below the handle that moves the shape.
+    offset: [0, 42],
     stopEvent: false,
   })
   e.map.addOverlay(overlay)

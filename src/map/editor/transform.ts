@@ -39,8 +39,7 @@ function setHandleStyle({ style }: Transform) {
     // Show the handle for rotating beside the corner, because the handle for scaling is on the corner.
     rotate: handleStyle('rotate', [38, 14]),
     rotate0: handleStyle('rotate'),
-    // Above the label with the size of the shape.
-    translate: handleStyle('move', [0, 10]),
+    translate: handleStyle('move'),
   })
 }
 
