@@ -101,6 +101,8 @@ export function useLayer(
 
   /** Shows the markers of newly loaded rows. `from`: index of the first new row in the list. */
   function showRows(from: number) {
+    // Opening or closing the list loads the same query again. The map stays where it is then.
+    const movesMap = isNewQuery && !from
     selectSameRecord(from)
     if (mapContent.value === 'counts') return
     if (!from) {
@@ -119,7 +121,8 @@ export function useLayer(
     layerMarkers.value = layerMarkers.value.concat(markers)
     // While the map shows the surroundings of a disaster, don't draw these markers yet.
     if (around.value) return
-    if (isActive.value === DISASTERS_LAYER && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
+    if (isActive.value === DISASTERS_LAYER && markers[0] && movesMap && !selected.value)
+      centreOnFirst(markers[0].lonlat)
     map().addMark(markers)
   }
 
@@ -128,7 +131,7 @@ export function useLayer(
    * and does not scroll to the selected record. This stays `true` until rows arrive, also if the first request fails,
    * or if the user moves the map and so causes another request.
    */
-  let isNewQuery = false
+  let isNewQuery = true
   /** Selects the same record again after the list was loaded again. */
   function selectSameRecord(from: number) {
     const wasNewQuery = isNewQuery
@@ -208,6 +211,7 @@ export function useLayer(
 
   function switchLayer(layerNumber: LayerNumber) {
     isActive.value = layerNumber
+    isNewQuery = true
     selected.value = undefined
     clearMap()
     map().removeMarkLayer()

@@ -101,8 +101,12 @@ export function createMapOperations(
   const currentSearch = shallowRef<object>()
   const endSearch = () => void (currentSearch.value = undefined)
 
-  const fit = (extent: Extent, options?: FitOptions) =>
-    view.fit(extent, { size: map.getSize(), padding: coveredMargins(), ...options })
+  /** `coveredMargins` at the latest move. Later the page may have opened or closed a list without moving the map. */
+  let margins = [0, 0, 0, 0]
+  function fit(extent: Extent, options?: FitOptions) {
+    margins = options?.padding ?? coveredMargins()
+    view.fit(extent, { size: map.getSize(), padding: margins, ...options })
+  }
   /** Without a zoom in `options`, the map keeps its zoom. */
   const centerTo = (at: Position, options?: FitOptions) =>
     fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
@@ -112,11 +116,12 @@ export function createMapOperations(
     if (vectorCircle) map.removeLayer(vectorCircle)
     vectorCircle = undefined
   }
-  /** Changes the zoom and keeps the middle of the uncovered part in its place. */
+  /** Changes the zoom. What the latest move has centred stays in its place. */
   function zoomBy(step: number) {
-    const [top = 0, right = 0, bottom = 0, left = 0] = coveredMargins()
-    const [width, height] = map.getSize()!
-    view.adjustZoom(step, map.getCoordinateFromPixel([(left + width - right) / 2, (top + height - bottom) / 2]))
+    const [top, right, bottom, left] = margins as [number, number, number, number]
+    const [x, y] = map.getPixelFromCoordinate(view.getCenter()!) as [number, number]
+    const centred = map.getCoordinateFromPixel([x + (left - right) / 2, y + (top - bottom) / 2]) as LonLat
+    centerTo(centred, { padding: margins, minResolution: view.getResolutionForZoom(view.getZoom()! + step) })
   }
 
   const geometryOf = (type: string, at: Coordinate | Coordinate[]) => {
@@ -164,8 +169,8 @@ export function createMapOperations(
     moveTo,
     centerTo: (at: Position) => centerTo(at),
     /**
-     * Returns a function that centres the map on a position, in the part that is uncovered now. The function does
-     * nothing if the user has moved the map since this call.
+     * Returns a function that centres the map on a position, but does nothing if the user has moved the map since this
+     * call.
      */
     centerLater() {
       const currentView = () => String([view.getCenter(), view.getZoom()])
@@ -175,8 +180,7 @@ export function createMapOperations(
         viewBefore = ''
         map.once('moveend', () => (viewBefore = currentView()))
       }
-      const padding = coveredMargins()
-      return (at: Position) => void (['', currentView()].includes(viewBefore) && centerTo(at, { padding }))
+      return (at: Position) => void (['', currentView()].includes(viewBefore) && centerTo(at))
     },
     /**
      * Centres the map on a marker if the bottom sheet covers this marker. `top` is the upper edge of the sheet in the
@@ -230,7 +234,7 @@ export function createMapOperations(
       const extent = view.calculateExtent(map.getSize())
       return () => {
         view.cancelAnimations()
-        view.fit(extent, { size: map.getSize() })
+        fit(extent, { padding: [0, 0, 0, 0] })
         if (!containsCoordinate(extent, toNumbers(at))) centerTo(at)
       }
     },
