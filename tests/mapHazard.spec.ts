@@ -73,8 +73,10 @@ test('the hazard map shows bubbles with counts when zoomed out, and a marker for
   // A filter applies to markers and bubbles.
   await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
+  // The map has requested the counts at its start and when the list was opened, but not when it was zoomed.
+  expect(counted()).toBe(2)
   await zoomTo(page, 4)
-  await expect.poll(counted).toBe(2)
+  await expect.poll(counted).toBe(3)
   await expect.poll(() => shapes(page, BUBBLES)).toBeGreaterThan(0)
 
   // The bubbles must show the result of the last filter, even if an older response arrives later.

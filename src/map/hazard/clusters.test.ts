@@ -22,8 +22,13 @@ test('if the map zooms to another administrative level, it shows the stored coun
   expect(await loadCounts('区')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(2))
   expect(await loadCounts('市')).toEqual(countsWith(2))
+  // The same applies if the level changes while a request is running.
+  const reloaded = loadCounts('市')
+  await loadCounts('区')
+  expect(await reloaded).toEqual(countsWith(3))
+  expect(await loadCounts('市')).toEqual(countsWith(3))
   // Offline, the map shows the old counts, but never counts that belong to another filter.
   isOffline = true
-  expect(await loadCounts('市')).toEqual(countsWith(2))
+  expect(await loadCounts('市')).toEqual(countsWith(3))
   expect(await loadCounts('市', { HazardType: '滑坡' })).toBeUndefined()
 })

@@ -12,12 +12,13 @@ interface Reply {
 }
 
 export function createRegionCountLoader({ getPostData }: Pick<ReturnType<typeof createWebRequests>, 'getPostData'>) {
+  /** For each storage key: the request that loaded the stored counts. */
+  const storedRequests = new Map<string, string>()
   /**
-   * For each storage key: the request that loaded the stored counts, and the level that was last shown. One request
-   * loads the counts of all levels. So if only the level has changed, the stored counts are shown. In all other cases
-   * the counts are requested again.
+   * For each storage key: the level of the last call. One request loads the counts of all levels. So if only the level
+   * has changed, the stored counts are shown. In all other cases the counts are requested again.
    */
-  const storedCounts = new Map<string, { request: string; level: string }>()
+  const lastLevels = new Map<string, string>()
 
   /**
    * Returns the counts for one level. If the request fails, returns the stored counts for the same filters, or
@@ -31,15 +32,17 @@ export function createRegionCountLoader({ getPostData }: Pick<ReturnType<typeof 
     const { storageKey, countsRequest } = kind.counts!
     const { path, body } = countsRequest(filterValues)
     const request = JSON.stringify(body)
-    const isKnown = () => storedCounts.get(storageKey)?.request === request
-    if (!isKnown() || storedCounts.get(storageKey)!.level === level) {
+    const isKnown = () => storedRequests.get(storageKey) === request
+    const isSameLevel = lastLevels.get(storageKey) === level
+    lastLevels.set(storageKey, level)
+    if (!isKnown() || isSameLevel) {
       const reply = await getPostData<Reply>(toServerUrl(path), body)
       if (reply && Number(reply.type) === 1) {
         const { ProviceData, CityData, CountryData } = reply.resultdata ?? {}
         setStorage(storageKey, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))
       } else if (!isKnown()) return undefined
     }
-    storedCounts.set(storageKey, { request, level })
+    storedRequests.set(storageKey, request)
     return (JSON.parse(getStorage(storageKey) ?? '{}') as Counts)[level] ?? []
   }
 }
