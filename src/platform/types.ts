@@ -3,7 +3,7 @@
 
 // ---- pages
 /** The query of a page, already decoded. A missing key is undefined, an empty value is ''. */
-export type Query = Readonly<Record<string, string>>
+export type Query = Readonly<Record<string, string | undefined>>
 /** A query as callers write it, not encoded. null and undefined are left out; objects and lists become JSON text. */
 export type QueryInput = Record<string, unknown>
 
