@@ -80,6 +80,8 @@ export function useRecordForm(
   let store = selectStore(stores, openedOnline)
   const form: Form = createForm(table, store, options)
   const { record, state, opened } = form
+  // Components get no `save`: it skips drafts and photos. They call `Savedata`.
+  const { save, ...formWithoutSave } = form
   /** Whether the form can't be saved now, because the phone is offline and the form has only an online store. */
   const needsNetwork = computed(() => !isOnline() && typeof stores !== 'function' && !form.isLocked())
   /** The page keeps this object, so its content is replaced. */
@@ -263,7 +265,7 @@ export function useRecordForm(
       // If another user has signed in since the form was opened, the record would be stored under their name.
       save: async (...args) => (signedInUserId() === userId ? saveMethod.save(...args) : notSentOutcome),
     }
-    return form.save({
+    return save({
       saveMethod: store.photoTarget ? files.withoutPhotos(onlyForThisUser) : onlyForThisUser,
       storeProgress: draft.writeDraft,
       confirmSecondRecord: async () => (await page.dialog(SECOND_RECORD_QUESTION)) === 'ok',
@@ -318,8 +320,8 @@ export function useRecordForm(
   }
 
   const recordForm = {
-    ...form,
-    // Keep this after `form`: the draft's `load` replaces that of the engine. To save, call `Savedata`, not `save`.
+    ...formWithoutSave,
+    // Keep this after `formWithoutSave`: the draft's `load` replaces that of the engine.
     ...draft,
     /** Returns the name of the record for messages. */
     nameForMessages: () => recordName(table, record) || '刚才填写的内容',
