@@ -9,47 +9,33 @@ const root = (() => {
   return location.origin + location.pathname.replace(/(hybrid|tests)\/.*$/, '').replace(/[^/]*$/, '')
 })()
 
-export interface MapSettings {
+export const mapSettings = {
   /** Main server of the web pages. `domain` is for example "https://example.com", `port` ":8080". */
-  domain: string
-  port: string
+  domain: typeof location === 'undefined' ? '' : location.origin,
+  port: '',
   /** Port of the hazard service. */
-  port3: string
+  port3: '',
   /** Port of the region service. */
-  port47: string
+  port47: '',
   /** Host of the region service; '' if this host is `domain`. */
-  domainSSO: string
+  domainSSO: '',
   /** URL of the media server, which stores photos, videos and other attached files. */
-  mediaUrl: string
+  mediaUrl: '',
   /** GIS tile server. */
-  tileServer: string
+  tileServer: '',
   /** Another tile server, for some geological overlays. */
-  tileServer2: string
-  publicTileServer: string
+  tileServer2: '',
+  publicTileServer: '',
   /**
    * Server for the download of tiles for offline use. It must have the same origin as the app, because browsers don't
    * let a page read images from other origins.
    */
-  tileDownloadServer: string
-  /** Key for the public tile service; '' if a gateway on the server adds the key. */
-  tileKey: string
-  mapCenter: LonLat
-}
-
-export const mapSettings: MapSettings = {
-  domain: typeof location === 'undefined' ? '' : location.origin,
-  port: '',
-  port3: '',
-  port47: '',
-  domainSSO: '',
-  mediaUrl: '',
-  tileServer: '',
-  tileServer2: '',
-  publicTileServer: '',
   tileDownloadServer: '',
+  /** Key for the public tile service; '' if a gateway on the server adds the key. */
   tileKey: '',
-  mapCenter: [103.65, 31],
+  mapCenter: [103.65, 31] as LonLat,
 }
+type MapSettings = typeof mapSettings
 
 /**
  * Applies the map settings of a deployment. If `tileServer2` is missing, it is the same as `tileServer`. Any other

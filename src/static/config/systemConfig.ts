@@ -2,72 +2,73 @@ import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 
 /** Settings of a deployment, loaded from `settings.json` beside the app. */
-export interface SystemConfig {
+const record = {
   /** Address of both back-ends; ends in "/". */
-  baseUrl: string
+  baseUrl: '',
   /** Address of the media server; doesn't end in "/". */
-  mediaUrl: string
+  mediaUrl: '',
   /** Address of the object store. */
-  miniOUrl: string
+  miniOUrl: '',
   /** Internal address of the object store. If the URL of a stored file contains it, the app uses `miniOUrl`. */
-  miniourl: string
+  miniourl: '',
   /** Address for showing and downloading stored files; ends in "/". */
-  mediaDown: string
+  mediaDown: '',
   /** Server for base maps and overlays. */
-  tileServer: string
+  tileServer: '',
   /** Public map tile service. */
-  publicTileServer: string
+  publicTileServer: '',
   /** Another map tile server, for some overlays. Optional: if it is missing, `tileServer` is used. */
-  tileServer2: string
+  tileServer2: '',
   /**
    * Server to which local web pages send their requests, and its port, such as ":8080". Optional: without them, local
    * web pages use the server of the app.
    */
-  domain: string
-  port: string
+  domain: '',
+  port: '',
   /** Port of the hazard service on `domain`, for local web pages. Optional. */
-  port3: string
+  port3: '',
   /** Host and port of the region service, for local web pages. Optional: without a host, `domain` is used. */
-  domainSSO: string
-  port47: string
+  domainSSO: '',
+  port47: '',
   /** Initial centre of a map: longitude, latitude. */
-  mapCenter: [number, number]
+  mapCenter: [0, 0] as [number, number],
   /** Service that finds the postal address of a position. */
-  addressService: string
+  addressService: '',
   /** Messaging service (a WebSocket). */
-  messagingUrl: string
+  messagingUrl: '',
   /** Service that returns the signature with which a user signs in to the messaging service. */
-  signatureUrl: string
-  sdkappid: number
+  signatureUrl: '',
+  sdkappid: 0,
   /** Id of the media server's module that stores the files of records. */
-  nisjbrhc: string
+  nisjbrhc: '',
   /** Role ids sent at sign-in: examiner, trainee, administrator. */
-  KPYD: string
-  XYD: string
-  roleId: string
+  KPYD: '',
+  XYD: '',
+  roleId: '',
   /** 'dev' turns the console output on. */
-  mode: string
+  mode: '',
   /** Division code at the root of the training regions. */
-  rootRegionCode: string
+  rootRegionCode: '',
 
   // No page uses these settings, and a deployment may leave them out.
-  sideUrl: string
-  mediaId: string
-  nodeID: string
-  zgrdsqId: string
-  tzzyqkId: string
-  department: string
+  sideUrl: '',
+  mediaId: '',
+  nodeID: '',
+  zgrdsqId: '',
+  tzzyqkId: '',
+  department: '',
 
   // Secrets: never shown, logged or stored.
   /** Client credential of the training back-end. */
-  gdToken: string
+  gdToken: '',
   /** Key and initialisation vector of the cipher for passwords and face pictures, 16 characters. */
-  cipherKey: string
+  cipherKey: '',
   /** The `appkey` for flow-data calls of the monitoring platform. */
-  flowDataKey: string
+  flowDataKey: '',
   /** Key of the public map tile service. */
-  tileKey: string
+  tileKey: '',
 }
+type SystemConfig = typeof record
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
 /** The end that each address must have: `parseSettings` adds a missing "/", or removes the "/" if the end is ''. */
@@ -85,43 +86,6 @@ const ENDINGS: Record<string, string> = {
   signatureUrl: '',
 }
 const STORAGE_KEY = 'settings'
-
-const record: SystemConfig = {
-  baseUrl: '',
-  sideUrl: '',
-  mediaUrl: '',
-  miniOUrl: '',
-  miniourl: '',
-  mediaDown: '',
-  tileServer: '',
-  publicTileServer: '',
-  tileServer2: '',
-  domain: '',
-  port: '',
-  port3: '',
-  domainSSO: '',
-  port47: '',
-  mapCenter: [0, 0],
-  addressService: '',
-  messagingUrl: '',
-  signatureUrl: '',
-  sdkappid: 0,
-  mediaId: '',
-  nisjbrhc: '',
-  nodeID: '',
-  KPYD: '',
-  XYD: '',
-  roleId: '',
-  zgrdsqId: '',
-  tzzyqkId: '',
-  mode: '',
-  department: '',
-  rootRegionCode: '',
-  gdToken: '',
-  cipherKey: '',
-  flowDataKey: '',
-  tileKey: '',
-}
 
 type Given = Record<string, unknown>
 
