@@ -1,4 +1,4 @@
-/* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
+/* Deletes hazard points, tasks and checks from the phone, also with pending changes: the pages warn the user first. */
 import { isEditable } from '@/common/hazard/approval'
 import { toColumnText } from '@/common/script/db/db'
 import { session } from '@/common/script/session'

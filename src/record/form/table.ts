@@ -11,7 +11,7 @@ import { warnUnlessDate } from '@/components/form/inputWarnings'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
-import type { CodeList as CodeList } from '../codes'
+import type { CodeList } from '../codes'
 import type { FieldGroup } from '../merge'
 
 /** The part of the form that functions in a form table can read. */
