@@ -61,7 +61,7 @@ export async function deleteLocalPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row)
   if (!keys) return false
   const newPoint = await findNewPoint(UNIFIEDCODE)
   const mayBeOnServer = !newPoint || (await readSentVersions(newPoint)).length > 0
-  if (UNIFIEDCODE && !newPoint) await rememberCode(UNIFIEDCODE)
+  if (UNIFIEDCODE && mayBeOnServer) await rememberCode(UNIFIEDCODE)
   const done = await deleteWithFiles(keys, [
     deleteStatement('tbl_hazardbasicinfo_history', column, value),
     ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),

@@ -127,6 +127,7 @@ const {
   deleteLocalCopyUnlessPending,
   deleteLocalPoint,
 } = await import('../deleteLocalRecords')
+const { rememberedCodes } = await import('../rememberedCodes')
 const { createForm } = await import('@/record/form/engine')
 // The upload loads this form only when it needs it. On a slow machine, that takes longer than the time limit of a test.
 await import('../forms/landslip')
@@ -492,6 +493,21 @@ it('if the user deletes a new point from the phone, the next new point with its 
   // The server has the point, or may have it.
   expect(await storedAfterDeletion([markDownloadedStatement('tbl_landslip_history', 'u')])).toHaveLength(4)
   expect(await storedAfterDeletion([saveMetadataStatement(BASE_VERSION_TYPE, 'u', {})])).toHaveLength(4)
+})
+
+it('if the server has a deleted point or may have it, the phone remembers its code for the next new point', async () => {
+  const codesAfterDeletion = async (change: Statement[]) => {
+    await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', SJLY: '3' })
+    await database.batch(change)
+    await deleteLocalPoint({ GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' })
+    const codes = await rememberedCodes('')
+    await kept.clear('')
+    return codes.length
+  }
+  // The code of a point that was never sent is free again.
+  expect(await codesAfterDeletion([])).toBe(0)
+  expect(await codesAfterDeletion([saveMetadataStatement(BASE_VERSION_TYPE, 'u', {})])).toBe(1)
+  expect(await codesAfterDeletion([markDownloadedStatement('tbl_landslip_history', 'u')])).toBe(1)
 })
 
 it("if the phone database can't be read, the app does not take it for empty", async () => {
