@@ -119,7 +119,7 @@ function cardOf(point: Rec, plan: Rec, work: Rec, n: number): Rec {
     HOUSINGTYPE: ['砖混', '砖木', '土木'][n % 3],
     ADDRESS: `${point.TOWNNAME}幸福村${(n % 6) + 1}组${n + 1}号`,
     ...of('NAME', (at) => members[at]),
-    ...of('SEX', (at) => ['男', '女', '男'][at]),
+    ...of('SEX', (at) => (/[芳珍华兰英红]$/.test(members[at]) ? '女' : '男')),
     ...of('AGE1', (at) => String(ages[at])),
     ...of('AGE', (at) => `${new Date().getFullYear() - ages[at]}-01-01`),
     SCALELEVEL: '小型',

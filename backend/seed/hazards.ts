@@ -129,9 +129,10 @@ export function seedHazards(store: Store): void {
       const UNIFIEDCODE = prefix + String(serials.get(prefix)).padStart(4, '0')
       // Most hazard points belong to the first project, so that its list has several pages.
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
+      const shared = common(n, place, within, kind)
       const survey: Rec = {
-        ...common(n, place, within, kind),
-        ...createSampleSurveyFields(kind.table, n),
+        ...shared,
+        ...createSampleSurveyFields(kind.table, n, Number(shared.THREATENPEOPLE)),
         UNIFIEDCODE,
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,
