@@ -308,6 +308,18 @@ test('if the user has scrolled the list of one layer, the list of the next layer
   expect(await list.evaluate((e) => e.scrollTop)).toBe(0)
 })
 
+test('when the user opens the list, the map stays where the user has moved it', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(MAP, { activeIndex: 2 })
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(10)
+  await inMap(page, () => (window as unknown as MapWindow).map.getView().setCenter([103.7, 31.2]))
+  const loaded = page.waitForResponse(/DANGECASEINFOApi.GetPageListJson/)
+  await openList(page)
+  await loaded
+  await page.waitForTimeout(300)
+  expect(await restingCentre(page)).toBe('103.700,31.200')
+})
+
 test('a double tap that unfolds the layer buttons does not press any of these buttons', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(MAP)

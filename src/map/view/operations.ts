@@ -101,12 +101,16 @@ export function createMapOperations(
   const currentSearch = shallowRef<object>()
   const endSearch = () => void (currentSearch.value = undefined)
 
-  /** `coveredMargins` at the latest move. Later the page may have opened or closed a list without moving the map. */
+  /**
+   * `coveredMargins` at the latest move, by the page or by the user's finger. Later the page may have opened or closed a
+   * list without moving the map.
+   */
   let margins = [0, 0, 0, 0]
   function fit(extent: Extent, options?: FitOptions) {
     margins = options?.padding ?? coveredMargins()
     view.fit(extent, { size: map.getSize(), padding: margins, ...options })
   }
+  map.on('pointerdrag', () => void (margins = coveredMargins()))
   /** Without a zoom in `options`, the map keeps its zoom. */
   const centerTo = (at: Position, options?: FitOptions) =>
     fit(boundingExtent([toNumbers(at)]), { minResolution: view.getResolution(), ...options })
@@ -118,9 +122,10 @@ export function createMapOperations(
   }
   /** Changes the zoom. What the latest move has centred stays in its place. */
   function zoomBy(step: number) {
-    const [top, right, bottom, left] = margins as [number, number, number, number]
-    const [x, y] = map.getPixelFromCoordinate(view.getCenter()!) as [number, number]
-    const centred = map.getCoordinateFromPixel([x + (left - right) / 2, y + (top - bottom) / 2]) as LonLat
+    const [width, height] = map.getSize() as [number, number]
+    // The map for ranges sets the padding of the view.
+    const [top, right, bottom, left] = (view.padding ?? margins) as [number, number, number, number]
+    const centred = map.getCoordinateFromPixel([(width + left - right) / 2, (height + top - bottom) / 2]) as LonLat
     centerTo(centred, { padding: margins, minResolution: view.getResolutionForZoom(view.getZoom()! + step) })
   }
 
@@ -231,10 +236,11 @@ export function createMapOperations(
     clearCircle,
     /** Returns a function that shows the current area again, or the position `at` if it lies outside this area. */
     returnLater(at: Position) {
-      const extent = view.calculateExtent(map.getSize())
+      const [extent, oldMargins] = [view.calculateExtent(map.getSize()), margins]
       return () => {
         view.cancelAnimations()
-        fit(extent, { padding: [0, 0, 0, 0] })
+        view.fit(extent, { size: map.getSize() })
+        margins = oldMargins
         if (!containsCoordinate(extent, toNumbers(at))) centerTo(at)
       }
     },
