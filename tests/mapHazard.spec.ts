@@ -246,7 +246,7 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   expect(JSON.parse(requests().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
   expect(await distance()).toBeLessThan(2)
-  // It stays there when the user zooms.
+  // The disaster report stays there when the user zooms.
   for (const name of ['放大', '放大', '缩小']) await button(page, name).click()
   expect(await distance()).toBeLessThan(2)
 

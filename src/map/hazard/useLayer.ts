@@ -128,8 +128,8 @@ export function useLayer(
 
   /**
    * Whether the user has just started a new query, for example with another filter. The list then shows its first rows
-   * and does not scroll to the selected record. This stays `true` until rows arrive, also if the first request fails,
-   * or if the user moves the map and so causes another request.
+   * and does not scroll to the selected record, and the map may move to the first row. This stays `true` until rows
+   * arrive, also if the first request fails, or if the user moves the map and so causes another request.
    */
   let isNewQuery = true
   /** Selects the same record again after the list was loaded again. */
