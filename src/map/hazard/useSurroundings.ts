@@ -52,15 +52,12 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     isAround.value = 1
     mode.value = 'around'
     returnToOldView = map().returnLater(at)
-    chooseRadius(radius.value)
+    searchSurroundings(radius.value)
   }
-  function chooseRadius(km: number) {
-    radius.value = km
-    map().drawCircle(km, ...around.value!.at)
-    searchSurroundings()
-  }
-  function searchSurroundings() {
+  /** The map moves only for a `newRadius`, to show the whole circle. */
+  function searchSurroundings(newRadius?: number) {
     selected.value = undefined
+    if (newRadius) map().drawCircle((radius.value = newRadius), ...around.value!.at)
     rowList()?.scrollToTop()
     void aroundList.reload()
   }
@@ -73,14 +70,5 @@ export function useSurroundings({ map, rowList, reveal, mode, selected, around, 
     returnToOldView()
   }
 
-  return {
-    isAround,
-    radius,
-    aroundKind,
-    aroundList,
-    showSurroundings,
-    chooseRadius,
-    searchSurroundings,
-    leaveSurroundings,
-  }
+  return { isAround, radius, aroundKind, aroundList, showSurroundings, searchSurroundings, leaveSurroundings }
 }
