@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { DAY_MS, dayFromNow } from '../clock'
 import { parseFilter, newestFirst } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveResult } from '../reply'
+import { isWomansName } from '../seed/records'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
@@ -29,7 +30,7 @@ const duty: Family = (server) => {
       store.rows('DUTYPEOPLE').push({
         GUID: `70656f70-0000-4000-8000-0000000000${String(n).padStart(2, '0')}`,
         NAME,
-        SEX: /[英丽敏雪芳]$/.test(NAME) ? 2 : 1,
+        SEX: isWomansName(NAME) ? 2 : 1,
         DEPTNAME: n % 2 ? '应急值班室' : '地质环境监测站',
         TEL: n === 2 ? '' : `028-8710${1000 + n}`,
         MOBILE: `1390000${1000 + n}`,

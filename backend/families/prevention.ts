@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { filterRows, parseFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazardUser, saveRefusal, saveResult } from '../reply'
+import { isWomansName } from '../seed/records'
 import type { Rec, Store } from '../store'
 import type { Call, Family } from '../types'
 
@@ -119,7 +120,7 @@ function cardOf(point: Rec, plan: Rec, work: Rec, n: number): Rec {
     HOUSINGTYPE: ['砖混', '砖木', '土木'][n % 3],
     ADDRESS: `${point.TOWNNAME}幸福村${(n % 6) + 1}组${n + 1}号`,
     ...of('NAME', (at) => members[at]),
-    ...of('SEX', (at) => (/[芳珍华兰英红]$/.test(members[at]) ? '女' : '男')),
+    ...of('SEX', (at) => (isWomansName(members[at]) ? '女' : '男')),
     ...of('AGE1', (at) => String(ages[at])),
     ...of('AGE', (at) => `${new Date().getFullYear() - ages[at]}-01-01`),
     SCALELEVEL: '小型',

@@ -282,6 +282,9 @@ export function createSampleSurveyFields(table: string, n: number, people: numbe
     : { ...surveys[table], THREATENHOME: households }
 }
 
+/** Whether the name is a woman's. In the demo data, its last character tells this. */
+export const isWomansName = (name: string) => /[芳珍华兰英红丽敏雪]$/.test(name)
+
 const exposed = record(`
   NUMBERHOUSEHOLDS=3; NUMBERRESIDENTS=12; YEAROLD14=2; YEAROLD59=7; PEOPLEOVER60=3; HOUSEROOM=14;
   STEELSTRUCTURE=0; STEELMIXING=2; BRICKMIXING=8; BRICKWOOD=3; ADOBE=1; HOUSEOTHERS=0; SCHOOL=0; HOSPITAL=0;
