@@ -172,7 +172,7 @@ export function createMapOperations(
       moveTo(at)
     },
     moveTo,
-    centerTo: (at: Position) => centerTo(at),
+    centerTo,
     /**
      * Returns a function that centres the map on a position, but does nothing if the user has moved the map since this
      * call.
