@@ -53,9 +53,10 @@ export function createStoreForNewReport({
   // The user can fill in the report before they answer the question for the permission.
   const locate = () => device.locate({ datum: 'wgs84', permissionTimeout: 10 * 60_000 })
   // Satellites often need longer than one attempt. But don't ask a user again who has refused.
-  const position = locate()
-    .then(async (at) => at ?? ((await isPositionAllowed()) ? locate() : undefined))
-    .then((at) => at && { at })
+  const findPosition = () =>
+    locate()
+      .then(async (at) => at ?? ((await isPositionAllowed()) ? locate() : undefined))
+      .then((at) => at && { at })
   return {
     draftKey,
     appendOnly: 'many',
@@ -63,7 +64,8 @@ export function createStoreForNewReport({
     open: async (GUID) => ({
       record: { GUID, ...blank(), PHOTOS: [] },
       isNew: true,
-      lateFields: [position, ...(readLateFields ? [readLateFields()] : [])],
+      // Look for the position again for each report: the form may stay open, and the user may have moved on.
+      lateFields: [findPosition(), ...(readLateFields ? [readLateFields()] : [])],
     }),
     async save({ at: position, ...record }, { at }) {
       const reply = await send(withSaveTime(record, at), position)
