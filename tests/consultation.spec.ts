@@ -130,6 +130,28 @@ test('a user creates a consultation with members, changes it and ends it', async
   await expect(input(page)).toBeDisabled()
 })
 
+test('if the form for new consultations was opened by a link, a second consultation does not replace the first one', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/consultation/addConversation')
+  const form = formOn(page, 'pages/application/consultation/addConversation')
+  for (const [name, count] of [
+    ['上午会商', 4],
+    ['下午会商', 5],
+  ] as const) {
+    await form.fill('HSNAME', name)
+    await button(page, '创建').click()
+    await expect(page.getByText(`技术会商（${count}）`)).toBeVisible()
+    if (count === 4) await button(page, '新增').click()
+  }
+  expect(server.store.rows('YJHS').map(({ HSNAME }) => HSNAME)).toEqual(
+    expect.arrayContaining(['上午会商', '下午会商']),
+  )
+})
+
 test('if a user renames a consultation and leaves during the save, the chat gets the new name', async ({
   page,
   app,
