@@ -20,9 +20,10 @@ export function parseLocalDate(value: unknown): Date | undefined {
 
 /**
  * Converts a time from a back-end to a `Date`. Both back-ends send China's time, whatever time zone the phone is in.
+ * `undefined`: the text is no time, or the server has left the time out.
  */
 export function readServerTime(value: unknown): Date | undefined {
-  const localText = timeText(value)
+  const localText = timeText(value ?? '')
   return localText ? new Date(`${localText.replace(' ', 'T')}+08:00`) : undefined
 }
 

@@ -2,7 +2,7 @@ import { createDecipheriv } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { md5 } from './digest'
 import { metresBetween } from './distance'
-import { dayText, parseLocalDate, timeText } from '@/core/dates'
+import { dayText, parseLocalDate, readServerTime, timeText } from '@/core/dates'
 import { isSameCode } from './sameCode'
 import { util } from './util'
 
@@ -71,7 +71,7 @@ describe('dates are local', () => {
     expect(parseLocalDate('2024-05-01T01:00:00Z')).toEqual(new Date(Date.UTC(2024, 4, 1, 1)))
     expect(timeText('2024/5/1 9:05')).toBe('2024-05-01 09:05:00')
     for (const bad of ['', 'soon', '2023-02-29', '2024-13-01', undefined, null, NaN])
-      expect(parseLocalDate(bad)).toBeUndefined()
+      expect([parseLocalDate(bad), readServerTime(bad)]).toEqual([undefined, undefined])
     expect(dayText('soon')).toBe('')
   })
 })

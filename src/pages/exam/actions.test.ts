@@ -33,3 +33,7 @@ it.each([
 ])('for an examination at "%s", it is too late to pay at %s: %s', (examTheoryTime, now, late) => {
   expect(isTooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })
+
+it('an examination can be paid if the server leaves out its time', () => {
+  expect(isTooLateToPay({} as Examine)).toBe(false)
+})

@@ -25,7 +25,7 @@ export async function findKeyInPages<T extends Row>(
   passes: (row: T) => boolean,
   { sortedBy: [timeField, sentTime] = ['', ''], keyOf = ({ GUID }) => GUID }: SearchOptions<T> = {},
 ): Promise<string | false | undefined> {
-  const sentAt = readServerTime(sentTime ?? '')
+  const sentAt = readServerTime(sentTime)
   // Count a row as older only if it is at least one minute older, because some servers store no seconds.
   const isOlder = (time: Date) => !!sentAt && +time + 60_000 <= +sentAt
   for (let page = 1, readCount = 0; ; page++) {
@@ -35,7 +35,7 @@ export async function findKeyInPages<T extends Row>(
     const found = rows.find(passes)
     if (found) return String(keyOf(found) ?? '')
     readCount += rows.length
-    const oldest = readServerTime(rows.at(-1)?.[timeField] ?? '')
+    const oldest = readServerTime(rows.at(-1)?.[timeField])
     if (!rows.length || readCount >= (reply.Result?.records ?? 0) || (oldest && isOlder(oldest))) return false
   }
 }

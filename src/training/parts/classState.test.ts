@@ -28,3 +28,7 @@ it.each([
     expect(isClockInHighlighted({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(suggested)
   },
 )
+
+it('a class is under way after its start if the server leaves out its end', () => {
+  expect(classStateText({ startTime: '2024-05-01 09:00:00' } as never)).toBe('已开始')
+})
