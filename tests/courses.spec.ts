@@ -20,9 +20,9 @@ test('a double tap books a course only once, and the course then appears in the 
   await app.open('pages/index', { data: 1 })
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
-  await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
+  await expect(page.getByText('提前15分钟到场，上课后签到')).toBeVisible()
   // The styles of the UI library remove the numbers of all lists.
-  await expect(page.getByText('提前15分钟到场签到')).toHaveCSS('list-style-type', 'decimal')
+  await expect(page.getByText('提前15分钟到场，上课后签到')).toHaveCSS('list-style-type', 'decimal')
   const release = server.hold('reserveOperTrain')
   await button(page, '预约').click()
   await button(page, '预约').click()
@@ -46,7 +46,7 @@ test('a double tap books a course only once, and the course then appears in the 
   await page.getByRole('tab', { name: '已预约' }).click()
   await expect(card(page, '作业现场隐患排查')).toBeVisible()
   await card(page, '作业现场隐患排查').click()
-  await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
+  await expect(page.getByText('提前15分钟到场，上课后签到')).toBeVisible()
   await expect(button(page, '预约')).toHaveCount(0)
 })
 
@@ -90,7 +90,7 @@ test('a trainee can clock in only within 4 km of the place of the class', async 
   await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
 })
 
-test('when a class ends, the button for clocking in is no longer highlighted for that class', async ({ page, app }) => {
+test('the button for clocking in is highlighted only while the class is under way', async ({ page, app }) => {
   const coloursOf = (name: string) =>
     button(page, name).evaluateAll((all) => all.map((element) => getComputedStyle(element).backgroundColor))
   /**
@@ -113,7 +113,7 @@ test('when a class ends, the button for clocking in is no longer highlighted for
   await expectPlain([false, true])
   await app.open('pages/training/training')
   // One class is under way, one class starts soon, and one class is in three days.
-  await expectPlain([false, false, true])
+  await expectPlain([false, true, true])
   await page.clock.fastForward('03:00:00')
   await expectPlain([true, false, true])
   await card(page, '电工基础知识').click()

@@ -127,7 +127,7 @@ function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[]
     taken,
     teacherName: ['王建国', '李秀英', '赵志强'][n % 3],
     teacherPicturePath: '',
-    requirement: '穿绝缘鞋和工作服；携带身份证；提前15分钟到场签到',
+    requirement: '穿绝缘鞋和工作服；携带身份证；提前15分钟到场，上课后签到',
   })
   const theory = (n: number, name: string, start: string): Rec => ({
     id: `theory-${n}`,
@@ -201,8 +201,8 @@ export function seedTraining(store: Store, accounts: Account[]): void {
     clockInTime,
     clockInAddress: clockInTime && organRows[0].address,
   })
-  fill('booking', [booking(1), booking(2), booking(3, timeOnDay(-6, 13.5))])
+  fill('booking', [booking(1), booking(2), booking(3, timeOnDay(-6, 14))])
   fill('theoryClockIn', [
-    { id: 'theory-1', userId, clockInTime: timeOnDay(-5, 8.5), clockInAddress: organRows[0].address },
+    { id: 'theory-1', userId, clockInTime: timeOnDay(-5, 9), clockInAddress: organRows[0].address },
   ])
 }

@@ -3,7 +3,7 @@ import { classStateText, isClockInHighlighted } from './classState'
 
 it.each([
   ['07:59:59', '未开始', false],
-  ['08:00:00', '即将开始', true],
+  ['08:00:00', '即将开始', false],
   ['09:00:00', '已开始', true],
   ['11:59:59', '已开始', true],
   ['12:00:00', '已结束', false],

@@ -22,11 +22,10 @@ export function classStateText({ startTime, endTime, hours }: Times, now = Date.
 }
 
 /**
- * Whether the app highlights the button to clock in: from one hour before the class until its end, or always if the
- * start time is invalid. The button also works while it is not highlighted.
+ * Whether the app highlights the button to clock in: during the class, because an earlier clock-in is refused, or always
+ * if the start time is invalid. The button also works while it is not highlighted.
  */
-export const isClockInHighlighted = (times: Times, now?: number) =>
-  !['未开始', '已结束'].includes(classStateText(times, now))
+export const isClockInHighlighted = (times: Times, now?: number) => ['', '已开始'].includes(classStateText(times, now))
 
 export const classStateColours: Record<ReturnType<typeof classStateText>, string> = {
   '': '',
