@@ -120,6 +120,8 @@ async function fillProfile(page: Page) {
 test('a trainee can register for a class, and withdraw the registration', async ({ page, app, server }) => {
   server.store.rows('trainSignup').length = 0
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
+  const trainClass = server.store.find('trainClass', 'trainTypeId', 'class-1-1')!
+  trainClass.bjInvitationCode = 'BJ0000'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await fillProfile(page)
   // The profile keeps its input after the phone has closed the app.
@@ -142,10 +144,11 @@ test('a trainee can register for a class, and withdraw the registration', async 
   const signUp = button(page, '报名')
   await signUp.click()
   await expect(page.getByText('请输入班级邀请码')).toBeVisible()
-  await page.getByPlaceholder('请输入班级邀请码').fill('BJ0000')
+  await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
   await signUp.click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
-  await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
+  // The office corrects the code of the class while the page is open.
+  trainClass.bjInvitationCode = 'BJ1001'
 
   // The server responds to the registration with an error page. The form keeps its input, and the next tap on the
   // button sends this input.
