@@ -90,6 +90,25 @@ test('a trainee can clock in only within 4 km of the place of the class', async 
   await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
 })
 
+test('after the app has refused a clock-in, the next tap uses what the office has corrected meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
+  const course = server.store.find('course', 'id', 'course-1')!
+  const { latitude, startTime } = course
+  course.startTime = '2099-05-01 09:00:00'
+  await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' })
+  await button(page, '签到').click()
+  await expect(page.getByText('未到签到时间，请稍后再签到')).toBeVisible()
+  Object.assign(course, { startTime, latitude: latitude + 1 })
+  await button(page, '签到').click()
+  await expect(page.getByText('请在4km范围内打卡!')).toBeVisible()
+  course.latitude = latitude
+  await button(page, '签到').click()
+  await expect(page.getByText('已完成签到')).toBeVisible()
+})
+
 test('the button for clocking in is highlighted only while the class is under way', async ({ page, app }) => {
   const coloursOf = (name: string) =>
     button(page, name).evaluateAll((all) => all.map((element) => getComputedStyle(element).backgroundColor))

@@ -86,6 +86,24 @@ test('an examiner can clock out although the page got no response when it reload
   expect(server.calls('arrangeexaminer/update')[1].body).toMatchObject({ startClockInTime, endLongitude: 104.0657 })
 })
 
+test('the clock-in of an examiner is not sent again if it reached the server without a response', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/train/SignIn/SignIn', { kind: 'examiner', id: 'arrange-3' })
+  await expect(page.getByText('未签到')).toBeVisible()
+  server.fail('arrangeexaminer/update', { silent: true, times: 1 })
+  server.fail('arrangeexaminer/detail', { silent: true, times: 1 })
+  await button(page, '签到').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  server.store.find('arrangeexaminer', 'id', 'arrange-3')!.startClockInTime = '2024-05-01 09:00:00'
+  await button(page, '签到').click()
+  await expect(page.getByText('签到成功！')).toBeVisible()
+  await expect(button(page, '签退')).toBeVisible()
+  expect(server.calls('arrangeexaminer/update')).toHaveLength(1)
+})
+
 async function addPhoto(page: Page) {
   await top(page).getByRole('button', { name: '添加文件' }).first().click()
   const chooser = page.waitForEvent('filechooser')
