@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { drag, expect, fingerOn, hears, test, way } from './fixture'
-import { keptValues, leaveDuringSave, NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
+import { keptValues, leaveDuringSave, NOT_KEPT, refuseToKeep, resetPassword, sign, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -601,22 +601,23 @@ test('if the server answers that it does not have a marking sheet, the app remin
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
 })
 
-test('if the session expires before a marking sheet is saved, the examiner can submit it after the next sign-in', async ({
-  page,
-  app,
-  server,
-}) => {
-  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
-  await signSheet(page)
-  server.sessions.closeAll(server.accounts.find(({ account }) => account === 'kaoping')!)
-  await submit(page)
-  await signInAgain(page, 'kaoping', true)
-  await expect(page.getByRole('alertdialog')).toContainText('何静（安全用具使用）的评分表还没有确认提交成功')
-  await page.getByRole('button', { name: '去提交' }).click()
-  await submit(page)
-  await expect(page.getByText('提交成功！')).toBeVisible()
-  expect(server.store.rows('markingSheet')).toHaveLength(1)
-})
+for (const isForgotten of [false, true])
+  test(`if the session expires before a marking sheet is saved, the examiner can submit it after ${
+    isForgotten ? 'a password reset' : 'the next sign-in'
+  }`, async ({ page, app, server }) => {
+    await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+    await signSheet(page)
+    server.sessions.closeAll(server.accounts.find(({ account }) => account === 'kaoping')!)
+    await submit(page)
+    if (isForgotten) await resetPassword(page, '13800000002', true)
+    await signInAgain(page, 'kaoping', true)
+    await expect(page.getByRole('alertdialog')).toContainText('何静（安全用具使用）的评分表还没有确认提交成功')
+    await page.getByRole('button', { name: '去提交' }).click()
+    await submit(page)
+    await expect(page.getByText('提交成功！')).toBeVisible()
+    await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
+    expect(server.store.rows('markingSheet')).toHaveLength(1)
+  })
 
 test('a message is marked as read only after its text has been loaded', async ({ page, app, server }) => {
   await app.signIn('trainee')

@@ -134,6 +134,20 @@ export async function signInAgain(page: Page, account: string, examiner = false)
   await page.waitForURL(/pages\/index/)
 }
 
+/** Resets a forgotten password from the sign-in page. The new password is the one that all demo accounts have. */
+export async function resetPassword(page: Page, phone: string, examiner = false) {
+  const form = page.locator('.page:not([inert])')
+  await form.getByText('忘记密码').click()
+  await form.getByPlaceholder('请输入手机号').fill(phone)
+  await form.getByPlaceholder('请输入短信验证码').fill('123456')
+  for (const name of ['请输入设置密码', '请输入确认密码']) await form.getByPlaceholder(name).fill(demoPassword)
+  if (examiner) await form.getByText('是否考评员账户').click()
+  await form.getByRole('button', { name: '确定', exact: true }).click()
+  await expect(page.getByText(/账户名为/)).toBeVisible()
+  await page.getByRole('button', { name: '确定', exact: true }).last().click()
+  await expect(form.getByPlaceholder('请输入用户名或手机号')).toBeVisible()
+}
+
 /** Waits for the message "保存成功！". It is visible for only a second, so a function in the page watches for it. */
 export const savedIsSaid = (page: Page) =>
   page.waitForFunction(() =>

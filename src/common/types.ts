@@ -162,6 +162,7 @@ export interface Session {
   signOut(confirmLocalSignOut?: () => Promise<boolean>): Promise<void>
   /**
    * Closes the session after a password change: neither the old token nor the remembered password can sign in again.
+   * Unlike `signOut`, keeps the unfinished input of the user.
    */
   closeAfterPasswordChange(): Promise<void>
 }

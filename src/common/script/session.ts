@@ -402,7 +402,7 @@ export const session: Session = {
   },
 
   async closeAfterPasswordChange() {
-    closeSession()
+    closeSession({ keepsInput: true })
     storage.remove('userflag')
     await secret.remove()
   },
@@ -416,10 +416,13 @@ function markSignOutStarted(): void {
   }
 }
 
-/** Closes the session and clears the data of the user, because another user may use the phone next. */
-function closeSession(): void {
+/**
+ * Closes the session and clears the data of the user, because another user may use the phone next. `keepsInput`: the
+ * unfinished input stays for the next sign-in of this user, as after an expired session. Other users can't see it.
+ */
+function closeSession({ keepsInput = false } = {}): void {
   // Clear the unfinished input before the user id, which is part of its keys.
-  void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])
+  void clearUnfinishedInput(keepsInput ? [] : [session.userId(), String(storage.get('user_id'))])
   // Clear these values before `setMode` stores the mode. If the phone's storage is full, this makes room for the mode.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
