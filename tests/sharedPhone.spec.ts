@@ -1,7 +1,7 @@
 /* Tests in which several users share one phone. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { keptValues, localRows, typeCode } from './forms'
+import { keptValues, localRows, resetPassword, typeCode } from './forms'
 
 test.use({ permissions: ['camera'] })
 
@@ -56,34 +56,40 @@ test('after an offline sign-in, the app shows the data of this user, not of the 
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
-test('before a download for offline use, a user who signed in by SMS code is asked to sign in with a password', async ({
-  page,
-  app,
-}) => {
-  const field = (name: string) => top(page).getByPlaceholder(name)
-  await app.open('pages/login/login')
-  await button(page, '手机登录').click()
-  await field('请输入手机号').fill('13800000004')
-  await field('请输入验证码').fill('123456')
-  await button(page, '登录').click()
-  await expect(page.locator('.menu-bar button')).toHaveCount(5)
-  await page.evaluate(() => void (location.hash = '#/pages/application/downLoad/downLoad'))
-  await localRows(page, 'select 1')
-  await top(page).getByRole('tab', { name: '在线数据' }).click()
-  await button(page, '编辑').click()
-  await top(page).getByRole('listitem').first().click()
-  const download = top(page).locator('.action-bar').getByRole('button', { name: '下载' })
-  await download.click()
-  await expect(page.getByRole('alertdialog')).toContainText('还不知道您的密码')
-  await page.getByRole('button', { name: '去登录', exact: true }).click()
-  await expect(field('请输入用户名或手机号')).toHaveValue('diaocha')
-  await field('请输入密码').fill('demo@2024')
-  await typeCode(page)
-  await button(page, '登录').click()
-  // The rows that the user selected before the sign-in are still selected.
-  await download.click()
-  await expect(top(page).getByText('下载完成')).toBeVisible()
-})
+for (const isForgotten of [false, true])
+  test(`before a download for offline use, a user who signed in by SMS code is asked to sign in with a password${
+    isForgotten ? ', also if the phone knows the password that they had before a reset' : ''
+  }`, async ({ page, app }) => {
+    const field = (name: string) => top(page).getByPlaceholder(name)
+    await app.open('pages/login/login')
+    if (isForgotten) {
+      await signIn(page, 'diaocha', '登录')
+      await expect.poll(() => localRows(page, 'select * from user').catch(() => [])).toHaveLength(1)
+      await signOut(page)
+      await resetPassword(page, '13800000004')
+    }
+    await button(page, '手机登录').click()
+    await field('请输入手机号').fill('13800000004')
+    await field('请输入验证码').fill('123456')
+    await button(page, '登录').click()
+    await expect(page.locator('.menu-bar button')).toHaveCount(5)
+    await page.evaluate(() => void (location.hash = '#/pages/application/downLoad/downLoad'))
+    await localRows(page, 'select 1')
+    await top(page).getByRole('tab', { name: '在线数据' }).click()
+    await button(page, '编辑').click()
+    await top(page).getByRole('listitem').first().click()
+    const download = top(page).locator('.action-bar').getByRole('button', { name: '下载' })
+    await download.click()
+    await expect(page.getByRole('alertdialog')).toContainText('还不知道您的密码')
+    await page.getByRole('button', { name: '去登录', exact: true }).click()
+    await expect(field('请输入用户名或手机号')).toHaveValue('diaocha')
+    await field('请输入密码').fill('demo@2024')
+    await typeCode(page)
+    await button(page, '登录').click()
+    // The rows that the user selected before the sign-in are still selected.
+    await download.click()
+    await expect(top(page).getByText('下载完成')).toBeVisible()
+  })
 
 test('if the response to a sign-in arrives late, it does not replace a user who has signed in offline meanwhile', async ({
   page,

@@ -161,10 +161,10 @@ export interface Session {
    */
   signOut(confirmLocalSignOut?: () => Promise<boolean>): Promise<void>
   /**
-   * Closes the session after a password change: neither the old token nor the remembered password can sign in again.
-   * Unlike `signOut`, keeps the unfinished input of the user.
+   * Closes the session after the password of `account` was changed: neither the old token nor the old password can sign
+   * in again. Unlike `signOut`, keeps the unfinished input of the user.
    */
-  closeAfterPasswordChange(): Promise<void>
+  closeAfterPasswordChange(account: string): Promise<void>
 }
 export interface Dictionary {
   /** Entries in the order of the dictionary. */

@@ -81,7 +81,24 @@ export async function readStoredHazardFields(user_id: unknown): Promise<Row> {
  * user counts. `undefined`: the table can't be read.
  */
 export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
-  return (await allUsers())?.some((storedUser) => !user_id || isUser({ user_id })(storedUser))
+  return (await allUsers())?.some(
+    (storedUser) => !!storedUser.row.userpwd && (!user_id || isUser({ user_id })(storedUser)),
+  )
+}
+
+/**
+ * Deletes the password hash of an account whose password was changed, so that the app asks the user for the new one.
+ * The rest stays: the lists of pending uploads show the name of this user.
+ */
+export async function forgetPassword(account: string): Promise<void> {
+  const forgetting = database.run({
+    sql: `update ${name} set userpwd = '' where useraccount = ?1 or userID in
+      (select guid from local_extra where tbl = '${name}' and json_extract(json, '$.account') = ?1)`,
+    values: [account],
+  })
+  for (const { user, typed } of await recentSignIns.all())
+    if (user.account === account) await recentSignIns.save(user, '', typed)
+  await forgetting
 }
 
 /**

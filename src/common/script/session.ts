@@ -401,8 +401,9 @@ export const session: Session = {
     pages.relaunch(SIGN_IN_ROUTE)
   },
 
-  async closeAfterPasswordChange() {
+  async closeAfterPasswordChange(account) {
     closeSession({ keepsInput: true })
+    void import('./localUser').then(({ forgetPassword }) => forgetPassword(account)).catch(() => undefined)
     storage.remove('userflag')
     await secret.remove()
   },

@@ -13,7 +13,7 @@ export function usePasswordReset() {
     async signOutAfterReset(account: string): Promise<void> {
       // If the page was closed meanwhile, a user may have signed in: don't sign them out.
       if (!page.ref.alive) return
-      await session.closeAfterPasswordChange()
+      await session.closeAfterPasswordChange(account)
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })
       page.relaunch('pages/login/login')
     },
