@@ -16,6 +16,8 @@ export const CONFLICT_ANSWERS_TYPE = 'chosen'
 interface MergedRow extends Merged {
   /** For each earlier save that got no response, the fields that it changed. */
   unconfirmedSaves: Row[]
+  /** The user has decided about conflicts. `serverVersion` may be outdated by now. */
+  hasAsked: boolean
 }
 
 /** The record has changes to upload, but is read-only on the server. */
@@ -43,7 +45,7 @@ export async function mergeRow(
   if (readOnlyReason && (choices.length || changedFieldNames(merged.record, serverVersion).length))
     throw new ReadOnlyError(readOnlyReason)
   if (choices.length) Object.assign(merged.record, await resolveConflicts(row, choices, serverVersion))
-  return { ...merged, unconfirmedSaves }
+  return { ...merged, unconfirmedSaves, hasAsked: choices.length > 0 }
 }
 
 /** Asks the user which value to keep in each conflict. Returns the fields of all conflicts, with these values. */

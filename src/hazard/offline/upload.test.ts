@@ -190,6 +190,35 @@ it("a patrol is merged with a colleague's patrol for the same task, and the user
   expect(server.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
 })
 
+it('an upload keeps what a colleague changes while the user decides a conflict, and asks only about new conflicts', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看' })
+  server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化' }
+  const { asked, ...end } = await upload((question) => {
+    server.patrol = { ...server.patrol, DEALWAY: '已撤离', NOTE: '已核实' }
+    choose('mine')(question)
+  }, choose('theirs'))
+  expect(asked).toMatchObject([
+    { choices: [{ mine: '有裂缝', theirs: '无变化' }] },
+    { choices: [{ mine: '雨后再看', theirs: '已核实' }] },
+  ])
+  expect(end).toMatchObject({ sent: 1, troubles: [] })
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', DEALWAY: '已撤离', NOTE: '已核实' })
+})
+
+it('if an approval begins while the user decides a conflict, their answer is sent only after the approval has refused the patrol', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
+  server.patrol = { GUID: 'colleague', TASKGUID: 't', XCINFO: '无变化', DECLAREGUID: 'change' }
+  const end = await upload((question) => {
+    server.AUDITSTATUS = '3'
+    choose('mine')(question)
+  })
+  expect(end).toMatchObject({ sent: 0, troubles: [expect.stringContaining('正在审批')] })
+  expect(server.patrol).toMatchObject({ XCINFO: '无变化' })
+  server.AUDITSTATUS = '2'
+  expect(await upload()).toMatchObject({ asked: [], sent: 1, troubles: [] })
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝' })
+})
+
 it.each([
   ['mine', { ISYHDCHANGE: 2, DECLAREGUID: '' }],
   ['theirs', { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }],

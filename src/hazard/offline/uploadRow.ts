@@ -65,8 +65,7 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
   const row: RowToUpload = {
     ...item,
     ...dialog,
-    local: await readRow(uploadTable.table, guid),
-    baseVersion: await readMetadata<Row>(BASE_VERSION_TYPE, guid),
+    ...(await readVersions(item)),
     wasOnServer: await hasBeenOnServer(uploadTable.table, guid),
   }
   const hasFilesOfEarlierSave = Boolean(await readMetadata(FILES_PENDING_TYPE, guid))
@@ -100,11 +99,14 @@ async function saveRecord(row: RowToUpload): Promise<string> {
   // Read `row.local` only after this call, which may give the point another code.
   const { key, serverVersion, isAlreadySaved } = await uploadTable.findOnServer(row)
 
-  const { record, needsSave } = serverVersion
+  const { record, needsSave, hasAsked } = serverVersion
     ? await mergeAndStore(row, serverVersion, readOnlyReason, fieldRules)
     : { record: withoutPhoneColumns(row.local), needsSave: !isAlreadySaved }
   // The save can take long. A list that still has the old code would open or delete the other point with this code.
   if (record.UNIFIEDCODE !== earlierCode) bus.emit('localCodeChanged')
+  // While the user decided, a colleague may have changed the record, or an approval may have begun. So begin again: the
+  // phone has stored the merged record, and only new conflicts lead to another question.
+  if (hasAsked) return saveRecord({ ...row, ...(await readVersions(row)) })
   // If the save gets no response, the next upload needs the record as it was sent.
   if (!serverVersion) await runStatementsOrThrow(saveMetadataStatement(BASE_VERSION_TYPE, guid, record))
 
@@ -142,10 +144,10 @@ async function mergeAndStore(
   serverVersion: Row,
   readOnlyReason: string | undefined,
   fieldRules: FieldRules,
-): Promise<{ record: Row; needsSave: boolean }> {
+): Promise<{ record: Row; needsSave: boolean; hasAsked?: boolean }> {
   const { uploadTable, guid, local } = row
   const merged = await mergeRow(row, serverVersion, readOnlyReason, fieldRules)
-  const { record, knownServerVersion, unconfirmedSaves } = merged
+  const { record, knownServerVersion, unconfirmedSaves, hasAsked } = merged
   // Store the merged record before the save, so that the user is not asked again if the save fails.
   const nextSave = pickFieldsWithGroups(changedFieldNames(record, serverVersion), record, serverVersion, fieldRules)
   await overwriteRow(uploadTable.table, { ...record, GUID: guid }, local, fieldRules, () => [
@@ -155,7 +157,7 @@ async function mergeAndStore(
     deleteMetadataStatement(guid, CONFLICT_ANSWERS_TYPE),
   ])
   const hasChanges = changedFieldNames(record, knownServerVersion).length > 0
-  return { record, needsSave: !readOnlyReason && (hasChanges || (await needsKeysFromServer(row))) }
+  return { record, hasAsked, needsSave: !readOnlyReason && (hasChanges || (await needsKeysFromServer(row))) }
 }
 
 /**
@@ -183,6 +185,10 @@ async function uploadFilesOfRow({ uploadTable, local, addFailure }: RowToUpload,
 }
 
 // ---- Local row
+const readVersions = async ({ uploadTable, guid }: UploadItem) => ({
+  local: await readRow(uploadTable.table, guid),
+  baseVersion: await readMetadata<Row>(BASE_VERSION_TYPE, guid),
+})
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)
   if (row === null) throw new UploadError(LOCAL_READ_FAILED_MESSAGE)
