@@ -315,15 +315,23 @@ const patrol: RecordType = {
 // ---- Steps
 type Place = 'phone' | 'server'
 type Stays = 'mine' | 'theirs' | 'later'
-type Write = { does: 'writes'; field: number; value: string }
+type Change = { field: number; value: string }
+type Write = { does: 'writes' } & Change
 type Step =
   | { does: 'opens'; at: Place }
   /** The network is lost, and the open form continues on the phone. */
   | { does: 'continues offline' }
   | (Write & { at: Place; fault?: Fault })
-  | { does: 'uploads'; stays: Stays; fault?: Fault; during?: { call: number; act: Write | { does: 'uploads' } } }
+  | {
+      does: 'uploads'
+      stays: Stays
+      fault?: Fault
+      during?: { call: number; act: Write | { does: 'uploads' } }
+      /** What a colleague writes while the user decides a conflict. */
+      whileAsked?: Change
+    }
   | { does: 'downloads' }
-  | { does: 'colleague writes'; field: number; value: string }
+  | ({ does: 'colleague writes' } & Change)
 
 const does = <D extends string, M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
   fc.record({ does: fc.constant(does), ...more })
@@ -335,13 +343,14 @@ const at = fc.constantFrom('phone', 'phone', 'server')
 const own = { field: fc.nat(2), value: fc.constantFrom('', 'a', 'b') }
 const during = maybe(fc.record({ call: fc.nat(6), act: fc.oneof(does('writes', own), does('uploads', {})) }))
 const stays = fc.constantFrom('mine', 'theirs', 'later')
+const ofColleague = { field: fc.nat(2), value: fc.constantFrom('x', 'y') }
 const step = fc.oneof(
   { weight: 2, arbitrary: does('opens', { at }) },
   { weight: 1, arbitrary: does('continues offline', {}) },
   { weight: 6, arbitrary: does('writes', { at, ...own, fault }) },
-  { weight: 5, arbitrary: does('uploads', { stays, fault, during }) },
+  { weight: 5, arbitrary: does('uploads', { stays, fault, during, whileAsked: maybe(fc.record(ofColleague)) }) },
   { weight: 1, arbitrary: does('downloads', {}) },
-  { weight: 2, arbitrary: does('colleague writes', { field: fc.nat(2), value: fc.constantFrom('x', 'y') }) },
+  { weight: 2, arbitrary: does('colleague writes', ofColleague) },
 ) as fc.Arbitrary<Step>
 
 /** Values of one field that the test expects on the phone or on the server. */
@@ -490,7 +499,13 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
   }
 
   // ---- Uploads
-  const upload = (stays: Stays) =>
+  function colleagueWrites({ field: n, value }: Change) {
+    const field = fields[n]!
+    if (!serverRecord() || valueOf(serverRecord(), field) === value) return
+    serverRecord()![field] = value
+    Object.assign(fieldStates[field]!, { theirs: value, shared: true })
+  }
+  const upload = (stays: Stays, whileAsked?: Change) =>
     send((question) => {
       if (question.type === 'yesNo') throw new Error(question.text)
       if (stays === 'later') return question.answer(undefined)
@@ -503,6 +518,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
             fieldState.pendingValue !== mine ? fieldState.pendingValue : stays === 'mine' ? mine : theirs
           Object.assign(fieldState, { pendingValue, theirs: undefined })
         }
+      if (whileAsked) colleagueWrites(whileAsked)
       question.answer(question.choices.map(() => stays))
     })
   const closed = () => (form = undefined)
@@ -543,10 +559,10 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
         await act(step.fault, () => write(step.at, fields[step.field]!, step.value), closed)
         break
       case 'uploads': {
-        const { stays, fault, during } = step
+        const { stays, fault, during, whileAsked } = step
         let second: Promise<unknown> | undefined
         async function meanwhile(does: Write | { does: 'uploads' }) {
-          if (does.does === 'uploads') second = upload(stays)
+          if (does.does === 'uploads') second = upload(stays, whileAsked)
           // Save only on the phone. Another call to the server would change the numbers of the later calls, so the
           // fault would affect the wrong call.
           else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...recordType.of)))
@@ -555,7 +571,7 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
         }
         if (during) world.during = { call: during.call, act: () => meanwhile(during.act) }
         const uploads = async () => {
-          const end = await upload(stays)
+          const end = await upload(stays, whileAsked)
           await second
           return end
         }
@@ -566,12 +582,8 @@ async function play(recordType: RecordType, ownKeys: boolean, isKnown: boolean, 
       case 'downloads':
         if (!draft?.isNew) await download()
         break
-      case 'colleague writes': {
-        const field = fields[step.field]!
-        if (!serverRecord() || valueOf(serverRecord(), field) === step.value) break
-        serverRecord()![field] = step.value
-        Object.assign(fieldStates[field]!, { theirs: step.value, shared: true })
-      }
+      case 'colleague writes':
+        colleagueWrites(step)
     }
     await check()
   }
@@ -891,6 +903,16 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'server', field: 0, value: 'a', fault: { call: 0, ends: 'response lost' } },
       { does: 'colleague writes', field: 1, value: 'x' },
       { does: 'writes', at: 'server', field: 0, value: 'b' },
+    ],
+  ],
+  // While the user decides a conflict, a colleague writes into another field.
+  [
+    false,
+    true,
+    [
+      { does: 'writes', at: 'phone', field: 0, value: 'a' },
+      { does: 'colleague writes', field: 0, value: 'x' },
+      { does: 'uploads', stays: 'mine', whileAsked: { field: 1, value: 'x' } },
     ],
   ],
   // The values in an open form stay the same when the network is lost.
