@@ -42,6 +42,7 @@ vi.mock('@/components/m-video/mediaServer', () => ({
   uploadFile: async ({ name }: Row) => {
     if (name === 'video') return { tooLarge: true }
     if (name === server.refused) return { refused: true }
+    if (name === 'deleted meanwhile') await database.run({ sql: `delete from mediaTable where path = '${name}'` })
     return server.lost && name === 'unconfirmed' ? {} : { key: name }
   },
 }))
@@ -682,6 +683,17 @@ it('an unexpected error in one survey does not stop the upload of other records,
   expect(reported).toHaveBeenCalledExactlyOnceWith(error)
   expect(server).toMatchObject({ patrol: { XCINFO: '无变化' }, ranges: [] })
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['c', { reason: '数据处理出错' }]]))
+})
+
+it('a photo that the user deletes during its upload does not reach the record', async () => {
+  await countUploadItems()
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
+  for (const path of ['deleted meanwhile', '1'])
+    await database.run(
+      insertMediaStatement(MEDIA_CATEGORIES[1]!, 'x', SURVEY_MEDIA_TYPE, { path, ext: 'jpg', fileName: path }),
+    )
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(server.files).toEqual(['1 of x'])
 })
 
 it("if the phone can't read any files, a photo that seems to be missing stays pending", async () => {

@@ -72,6 +72,8 @@ export async function uploadPendingFiles(localKey: string, recordKeys: string[])
     const { id, name: category } = mediaRow
     const mediaGroupKey = mediaGroupKeyOf(category)
     const stored = await storeOnMediaServer(mediaRow, mediaGroupKey)
+    // The user may have deleted the file since the upload began.
+    if (!(await readRowsOrThrow('select id from mediaTable where id = ?', [id])).length) continue
     if (typeof stored !== 'string') {
       failures.push(stored)
       if (!stored.canRetry) neverUploadable.push(id)
