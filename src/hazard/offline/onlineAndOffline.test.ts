@@ -102,6 +102,7 @@ const compared = new Set<string>()
 async function resultOf({ prepareServer, download, edit, hasNoLocalCopy }: Edit, online: boolean): Promise<Tables> {
   await reset()
   prepareServer?.(server.store)
+  server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
   for (const row of localRowsFromServerData((await download())?.Result ?? {}))
     await createDownloadedRowWriter(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
@@ -146,13 +147,16 @@ function differences(online: Tables, phone: Tables): string[] {
 // ---- Edits
 const says = { toast() {}, dialog: async () => 'cancel', loading: () => () => {} } as unknown as Messages
 const photo = { name: '后缘.png', ext: 'png', fileKey: 'photo' }
+const addPhotoOnPhone = (key: string) =>
+  database.run(
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
+  )
 
 /**
  * Fills in a form and saves it. If the form has a place for photos, also adds a photo that is already on the media
  * server.
  */
 async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createForm>): Promise<void> {
-  server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
   const form = createForm(table, store)
   await form.load('made here')
   Object.assign(form.record, typed)
@@ -163,10 +167,7 @@ async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createFor
   if (!store.onPhone)
     for (const owner of outcome.keys)
       await assignPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
-  else
-    await database.run(
-      insertMediaStatement(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
-    )
+  else await addPhotoOnPhone(key)
 }
 
 const edits: { [title: string]: Edit } = {}
@@ -231,7 +232,7 @@ for (const form of forms) {
   edits[`a survey whose choices are cleared: ${form.kind.name}`] = survey(form, empty)
 }
 const landslip = forms[0]!
-edits['a photo of a survey, if the response to the save contains the keys of several records'] = {
+const addsPhoto: Edit = {
   ...survey(landslip, {}),
   prepareServer() {
     const save = hazardFormApi.SaveDCXMDataFormDC
@@ -240,6 +241,15 @@ edits['a photo of a survey, if the response to the save contains the keys of sev
       reply!.Result!.resultdata += ',another'
       return reply
     })
+  },
+}
+edits['a photo of a survey, if the response to the save contains the keys of several records'] = addsPhoto
+edits['the same photo, if the user leaves the offline form without a save'] = {
+  ...addsPhoto,
+  async edit(online) {
+    if (online) return addsPhoto.edit(true)
+    const found = await database.run({ sql: `select GUID from ${landslip.kind.localTable}` })
+    await addPhotoOnPhone(found.ok && found.rows[0]!.GUID)
   },
 }
 

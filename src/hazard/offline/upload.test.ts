@@ -115,7 +115,7 @@ const { createUploadDialog } = await import('./uploadDialog')
 const { countUploadItems, findFilesOnlyOnPhone, findPendingUploadsByRecord, findUploadedRecords } =
   await import('./pendingUploads')
 const { markDownloadedStatement } = await import('./downloadMarks')
-const { BASE_VERSION_TYPE, saveMetadataStatement } = await import('./rowMetadata')
+const { BASE_VERSION_TYPE, SAVED_KEYS_TYPE, saveMetadataStatement } = await import('./rowMetadata')
 const { updateLocalPatrol, updateLocalSurvey } = await import('./localCopies')
 const { localRowsFromServerData } = await import('./downloadedRows')
 const { createDownloadedRowWriter } = await import('./writeDownloadedRow')
@@ -638,6 +638,7 @@ it('a file that can never be uploaded does not stop the upload of other files an
   await database.batch([
     insertStatement(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
     markDownloadedStatement(surveys, 'u'),
+    saveMetadataStatement(SAVED_KEYS_TYPE, 'u', ['c']),
     insertStatement(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', BOUNDARY: '[1]', ISUPLOAD: '1' }),
     ...['video', 'gone', '1', 'unconfirmed', '2'].map((name) => photo('u', name)),
     ...['video', '3'].map((name) => photo('x', name)),

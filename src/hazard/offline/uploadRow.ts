@@ -73,6 +73,7 @@ export async function uploadRow(item: UploadItem, dialog: UploadDialog): Promise
   if (!isRecordPending) {
     const readOnlyReason = hasFilesOfEarlierSave ? undefined : await uploadTable.whyReadOnly?.(row)
     if (readOnlyReason) throw new UploadError(readOnlyReason)
+    if (uploadTable.savesSeveralRecords && row.wasOnServer && !hasFilesOfEarlierSave) await fetchKeysForFiles(row)
     return uploadFilesOfRow(row, guid)
   }
   const newGuid = await saveRecord(row).catch(async (error) => {
@@ -171,6 +172,15 @@ async function needsKeysFromServer({ uploadTable, guid, wasOnServer }: RowToUplo
 }
 
 // ---- Files
+/** Saves the server version again, without a change, if the phone doesn't know yet which records get the files. */
+async function fetchKeysForFiles(row: RowToUpload): Promise<void> {
+  const { uploadTable, guid } = row
+  if (!(await needsKeysFromServer(row))) return
+  const { key, serverVersion } = await uploadTable.findOnServer(row)
+  const { keys } = await uploadTable.saveOnServer(key, serverVersion!, row, serverVersion)
+  await runStatementsOrThrow(saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys))
+}
+
 /** Uploads the pending files of a row whose record is on the server. `guid`: the current `GUID` of the row. */
 async function uploadFilesOfRow({ uploadTable, local, addFailure }: RowToUpload, guid: string): Promise<void> {
   const { recordKeyForFiles } = uploadTable

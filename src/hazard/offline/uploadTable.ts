@@ -121,6 +121,8 @@ export interface UploadTable {
   saveOnServer(key: string, record: Row, row: PendingRow, serverVersion?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that gets the files, if no save has returned other keys. */
   recordKeyForFiles?(row: Row): string
+  /** A save can change several records, which all get the files. Only its response contains their keys. */
+  savesSeveralRecords?: boolean
   /**
    * Returns how the fields are merged and how questions about conflicts show them. Without this function, the server's
    * value is kept in a conflict.

@@ -89,6 +89,7 @@ const uploadTableOf = (kind: HazardKind): UploadTable => ({
   title: (row) => row.DISASTERUNITNAME || kind.name,
   fieldRules: () => loadSurveyFieldRules(kind),
   recordKeyForFiles: serverKeyOf,
+  savesSeveralRecords: true,
 
   async whyReadOnly({ local, baseVersion, wasOnServer }) {
     if (!wasOnServer) return undefined
