@@ -172,6 +172,30 @@ it('a list is complete after a page that is not full, after the last page, or af
   expect([whole.rows, whole.state]).toEqual([[1, 2, 3], 'end'])
 })
 
+it.each([
+  ['a colleague saves a record, which moves to the top', 5, 1],
+  ['colleagues save so many records that the page has no new row', 6, 2],
+])('a list shows no row twice if, before its next page loads, %s', async (_, length, savedCount) => {
+  const all = Array.from({ length }, (_, at) => ({ key: at + 1 }))
+  const load = async ({ page, size }: { page: number; size: number }) => ({
+    rows: structuredClone(all.slice((page - 1) * size, page * size)),
+    total: all.length,
+  })
+  const list = createPagedList({ size: 2, load }, {})
+  await list.restart()
+  all.unshift(...all.splice(-savedCount))
+  for (let next = 0; next < 3 && list.state === 'more'; next++) await list.next()
+  expect([list.rows.map(({ key }) => key), list.state]).toEqual([[1, 2, 3, 4], 'end'])
+})
+
+it.each([0, 9])('a list ends if the server repeats a page for ever (total: %i)', async (total) => {
+  const load = vi.fn(async () => ({ rows: [1, 2], total }))
+  const list = createPagedList({ size: 2, load }, {})
+  await list.restart()
+  while (list.state === 'more' && load.mock.calls.length < 9) await list.next()
+  expect([list.rows, list.state, load.mock.calls.length]).toEqual([[1, 2], 'end', total ? 5 : 2])
+})
+
 it('a restart empties the list unless `keepRows` is set', async () => {
   for (const keepRows of [false, true]) {
     const { list, last } = server([1, 2], { keepRows })

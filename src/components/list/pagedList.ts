@@ -87,11 +87,17 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     }
     loadedPages = needsReload ? pages : page
     needsReload = false
-    if (page === 1) list.rows = reactive<unknown[]>(rows) as T[]
-    else list.rows.push(...rows)
+    // If a colleague has saved a record since the previous page was loaded, this page begins with rows that are already
+    // listed. Compare raw rows: Vue's proxies make this slow in a long list.
+    const listed = new Set(page === 1 ? [] : toRaw(list.rows).map((row) => JSON.stringify(row)))
+    const newRows = rows.filter((row) => !listed.has(JSON.stringify(row)))
+    if (page === 1) list.rows = reactive<unknown[]>(newRows) as T[]
+    else list.rows.push(...newRows)
     list.total = Number(reply.total) || 0
-    const shown = source.totalCounts === 'pages' ? loadedPages : list.rows.length
-    list.state = isWhole || rows.length < size * pages || (list.total && shown >= list.total) ? 'end' : 'more'
+    // Rows that were left out count, too. Otherwise the list would request a repeated last page for ever.
+    const loaded = source.totalCounts === 'pages' ? loadedPages : Math.max(list.rows.length, loadedPages * size)
+    const isComplete = list.total ? loaded >= list.total : !newRows.length
+    list.state = isWhole || rows.length < size * pages || isComplete ? 'end' : 'more'
   }
 
   return list
