@@ -41,7 +41,7 @@ import { createForm, type Form } from '@/record/form/engine'
 import { extractRecord, combineRecords, type FormStore } from '@/record/form/store'
 import type { FormTable } from '@/record/form/table'
 
-type Failure = 'request lost' | 'answer lost' | 'refused'
+type Failure = 'request lost' | 'answer lost' | 'refused' | 'refused by gateway'
 const world = vi.hoisted(() => ({
   rows: [] as Row[],
   cracks: [] as Row[],
@@ -82,12 +82,19 @@ vi.mock('@/platform/http', async (original) => ({
       const changes = /\/(\w*Save|Audit[CH])/.test(path)
       const ends = changes && world.end()
       if (ends === 'request lost') return undefined
+      const withStatus200 = (data: unknown) => ({
+        statusCode: 200,
+        data,
+        header: {},
+        errMsg: 'request:ok',
+        config: sent,
+      })
+      if (ends === 'refused by gateway') return withStatus200({ code: 500, success: false, msg: '系统繁忙' })
       const refusal = { type: 0, message: '系统繁忙', resultdata: null }
       const Result = ends === 'refused' ? refusal : changes ? world.take(path, body) : world.read(path)
       world.calls.push(`${path} -> ${JSON.stringify(Result)}`)
       if (ends === 'answer lost') return undefined
-      const data = { Success: true, Result: structuredClone(Result) }
-      return { statusCode: 200, data, header: {}, errMsg: 'request:ok', config: sent }
+      return withStatus200({ Success: true, Result: structuredClone(Result) })
     },
   },
 }))
@@ -250,7 +257,7 @@ type Step =
   | { does: 'types'; field: number; value: string }
   | { does: 'saves'; fault?: { after: number; ends: Failure } }
   | { does: 'closes' }
-const ends = fc.constantFrom<Failure>('request lost', 'answer lost', 'answer lost', 'refused')
+const ends = fc.constantFrom<Failure>('request lost', 'answer lost', 'answer lost', 'refused', 'refused by gateway')
 const fault = fc.option(fc.record({ after: fc.nat(1), ends }), { nil: undefined })
 const value = fc.constantFrom('a', 'b')
 const step = fc.oneof(

@@ -4,7 +4,7 @@
  */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import { responseBody200, toCallResult, endpoint, type CallResult } from '@/common/script/request'
+import { responseBody200, endpoint, type CallResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
@@ -97,10 +97,8 @@ export const hazardSortedPageCall = <A extends unknown[], T = HazardPage<Row>, R
  * 200. `data`: the body of such a response, otherwise an empty object or an error message.
  */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
-export const toCallOutcome = <T>(r: Reply | undefined): CallOutcome<T> => {
-  const { success, data } = toCallResult<T>()(r)
-  return { success, data }
-}
+export const toCallOutcome = <T>(r: Reply | undefined): CallOutcome<T> =>
+  r?.statusCode === 200 ? { success: true, data: r.data } : { success: false, data: {} as T }
 
 /** Builds a call that reads one page of a list and sends the filter both in the URL and in the body. */
 export const hazardPageCallWithUrlFilter = (path: string, sidx: (filter: Row) => unknown) =>

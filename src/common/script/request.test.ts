@@ -149,6 +149,7 @@ test('if a response body has an unexpected form, the functions that read it thro
     [undefined, false],
     ['<html>', false],
     [{ Success: false }, false],
+    [{ code: 500, success: false, msg: '系统繁忙' }, false],
     [{ Success: true, Result: { type: 3, message: 'x' } }, false],
     [{ Success: true, Result: { type: '1' } }, true],
     [{ Success: true, Result: 'key' }, true],
@@ -167,3 +168,10 @@ test('if a response body has an unexpected form, the functions that read it thro
   const refusal = { statusCode: 500, data: 'x', errMsg: '' } as Reply
   expect(toCallResult()(refusal)).toEqual({ success: false, refused: true, message: '', data: {} })
 })
+
+test.each([
+  ['a busy gateway', { code: 500, success: false, msg: '系统繁忙' }, { success: false, refused: false }],
+  ['a file that was already deleted', { code: 400, success: false }, { success: true, refused: false }],
+])('with status 200, the media server can report %s', (_, data, result) =>
+  expect(toCallResult()({ statusCode: 200, data } as Reply)).toMatchObject(result),
+)

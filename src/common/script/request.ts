@@ -270,15 +270,22 @@ export interface CallResult<T = any> {
 /** Whether the server has refused a call. An expired sign-in (status 401) or a gateway error is not a refusal. */
 export const isRefusal = (status = 0): boolean => status > 0 && status !== 401 && !isGatewayError(status)
 /**
+ * Returns the HTTP status of a response, or 503 if a gateway reports with status 200 that the server is busy. The body
+ * then has a `code` from 500. Ignore `success`: the media server sends `false` if a file was already deleted.
+ */
+export const actualStatus = (r: Reply | undefined): number | undefined =>
+  Number(r?.data?.code) >= 500 ? 503 : r?.statusCode
+/**
  * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
  * `failText`.
  */
 export const toCallResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
-    const success = r?.statusCode === 200
-    const refused = !success && isRefusal(r?.statusCode)
-    return { success, refused, message: r?.errMsg ?? failText, data: success ? r.data : {} }
+    const status = actualStatus(r)
+    const success = status === 200
+    const refused = !success && isRefusal(status)
+    return { success, refused, message: r?.errMsg ?? failText, data: success ? r!.data : {} }
   }
 
 /**
@@ -330,10 +337,16 @@ export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
 
 // ---- checks of response bodies
+/**
+ * Whether the hazard side reports a failure. A gateway in front of both back-ends answers in the format of the training
+ * side, with `success`.
+ */
+const isFailure = (body: any): boolean => body?.Success === false || body?.success === false
+
 /** Whether the hazard side has accepted a save. Also `true` if the response has no `type`. */
 export function isSaved(r: unknown): boolean {
   const reply = r as Row | undefined | null
-  if (!reply || typeof reply !== 'object' || reply.Success === false) return false
+  if (!reply || typeof reply !== 'object' || isFailure(reply)) return false
   const type = reply.Result?.type
   return type === undefined || type === null || String(type) === '1'
 }
@@ -347,13 +360,13 @@ export const isAccepted = (reply: HazardResult | undefined): boolean =>
 
 /** Whether the server has accepted an uploaded file. Also `true` if the response is empty. */
 export const isFileAccepted = (reply: Reply | undefined): boolean =>
-  reply?.statusCode === 200 && reply.data?.Success !== false && !sessionEndReason(reply.data)
+  reply?.statusCode === 200 && !isFailure(reply.data) && !sessionEndReason(reply.data)
 
 /** The hazard side's reason for a refusal; '' if it gives none. */
 export function refusalReason(r: unknown): string {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object') return ''
-  return String(reply.Result?.message || reply.Message || '')
+  return String(reply.Result?.message || reply.Message || reply.msg || '')
 }
 
 export const LOAD_FAILED_MESSAGE = '加载失败'

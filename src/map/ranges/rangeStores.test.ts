@@ -1,9 +1,11 @@
 import { rangeLayers } from '@/core/ranges'
 import { statusAfterEdit } from '@/core/uploadStatus'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { openMemoryDatabase } from '@/platform/db.memory'
+import { http } from '@/platform/http'
+import type { Messages, Reply } from '@/platform/types'
 import type { ShownRecord, StoredRecord } from './rangeRecords'
-import { createPhoneStore, createRangeRequestBody, type RangeHandover } from './rangeStores'
+import { createPhoneStore, createRangeRequestBody, createServerStore, type RangeHandover } from './rangeStores'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -27,6 +29,16 @@ it.each([
     BOUNDARY: '[]',
     ...own,
   })
+})
+
+it.each([
+  [{ Success: true, Result: null }, []],
+  [{ Success: false, Message: '没有权限' }, undefined],
+  [{ code: 500, success: false, msg: '系统繁忙' }, undefined],
+])('if the server answers %o, the stored ranges are %o', async (data, ranges) => {
+  vi.stubGlobal('localStorage', { getItem: () => null })
+  vi.spyOn(http, 'request').mockResolvedValue({ statusCode: 200, data } as Reply)
+  expect(await createServerStore(handover(1), {} as Messages).reload(rangeLayers[0]!)).toEqual(ranges)
 })
 
 describe('if several records on the phone have ranges for one hazard point', () => {

@@ -97,8 +97,9 @@ export function createServerStore(handover: RangeHandover, messages: Messages): 
     )
   }
   function recordsIn(read: ReadResult<LayerReply> | string): StoredRecord[] | undefined {
-    // The result of a refused request has a field `Success` and no records: the stored records are unknown.
-    if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
+    if (typeof read === 'string' || !read.ok) return undefined
+    // The body of a refusal has a field `Success` or `success`, and no records: the stored records are unknown.
+    if (read.result && ('Success' in read.result || 'success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
       key: String(isForApproval ? row.GUID : row.SPATIALID),
       BOUNDARY: row.BOUNDARY,
