@@ -320,10 +320,41 @@ test('if a colleague has changed the same range meanwhile, the user can keep bot
   await page.getByRole('button', { name: '取消' }).click()
   expect(JSON.parse(row.BOUNDARY)).toEqual([theirs])
   await button(page, '保存').click()
-  await page.getByRole('button', { name: '两个都保留' }).click()
-  await expect.poll(() => JSON.parse(row.BOUNDARY).length).toBe(3)
-  expect(JSON.parse(row.BOUNDARY)).toContainEqual(theirs)
-  expect(JSON.parse(row.BOUNDARY)).toContainEqual(mine)
+  const both = page.getByRole('button', { name: '两个都保留' })
+  await expect(both).toBeVisible()
+  // The colleague saves again before the user has decided.
+  const later = { ...mine, Coordinates: 'POLYGON((103.63 31.01,103.64 31.01,103.64 31.02,103.63 31.01))' }
+  row.BOUNDARY = JSON.stringify([theirs, later])
+  await both.click()
+  await expect(page.getByText('服务器上的：2 个图形')).toBeVisible()
+  await both.click()
+  await expect.poll(() => JSON.parse(row.BOUNDARY).length).toBe(4)
+  for (const shape of [mine, theirs, later]) expect(JSON.parse(row.BOUNDARY)).toContainEqual(shape)
+})
+
+test('if the network fails while the user decides about a conflict, the decision stays valid', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const row = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
+  const [mine] = JSON.parse(row.BOUNDARY)
+  const theirs = { ...mine, Coordinates: 'POLYGON((103.61 31.01,103.62 31.01,103.62 31.02,103.61 31.01))' }
+  row.BOUNDARY = JSON.stringify([theirs])
+  await draw(page, OTHER)
+  await button(page, '保存').click()
+  const both = page.getByRole('button', { name: '两个都保留' })
+  await expect(both).toBeVisible()
+  await page.route(/\/api\/|settings\.json/, (route) => route.abort())
+  await both.click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await expect(page.getByText('范围表修改成功！')).toBeVisible()
+  const [{ BOUNDARY }] = await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')
+  expect(JSON.parse(BOUNDARY)).toHaveLength(3)
 })
 
 test('if the network fails, an edited range is saved on the phone, and a later upload updates it on the server', async ({

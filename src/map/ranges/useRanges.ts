@@ -48,11 +48,10 @@ export function useRanges(
   type SaveResult = 'saved' | 'later' | 'theirs' | SaveFailure
 
   /**
-   * Returns whose shapes to keep. If both the user and a colleague have changed them, the user decides. `undefined`:
-   * the user has not decided.
+   * Returns whose shapes to keep after a colleague has changed them. If the user has changed them too, the user decides.
+   * `undefined`: the user has not decided.
    */
   async function chooseVersion(storedNow: StoredRecord[]): Promise<'mine' | 'theirs' | 'both' | undefined> {
-    if (!isLayerChangedByColleague(records.value, storedNow, unconfirmedSaves.value)) return 'mine'
     if (!hasUnsavedShapes()) return 'theirs'
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
     const theirs = storedNow.flatMap(({ BOUNDARY }) => parseBoundary(BOUNDARY) ?? [])
@@ -63,19 +62,27 @@ export function useRanges(
     return answer === undefined ? undefined : (['both', 'mine', 'theirs'] as const)[answer]
   }
 
-  async function saveShapes(): Promise<SaveResult> {
+  /** `reread`: the records of the layer, if they were just read. */
+  async function saveShapes(reread?: StoredRecord[]): Promise<SaveResult> {
     const layer = currentLayer.value
     // Save the shapes that the map shows now. What the user draws during the following requests stays unsaved.
     let shapes = shapesOnMap()
-    const storedNow = (await store.reload(layer, records.value))?.filter(isReadable)
+    const readRecords = async () => (await store.reload(layer, records.value))?.filter(isReadable)
+    const storedNow = reread ?? (await readRecords())
     if (!storedNow) return { reason: undefined }
-    const version = await chooseVersion(storedNow)
+    const isChanged = isLayerChangedByColleague(records.value, storedNow, unconfirmedSaves.value)
+    const version = isChanged ? await chooseVersion(storedNow) : 'mine'
     if (!version) return 'later'
     if (version === 'theirs') {
       editor().addDrawDataFeatrues([], true)
       showRecords(storedNow)
       return 'theirs'
     }
+    // A colleague may have saved again while the user was deciding: then ask again. Without a response, the decision
+    // stays valid.
+    const storedLater = (isChanged && (await readRecords())) || storedNow
+    if (isLayerChangedByColleague(updateShownRecords([], storedNow), storedLater, unconfirmedSaves.value))
+      return saveShapes(storedLater)
     const added = findShapesAddedByColleagues(records.value, storedNow, unconfirmedSaves.value)
     records.value = updateShownRecords(records.value, storedNow)
     if (version === 'both') {
