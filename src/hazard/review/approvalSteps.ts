@@ -2,6 +2,7 @@
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { showNetworkError } from '@/common/script/submit'
+import { timeText } from '@/core/dates'
 import { approvalLevelName } from '@/core/review'
 import type { Page, Row } from '@/platform/types'
 
@@ -22,13 +23,20 @@ export interface ApprovalStep {
 const UNTIMED = ['3', '4']
 const text = (value: unknown) => String(value ?? '')
 
+/** Sorts decisions by time, those without a time first. The server sorts them by their keys, which are random. */
+const sortByTime = (history: Row[]) => {
+  const timeOf = ({ AUDITTIME }: Row) => timeText(AUDITTIME ?? '')
+  return [...history].sort((a, b) => timeOf(a).localeCompare(timeOf(b)))
+}
+
 /**
  * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last
  * decision.
  */
 export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
+  const decisions = sortByTime(history)
   const steps = levels.map(({ SHJB, NAME }): ApprovalStep => {
-    const lastDecision = history.findLast((row) => row.SHJB === SHJB)
+    const lastDecision = decisions.findLast((row) => row.SHJB === SHJB)
     const opinion = text(lastDecision?.SHYJ)
     const time = UNTIMED.includes(text(lastDecision?.SHRESULT)) ? '' : text(lastDecision?.AUDITTIME)
     return { title: approvalLevelName(SHJB), time, who: text(NAME), opinion, state: opinion ? 'done' : 'open' }
