@@ -242,6 +242,19 @@ test('a late response does not replace newer warnings, but is shown if the newer
   await expect(warnings).toContainText('预警解除')
 })
 
+test.describe('in another time zone', () => {
+  test.use({ timezoneId: 'Europe/Berlin' })
+  test('the latest warnings show the same time as their pages', async ({ page, app, server }) => {
+    server.store.rows('WARNINGRESULT')[0]!.ALARMTIME = '2026-06-30 06:40:00'
+    await app.signIn('field')
+    await app.open('pages/index', { data: 5 })
+    const warning = page.getByRole('region', { name: '最新预警' }).getByRole('button').first()
+    await expect(warning).toContainText('6/30 06:40')
+    await warning.click()
+    await expect(top(page).getByText('2026-06-30 06:40')).toBeVisible()
+  })
+})
+
 for (const from of ['another page', 'another app'])
   test(`when the user returns from ${from}, the hub page shows new warnings and the new number of open items`, async ({
     page,
