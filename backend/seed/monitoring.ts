@@ -154,7 +154,7 @@ export function seedMonitoring(store: Store): void {
             DeviceCode,
             WarningLevel: 'DCBA'[n % 4],
             WarningTime: timeFromNow(-(n + at + 1) * HOUR_MS),
-            WarningDescription: `${point.DISASTERNAME}${sensors[type][0]}24小时变化量超过蓝色预警阈值，请及时核查。`,
+            WarningDescription: `${point.DISASTERNAME}${sensors[type][0]}24小时变化量超过${'红橙黄蓝'[n % 4]}色预警阈值，请及时核查。`,
           })
       })
     })
