@@ -210,6 +210,28 @@ const visiblePart = (page: Page) =>
     return [edge('.over').bottom, edge('.bottom-sheet').top] as const
   })
 
+test('if the user opens the list before the disaster reports have arrived, the map still moves to them', async ({
+  page,
+  app,
+  server,
+}) => {
+  const reports = server.store.rows('YJZH_DANGECASEINFO')
+  for (const report of reports) Object.assign(report, { LONGITUDE: 103.2, LATITUDE: 30.2 })
+  await app.signIn('field')
+  await app.open(MAP)
+  const release = server.hold('DANGECASEINFOApi/GetPageListJson')
+  await button(page, '灾险情').click()
+  await openList(page)
+  release()
+  await expect(rows(page).first()).toBeVisible()
+  const [top, bottom] = await visiblePart(page)
+  const distance = async () => {
+    const [place] = (await placesInFrame(page, [103.2, 30.2])) ?? []
+    return place && Math.hypot(place[0] - 180, place[1] - (top + bottom) / 2)
+  }
+  await expect.poll(distance).toBeLessThan(2)
+})
+
 test('when the user leaves the list, its filters are reset, but the map stays at the selected disaster report', async ({
   page,
   app,

@@ -202,7 +202,7 @@ export function useLayer(
 
   /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
   function getListData(same = false) {
-    isNewQuery = !same
+    isNewQuery ||= !same
     rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
