@@ -507,6 +507,9 @@ test('the user can list the weather warnings by region or by hazard point, and f
   await button(page, '灾害点预报结果').click()
   await expect(view(page).getByText(/共查询\d+个灾害点，其中红色预警\d+个/)).toBeVisible()
   await expect(button(page, '导航').first()).toBeVisible()
+  // The points of the forecast have no markers, so their ring is small.
+  await rows(page).first().getByText('预警等级：').click()
+  await expect(view(page).locator('.css_animation')).toHaveCSS('width', '16px')
   await button(page, '筛选').click()
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()

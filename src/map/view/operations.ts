@@ -161,8 +161,10 @@ export function createMapOperations(
     removeMarkers: () => markers.removeAllMarkers(iconSource),
     addMark: (list: MapMarker[]) => void (iconSource = markers.addMarkers(list, iconSource)),
 
-    setMarkWave(at: Position) {
+    /** Marks a position with a ring. `hasMarker`: whether the ring surrounds a marker. Without one, the ring is small. */
+    setMarkWave(at: Position, hasMarker = true) {
       pulse.hidden = false
+      pulse.classList.toggle('small', !hasMarker)
       setTimeout(() => locationLayer.setPosition(toNumbers(at)), 50)
     },
     removeMarkWave,
