@@ -103,6 +103,7 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 
 const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
+const { hcApi } = await import('@/common/hazard/hcApi')
 const { database } = await import('@/platform/db')
 const { files: phoneFiles } = await import('@/platform/files')
 const { insertStatement } = await import('@/common/script/db/db')
@@ -339,6 +340,15 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
   expect((await findPendingUploadsByRecord())!.size).toBe(0)
+})
+
+it('if the server accepts the result of a check only from the checker, the user reads who has to upload it', async () => {
+  Object.assign(currentUser, { id: '77', name: '周伟' })
+  await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
+  Object.assign(currentUser, { id: '12', name: '何敏' })
+  vi.spyOn(hcApi, 'checkComit').mockResolvedValueOnce(reply({ type: 0, message: '核查任务不存在' }) as never)
+  const { sent, troubles } = await upload((question) => question.type === 'yesNo' && question.answer(true))
+  expect([sent, troubles]).toEqual([0, ['核查任务不存在。请周伟本人登录后上传']])
 })
 
 it("the next upload remembers the user's answer to a conflict, unless a value has changed since then", async () => {

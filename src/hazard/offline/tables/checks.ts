@@ -39,11 +39,15 @@ export default {
     throw new UploadError(`${message}。${deletionHint('的“核查”')}`)
   },
 
-  async saveOnServer(key, record) {
+  async saveOnServer(key, record, { author }) {
     const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
     const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
     if (!reply) throw noResponseError()
-    if (!isAccepted(reply)) throw new UploadError(reply.Result?.message || '核查结果没有提交成功')
+    if (!isAccepted(reply)) {
+      const reason = reply.Result?.message || '核查结果没有提交成功'
+      // The server may accept a result only from the checker.
+      throw new UploadError(author ? `${reason}。请${author.name}本人登录后上传` : reason)
+    }
     return { keys: [], row: record }
   },
 } satisfies UploadTable
