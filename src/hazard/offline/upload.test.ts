@@ -160,7 +160,8 @@ async function upload(...answers: ((question: Question) => void)[]) {
     give(progress.question!)
   }
   await done
-  return { asked, state: progress.state, sent: progress.sent, troubles: progress.failures.map(({ reason }) => reason) }
+  const { state, sent, failures, notices } = progress
+  return { asked, state, sent, troubles: failures.map(({ reason }) => reason), notices }
 }
 const choose =
   (...stays: KeptValue[]) =>
@@ -328,7 +329,7 @@ it("if a colleague has unsaved input for a patrol or a check, another user's upl
 
 it("the upload asks the user before it sends a colleague's work", async () => {
   Object.assign(currentUser, { id: '77', name: '周伟' })
-  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2 })
   Object.assign(currentUser, { id: '12', name: '何敏' })
   const colleaguePatrol = (await localRecords.find(PATROLS, 'GUID', 'x'))!
   await localRecords.save(PATROLS, { ...colleaguePatrol, NOTE: '看过了' }, colleaguePatrol)
@@ -337,7 +338,9 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
   expect(server.patrol).toBeNull()
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['t', { author: '周伟' }]]))
-  expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
+  // Only the author finds the declaration that they may have filled in offline.
+  const notices = [{ text: expect.stringContaining('请周伟在') }]
+  expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [], notices })
   expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
   expect((await findPendingUploadsByRecord())!.size).toBe(0)
 })
