@@ -833,6 +833,24 @@ test.describe('upload of records that were saved offline', () => {
     expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toMatchObject({ CREATORUSERID: '77', CREATEUSER: '何敏' })
   })
 
+  test("before a download overwrites a colleague's changes on a shared phone, the app names the colleague", async ({
+    page,
+    app,
+    server,
+  }) => {
+    const { UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
+    await app.signIn('field')
+    await download(page, app, UNIFIEDCODE)
+    await localRows(page, "update tbl_landslip_history set LOCATION = '现场改的'")
+    await startDownload(page, app, UNIFIEDCODE)
+    await expect(page.getByRole('alertdialog')).toContainText('是否覆盖?手机上还没有上传的修改将会丢失。')
+    await answer(page, '不覆盖')
+    const [{ GUID }] = (await localRows(page, 'select GUID from tbl_landslip_history')) as [Row]
+    await insert(page, 'local_extra', { tbl: 'author', guid: GUID, json: JSON.stringify({ id: '77', name: '何敏' }) })
+    await startDownload(page, app, UNIFIEDCODE)
+    await expect(page.getByRole('alertdialog')).toContainText('是否覆盖?何敏在手机上还没有上传的修改将会丢失。')
+  })
+
   test('if a new point on the phone has the same code as another point, the other point can be downloaded after the upload', async ({
     page,
     app,
