@@ -561,3 +561,23 @@ for (const [button, held, sent] of [
     expect(saves(server)).toEqual(sent)
     await expectDraft(page, '乙的记录')
   })
+
+test('the question before a sign-out counts the declarations and photos that only this phone can still send', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  await tab(page, '巡排查记录').click()
+  for (const call of ['UplodaFile', 'CommitSH']) server.fail(call, { silent: true })
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '巡排查记录' }))
+  await submitAll(page)
+  await tap(page, '稍后上传')
+  await expectText(page, /申请表会在有网络时自动送审/)
+  await page.evaluate(() => void (location.hash = '#/pages/index'))
+  await page.locator('.menu-bar button').last().click()
+  await tap(page, '退出登录')
+  await expect(page.getByRole('alertdialog')).toContainText('手机上还有 1 份申请表、1 个文件没有上传')
+})

@@ -290,6 +290,8 @@ const retrying = createRetrier(async () => {
   return needsRetry ? 'left' : 'done'
 })
 export const retryPendingSubmissions = retrying.runNow
+/** Returns the number of declarations that the current user has submitted and that the approval may not have yet. */
+export const countPendingSubmissions = async (): Promise<number> => (await kept.keys(storageKeyOf(''))).length
 
 /**
  * Lists the declarations that the server refused and that can be sent again. Deletes the pending submissions of the

@@ -21,6 +21,12 @@ export const readPendingAttachments = async (key: string) => (await kept.get<Pen
 export const storePendingAttachments = (key: string, list: PendingAttachment[]) =>
   list.length ? kept.setShort(key, list) : kept.remove(key)
 
+/** Returns the number of files that are not assigned to their records yet. Several records can have the same file. */
+export async function countPendingAttachments(): Promise<number> {
+  const lists = await Promise.all((await kept.keys(userKeyPrefix())).map(readPendingAttachments))
+  return new Set(lists.flat().map(({ kept: path, fileKey }) => path ?? fileKey)).size
+}
+
 /** The files of each running upload, by the storage key of their list. Only the upload itself changes its list. */
 export const activeLists = shallowReactive(new Map<string, Attachment[]>())
 /** For each running upload, a function that stores its current list. */
