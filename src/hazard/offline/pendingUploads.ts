@@ -75,6 +75,8 @@ export interface UploadItem {
   isRecordPending: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
+  /** Whether the current user has made the latest changes. Only the rows of surveys say so. */
+  isEditedByUser: boolean
 }
 export async function findUploadItems(): Promise<UploadItem[]> {
   await ensureMediaTable()
@@ -93,6 +95,7 @@ export async function findUploadItems(): Promise<UploadItem[]> {
         groupKey: toColumnText(row[uploadTable.groupColumn]),
         isRecordPending: Boolean(row.isRecordPending),
         author: colleagueOf(row),
+        isEditedByUser: row.UPDATEUSERID === session.userId(),
       })
   }
   return items

@@ -345,6 +345,19 @@ it("the upload asks the user before it sends a colleague's work", async () => {
   expect((await findPendingUploadsByRecord())!.size).toBe(0)
 })
 
+it("the question about a colleague's work says if the user has corrected this work", async () => {
+  const table = 'tbl_landslip_history'
+  Object.assign(currentUser, { id: '77', name: '周伟' })
+  await localRecords.save(table, { GUID: 'p', UNIFIEDCODE: 'c', LOCATION: '村口' })
+  Object.assign(currentUser, { id: '12', name: '何敏' })
+  const later = (question: Question) => question.type === 'yesNo' && question.answer(false)
+  const textOf = async () => ((await upload(later)).asked as [{ text: string }])[0].text
+  expect(await textOf()).not.toContain('您的修改')
+  const colleaguesPoint = (await localRecords.find(table, 'GUID', 'p'))!
+  await localRecords.save(table, { ...colleaguesPoint, LOCATION: '村口北侧' }, colleaguesPoint)
+  expect(await textOf()).toMatch(/^周伟.*其中有您的修改/)
+})
+
 it('if the server accepts the result of a check only from the checker, the user reads who has to upload it', async () => {
   Object.assign(currentUser, { id: '77', name: '周伟' })
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })

@@ -67,7 +67,8 @@ export function createUpload() {
     const skipped: UploadItem[] = []
     for (const [id, name] of authors) {
       const ofAuthor = items.filter(({ author }) => author?.id === id)
-      const text = `${name}在这部手机上还有 ${ofAuthor.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
+      const own = ofAuthor.some(({ isEditedByUser }) => isEditedByUser) ? '其中有您的修改。' : ''
+      const text = `${name}在这部手机上还有 ${ofAuthor.length} 项数据没有上传。${own}现在替他上传吗？上传后仍记在他的名下。`
       if (await dialog.askYesNo(text, '替他上传')) continue
       skipped.push(...ofAuthor)
       progress.failures.push({ title: name, reason: `${ofAuthor.length} 项数据留在手机上，等他自己上传` })
