@@ -26,15 +26,22 @@ test('a number as age sets the birth date, an empty age deletes it, and any othe
   })
 })
 
-test.each([
+test.each<[string, string | number, string, object]>([
   [
     'if the user does not change a calculated age, the stored birth date stays',
+    '',
     '53',
     { AGE1: '1971-05-06', AGE11: '' },
   ],
-  ['if the user changes a calculated age, the birth date is calculated from the new age', '54', { AGE1: '1970-01-01' }],
-  ['if the user deletes a calculated age, the birth date is deleted, too', '', { AGE1: '' }],
-])('%s', (_, age, saved) => {
-  const baseVersion = { AGE1: '1971-05-06', AGE11: '' }
+  ['if the user does not change a stored age, the birth date stays', 51, '51', { AGE1: '1971-05-06', AGE11: 51 }],
+  [
+    'if the user changes a calculated age, the birth date is calculated from the new age',
+    '',
+    '54',
+    { AGE1: '1970-01-01' },
+  ],
+  ['if the user deletes a calculated age, the birth date is deleted, too', '', '', { AGE1: '' }],
+])('%s', (_, storedAge, age, saved) => {
+  const baseVersion = { AGE1: '1971-05-06', AGE11: storedAge }
   expect(birthDatesFromAges({ ...baseVersion, AGE11: age }, baseVersion, 2024)).toMatchObject(saved)
 })

@@ -19,8 +19,7 @@ export const agesFromBirthDates = (card: Row, year = new Date().getFullYear()): 
 /**
  * Calculates the birth dates on a card from the ages. Only the year is known, so each date is 1 January. An empty age
  * deletes the birth date. If an age is not a number, the existing birth date stays. `baseVersion`: the card before the
- * user edited it. If the form calculated an age from the birth date, and the user has not changed this age, both stored
- * fields stay.
+ * user edited it. If the user has not changed an age, both stored fields stay: the birth date may have a month and a day.
  */
 export function birthDatesFromAges(card: Row, baseVersion: Row = {}, year = new Date().getFullYear()): Row {
   const shown = agesFromBirthDates(baseVersion, year)
@@ -28,7 +27,7 @@ export function birthDatesFromAges(card: Row, baseVersion: Row = {}, year = new 
     {},
     ...memberNumbers.map((n): Row => {
       const [born, age] = [`AGE${n}`, `AGE1${n}`]
-      if (!hasValue(baseVersion[age]) && hasValue(baseVersion[born]) && String(card[age] ?? '') === shown[age])
+      if (hasValue(baseVersion[born]) && String(card[age] ?? '') === String(shown[age]))
         return { [born]: baseVersion[born], [age]: baseVersion[age] ?? '' }
       if (!hasValue(card[age])) return { [born]: '' }
       return { [born]: Number.isInteger(Number(card[age])) ? `${year - Number(card[age])}-01-01` : (card[born] ?? '') }
