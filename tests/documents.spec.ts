@@ -231,6 +231,29 @@ test('if the user types text into the prevention plan, a new household card cont
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
 })
 
+test('if the user discards their input in the prevention plan, a household card contains the saved plan again', async ({
+  page,
+  app,
+  server,
+}) => {
+  const plan = server.store.find(PLANS, 'UNIFIEDCODE', codeOf(server))!
+  // Some servers leave out empty fields.
+  delete plan.ALARMSIGNAL
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: codeOf(server), type: 'edit' })
+  const editor = formOn(page, EDITOR)
+  await editor.section('防灾预案信息').click()
+  await editor.fill('plan.ALARMSIGNAL', '三声长锣')
+  await editor.fill('plan.ALARMTEL', '13900000000')
+  await tab(page, '避灾明白卡').click()
+  await editor.form.getByRole('button', { name: '编辑' }).first().click()
+  await page.getByRole('button', { name: '离开' }).click()
+  const card = formOn(page, CARD)
+  await card.section('监测与预警').click()
+  await expect(card.row('ALARMTEL')).toContainText(String(plan.ALARMTEL))
+  await expect(card.row('ALARMSIGNAL')).not.toContainText('三声长锣')
+})
+
 test('if the prevention plan of a hazard point is not saved yet, the list still shows its new household cards', async ({
   page,
   app,
@@ -247,6 +270,12 @@ test('if the prevention plan of a hazard point is not saved yet, the list still 
   await card.fill('HOUSEHOLDERNAME', '冯大山')
   await card.save.click()
   await expect(editor.form.locator('.row-card')).toHaveText([/冯大山/])
+
+  // The card keeps its point, although the user has not saved the plan in which they have chosen this point.
+  await editor.form.getByRole('button', { name: '编辑' }).click()
+  await page.getByRole('button', { name: '离开' }).click()
+  await card.section('基本情况').click()
+  await expect(card.row('UNIFIEDCODE')).toContainText(/\d{8}/)
 })
 
 test('if the save of a household card got no response, editing and saving it again creates no second card', async ({

@@ -47,6 +47,11 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
       ...changedFieldValues(record, formRecord.unchangedRecord),
     }
   }
+  /** Sets the fields with input back to their opened or last saved values. `accepts`: only these fields. */
+  function undoInput(accepts: (field: string) => boolean = () => true): void {
+    for (const field of Object.keys(unsavedFields()).filter(accepts))
+      record[field] = formRecord.unchangedRecord[field] ?? ''
+  }
   /**
    * Returns the input (`fields`), and the values that the form had set itself (`first`). Values that were copied from
    * another record are left out.
@@ -146,6 +151,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     clearProgress: () => void (progress = emptyProgress()),
     isFromLocalCopy,
     unsavedFields,
+    undoInput,
     inputAndPresetValues,
     unsavedInput,
     restore,

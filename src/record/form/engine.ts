@@ -271,12 +271,12 @@ export function createForm(table: FormTable, firstStore: FormStore, formOptions:
 
   const { readableForm, isLocked, isRowLocked, blockCounts, openFolds } = formRecord
   const { options, retryOfList, inputWarnings, findInputProblem } = formRecord
-  const { unsavedFields, unsavedInput, restore, wouldChangeRecord } = draftInput
+  const { unsavedFields, undoInput, unsavedInput, restore, wouldChangeRecord } = draftInput
   return {
     table,
     ...{ record, state, opened, isGone, refusal, readableForm, isLocked, isRowLocked, blockCounts, openFolds },
     ...{ options, retryOfList, inputWarnings, findInputProblem },
-    ...{ unsavedFields, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
+    ...{ unsavedFields, undoInput, unsavedInput, restore, wouldChangeRecord, isFromLocalCopy },
     load,
     reopenInStore,
     /** Replaces the store, for a form that has not loaded its record yet. */
