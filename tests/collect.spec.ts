@@ -234,6 +234,34 @@ test('if the user changes the county and no new hazard point code can be loaded,
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
+test('after the user has chosen another code for a hazard point, they can take back its own code', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { F_DCXMID: sjlyid, UNIFIEDCODE, TOWNNAME, LOCATION } = server.store.rows('DCXM_LANDSLIP')[0]!
+  const code = row(page, 'UNIFIEDCODE')
+  await app.signIn('field')
+  await app.open(`${LISTS}/common/landSlipForm/landSlipForm`, { sjly: '3', sjlyid, UNIFIEDCODE })
+  await expect(code).toContainText(UNIFIEDCODE)
+  const choose = async (county: string, serial: string) => {
+    await code.click()
+    await top(page).getByText('行政区划', { exact: true }).click()
+    await top(page).getByText(county, { exact: true }).last().click()
+    await tapSheet(page, '确定')
+    await expect(top(page).getByLabel('顺序号')).toHaveValue(/\d{4}/)
+    await top(page).getByLabel('顺序号').fill(serial)
+    await tapBar(page, '确定')
+  }
+  await choose('彭州市', '9001')
+  await expect(code).toContainText('510182019001')
+  await expect(row(page, 'TOWNNAME')).not.toContainText(TOWNNAME)
+  await choose('都江堰市', UNIFIEDCODE.slice(-4))
+  await expect(code).toContainText(UNIFIEDCODE)
+  await expect(row(page, 'TOWNNAME')).toContainText(TOWNNAME)
+  await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue(LOCATION)
+})
+
 /** Returns the code that the app proposes for the open form. */
 async function readProposal(page: Page) {
   await row(page, 'UNIFIEDCODE').click()

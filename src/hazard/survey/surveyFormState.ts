@@ -2,6 +2,7 @@
 import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
+import { isSameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
@@ -66,8 +67,15 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
 
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
-  page.localBus.on('getCODE', (code) => void Object.assign(record, fieldsForNewUnifiedCode(record, code)))
-  const openCodePage = () => void page.push(CODE_PAGE, { type: formTable.kind.component })
+  page.localBus.on('getCODE', (code) => {
+    const isOwnCode = code.UNIFIEDCODE === opened.value.record?.UNIFIEDCODE
+    // A code of another county has cleared the town and the rest of the address. They come back with the own code.
+    if (isOwnCode && !isSameCode(code.COUNTY, countyCodeOf(record)))
+      form.undoInput((field) => ['COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
+    Object.assign(record, fieldsForNewUnifiedCode(record, code))
+  })
+  const openCodePage = () =>
+    void page.push(CODE_PAGE, { type: formTable.kind.component, ownCode: opened.value.record?.UNIFIEDCODE })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
