@@ -329,6 +329,29 @@ test('a new hazard point can be saved again after the server refused it, and no 
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
 })
 
+test('the app asks once before a save gives an existing hazard point another code', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  const { DISASTERUNITNAME: name, UNIFIEDCODE: code } = record
+  const question = page.getByRole('alertdialog')
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  await fill(page, 'DISASTERUNITNAME', '后山新滑坡')
+  await giveCode(page, '510181019001')
+  await save(page).click()
+  await expect(question).toContainText(`“${name}”的统一编号将由 ${code} 改为 510181019001`)
+  await question.getByRole('button', { name: '取消' }).click()
+  await expect(question).toHaveCount(0)
+  expect(server.calls('SaveBySH')).toEqual([])
+
+  server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '系统繁忙' } }, times: 1 })
+  await save(page).click()
+  await question.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('保存失败！系统繁忙')).toBeVisible()
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  expect(record).toMatchObject({ DISASTERUNITNAME: '后山新滑坡', UNIFIEDCODE: '510181019001' })
+})
+
 test('a repeated group of fields shows one row for each saved entry, and the user can add rows up to the limit', async ({
   page,
   app,
