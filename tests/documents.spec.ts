@@ -193,6 +193,38 @@ test('if a colleague has already created the plan of a hazard point, the user ca
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
+test('if the user does not want to move the documents of a hazard point to another point, the form shows the first point again', async ({
+  page,
+  app,
+  server,
+}) => {
+  const code = codeOf(server)
+  const plan = server.store.find(PLANS, 'UNIFIEDCODE', code)!
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: code, type: 'edit' })
+  const form = formOn(page, EDITOR)
+  const point = form.row('basic.UNIFIEDCODE')
+  await expect(point).toContainText(code)
+  const firstPoint = await form.form.innerText()
+  await point.click()
+  await page.locator('.page[data-route="pages/application/qcqf/selectBH/selectBH"] .row-card').first().click()
+  await expect(point).not.toContainText(code)
+  await form.section('防灾预案信息').click()
+  await form.fill('plan.ALARMSIGNAL', '三声长锣')
+  await form.save.click()
+  await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click()
+  await form.section('基本信息').first().click()
+  await expect(point).toContainText(code)
+  expect(await form.form.innerText()).toBe(firstPoint)
+  expect(saves(server)).toEqual([])
+
+  // Now the documents stay with their point, so the app does not ask.
+  await form.save.click()
+  await expect.poll(() => plan.ALARMSIGNAL).toBe('三声长锣')
+  const { PROVINCE, OUTDOORCODE, LOCATION } = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', code)!
+  expect(saves(server)).toMatchObject([{ UNIFIEDCODE: code, entity2: { PROVINCE, OUTDOORCODE, LOCATION } }])
+})
+
 test('if the user types text into the prevention plan, a new household card contains this text before the plan is saved', async ({
   page,
   app,
