@@ -30,6 +30,8 @@ const section = (page: Page, title: string) => on(page).section(title)
 const save = (page: Page) => on(page).save
 const pick = (page: Page, field: string, ...names: string[]) => on(page).pick(field, ...names)
 const addPhoto = (page: Page) => on(page).addPhoto()
+/** Answers the question whether an existing hazard point gets another code. */
+const confirmNewCode = (page: Page) => page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
 const ofList = (record: Row) => ({
   sjly: '3',
   sjlyid: record.F_DCXMID,
@@ -251,6 +253,7 @@ test('when a hazard point gets a new code, the ranges drawn for the point on the
   }
   await page.route(/SaveBySH/, loseResponse, { times: 1 })
   await save(page).click()
+  await confirmNewCode(page)
   await expect(page.getByText('没有收到服务器的答复')).toBeVisible()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
@@ -345,7 +348,7 @@ test('the app asks once before a save gives an existing hazard point another cod
 
   server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '系统繁忙' } }, times: 1 })
   await save(page).click()
-  await question.getByRole('button', { name: '确定' }).click()
+  await confirmNewCode(page)
   await expect(page.getByText('保存失败！系统繁忙')).toBeVisible()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
@@ -550,6 +553,7 @@ test('offline, the user can save a new hazard point with a photo, view it and ed
   await expect(form(page).getByRole('button', { name: '后缘.png' })).toBeVisible()
   await giveCode(page, '510181019003')
   await save(page).click()
+  await confirmNewCode(page)
   await expect(page.getByText('编辑成功！')).toBeVisible()
   expect(await localRows(page, points)).toMatchObject([{ UNIFIEDCODE: '510181019003', ISUPLOAD: '1', DATASTATUS: '2' }])
   expect(await localRows(page, listed)).toMatchObject([{ UNIFIEDCODE: '510181019003' }])
