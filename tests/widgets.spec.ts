@@ -160,6 +160,14 @@ test.describe('form', () => {
     const year = await page.evaluate(() => String(new Date().getFullYear()))
     await expect(page.getByRole('button', { name: '发生时间' })).toContainText(year)
     expect(await record(page)).toMatchObject({ LEVEL: 'D', OBJECTS: 'A,D', HIDDEN: '0', DATE: '1999-07-16' })
+
+    await page.getByRole('button', { name: '发生时间' }).click()
+    await page.getByRole('button', { name: '清空' }).click()
+    await expect(page.getByRole('button', { name: '发生时间' })).toHaveText('')
+    expect(await record(page)).toMatchObject({ MOMENT: '' })
+    await page.getByRole('button', { name: '调查时间' }).click()
+    await expect(page.getByRole('button', { name: '确定' })).toBeVisible()
+    await expect(page.getByRole('button', { name: '清空' })).toHaveCount(0)
   })
 
   test('a form creates the fields of a section only when the user opens this section for the first time', async ({

@@ -19,7 +19,7 @@ export type Field = RowProps & {
     /** Choice of several options. The record contains their codes, joined by ",". */
     | { kind: 'many'; options: Option[] }
     | { kind: 'radio'; options: Option[] }
-    | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }
+    | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown; always?: boolean }
   )
 
 /** Warnings about the values in a form, as a map from field name to message. The form shows them before it submits. */

@@ -80,7 +80,7 @@ export const avalancheForm: SurveyFormTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typeableDate('调查时间', 'FILLTABLEDATE'),
+        typeableDate('调查时间', 'FILLTABLEDATE', { always: true }),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

@@ -76,7 +76,7 @@ export const debrisflowForm: SurveyFormTable = {
         text('群测人员电话', 'GROUPMONITORINGSTAFFTEL'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typeableDate('调查时间', 'FILLTABLEDATE'),
+        typeableDate('调查时间', 'FILLTABLEDATE', { always: true }),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

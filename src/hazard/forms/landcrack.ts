@@ -104,7 +104,7 @@ export const landcrackForm: SurveyFormTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        dateWithTime('调查日期', 'FILLTABLEDATE'),
+        dateWithTime('调查日期', 'FILLTABLEDATE', { always: true }),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

@@ -55,7 +55,7 @@ export const landsettlementForm: SurveyFormTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        dateWithTime('调查日期', 'FILLTABLEDATE'),
+        dateWithTime('调查日期', 'FILLTABLEDATE', { always: true }),
         text('调查单位', 'SURVEYDEPT'),
         { ...newPointReasonRow, lockedWhenBrowsing: true },
         { ...otherNewPointReasonRow, lockedWhenBrowsing: true },

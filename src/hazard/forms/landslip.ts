@@ -84,7 +84,7 @@ export const landslipForm: SurveyFormTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        date('调查时间', 'FILLTABLEDATE'),
+        date('调查时间', 'FILLTABLEDATE', { always: true }),
         text('调查单位', 'SURVEYDEPT'),
         newPointReasonRow,
         otherNewPointReasonRow,

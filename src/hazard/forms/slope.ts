@@ -87,7 +87,7 @@ export const slopeForm: SurveyFormTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        typeableDate('调查时间', 'FILLTABLEDATE', { stamp: 'unseen' }),
+        typeableDate('调查时间', 'FILLTABLEDATE', { stamp: 'unseen', always: true }),
         text('调查单位', 'SURVEYDEPT'),
         { ...newPointReasonRow, disabled: true },
         { ...otherNewPointReasonRow, disabled: true },

@@ -227,9 +227,9 @@ for (const form of forms) {
   edits[`one changed field in a survey: ${form.kind.name}`] = survey(form, { TEAM: '7' })
   edits[`all fields of a survey: ${form.kind.name}`] = survey(form, { ...all, UNIFIEDCODE })
   edits[`a new point: ${form.kind.name}`] = survey(form, all, { PROJECTID: 'p' })
-  const choices = allRows(form).filter(({ kind }) => kind === 'pick' || kind === 'group')
+  const choices = allRows(form).filter(({ kind }) => ['pick', 'date', 'group'].includes(kind))
   const empty = Object.fromEntries(choices.flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
-  edits[`a survey whose choices are cleared: ${form.kind.name}`] = survey(form, empty)
+  edits[`a survey whose choices and dates are cleared: ${form.kind.name}`] = survey(form, empty)
 }
 const landslip = forms[0]!
 const addsPhoto: Edit = {

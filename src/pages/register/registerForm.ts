@@ -76,7 +76,7 @@ export const registerForm = createProfileFormTable(
       correctInput: (number) => String(number ?? '').toUpperCase(),
     }),
     pick('性别', 'gender', genderOptions, { when: ({ record }) => !hasIdentityCard(record) }),
-    date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
+    date('出生日期', 'birthday', { always: true, when: ({ record }) => !hasIdentityCard(record) }),
     pick('民族', 'nation', serverOptionsFromFlatCodeList('Nation')),
     text('所在企业名称', 'companyName'),
   ],

@@ -87,9 +87,19 @@ export type InputRow =
   /**
    * `stamp`: the time that is stored with the day. Default: none. 'now': the current time; 'unseen': the current time,
    * but only the day is shown; 'minute': a time that the user picks. `typed`: the user can also type the date.
-   * `starts`: the date that the picker shows first while the field is empty.
+   * `starts`: the date that the picker shows first while the field is empty. `always`: the user can change the date, but
+   * not clear it.
    */
-  | RowOf<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
+  | RowOf<
+      'date',
+      {
+        field: string
+        stamp?: 'day' | 'now' | 'unseen' | 'minute'
+        typed?: boolean
+        starts?: unknown
+        always?: boolean
+      }
+    >
 /** Two or three numbers in one row. */
 export type PairRow = RowOf<
   'pair',

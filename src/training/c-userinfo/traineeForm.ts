@@ -49,7 +49,7 @@ export const traineeFormTable = createProfileFormTable(
     pick('证件类型', 'idType', serverOptionsFromFlatCodeList('idType'), { star }),
     code('证件号码', 'identityNumber', { star, correctInput: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genderOptions, { always: true, lockedWhen }),
-    date('出生日期', 'birthday', { lockedWhen }),
+    date('出生日期', 'birthday', { always: true, lockedWhen }),
     readOnlyText('年龄', 'age'),
     phone('手机号', 'cellNumber', { star, maxlength: 11 }),
     pick('民族', 'nation', serverOptionsFromFlatCodeList('Nation')),
