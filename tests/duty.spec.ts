@@ -49,6 +49,8 @@ test('when the user chooses the people on duty for a new duty log, the app fills
   await form.row('RBJS_text').click()
   await top(page).locator('.row-card').first().click()
   await top(page).getByRole('button', { name: '选择' }).click()
+  await top(page).getByRole('button', { name: '移除接收单位' }).click()
+  await expect(form.row('RBJS_text').locator('.value')).toHaveText('')
   await submit(page)
   await expect(page.getByText('值班日志（4）')).toBeVisible()
   expect(server.store.rows('DUTYRECORD').at(-1)).toMatchObject({
@@ -56,6 +58,7 @@ test('when the user chooses the people on duty for a new duty log, the app fills
     DUTYTEL: '119',
     LEADERDUTYDATE: '',
   })
+  expect(server.store.rows('DUTYRECORD').at(-1)).not.toHaveProperty('RBJS')
   await top(page).getByText('周建军,何文涛').click()
   await expect(top(page).getByText('暴雨')).toBeVisible()
 })

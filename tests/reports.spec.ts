@@ -93,7 +93,7 @@ test('a new disaster report is stored only once, even if the user repeats the sa
   await expect(top(page).getByText('特大型')).toBeVisible()
 })
 
-test('when the user selects a hazard point for a disaster report, its name and region are filled into the form', async ({
+test('when the user selects or removes a hazard point in a disaster report, its name and region change in the form', async ({
   page,
   app,
   server,
@@ -102,7 +102,10 @@ test('when the user selects a hazard point for a disaster report, its name and r
   await app.open('pages/application/monitorinfo/monitorinfolist')
   await top(page).getByRole('button', { name: '灾险情上报' }).first().click()
   const form = formOn(page, 'pages/application/disasterreport/adddisaster')
-  await expect(form.row('XZQHNAME')).not.toContainText('请选择')
+  const copied = ['DISASTRENAME', 'DISASTERCODE', 'XZQHNAME'].map((field) => form.row(field).locator('.value'))
+  for (const value of copied) await expect(value).not.toHaveText('')
+  await button(page, '移除灾害点名称').click()
+  for (const value of copied) await expect(value).toHaveText('')
   await answer(page, 'update', { DISASTERNAME: '前山', UNIFIEDCODE: '2', TOWN: '510181001', TOWNNAME: '灌口街道' })
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')

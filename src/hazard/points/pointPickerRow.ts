@@ -9,7 +9,7 @@ export const pointPickerRow = (
   label: string,
   field: string,
   take: (point: Row) => Row,
-  more: Partial<Pick<OpensRow, 'star' | 'placeholder'>> = {},
+  more: Partial<Pick<OpensRow, 'star' | 'placeholder' | 'removes'>> = {},
 ): OpensRow =>
   opensPage(label, field, {
     route: 'pages/application/disasterreport/xzdisaster/selectdisaster',

@@ -128,10 +128,7 @@ export type OpensRow = RowOf<
     query?: (form: FormState) => Row
     /** How the page that the row opens returns its result: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
-    /**
-     * Adds a button that removes the result, by emptying these fields. The user has to remove a result before they can
-     * open the other page again.
-     */
+    /** Adds a button that removes the result, by emptying these fields. */
     removes?: string[]
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     take: (answer: any, form: FormState) => Row

@@ -58,7 +58,7 @@ export const reportForm: FormTable = {
         customRow(AddressRow, '地理位置', 'HAPPENPLACE'),
         readOnlyText('经度', 'LONGITUDE'),
         readOnlyText('纬度', 'LATITUDE'),
-        pointPickerRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint),
+        pointPickerRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint, { removes: Object.keys(fieldsFromPoint({})) }),
         readOnlyText('灾害类型', 'DISASTRETYPE'),
         readOnlyText('灾害点编号', 'DISASTERCODE'),
         region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true, at: ({ record }) => record.XZQH }),

@@ -49,6 +49,7 @@ export const logForm: FormTable = {
         {
           ...chosen('接收单位', 'RBJS_text', 'pages/application/dutylog/dutyCity', 'F_AreaName'),
           star: undefined,
+          removes: ['RBJS_text'],
         },
       ],
     },
@@ -85,7 +86,10 @@ export const storeForNewLog: FormStore = {
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
     isNew: true,
   }),
-  save: async (record) => outcomeOf(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
+  async save(record) {
+    const RBJS = record.RBJS_text || undefined
+    return outcomeOf(await dutyApi.saveZBRZ({ ...record, RBJS, RBJS_text: RBJS }))
+  },
   find: ({ data: { DUTYNAME, DUTYDATE } }) =>
     findKeyInPages(
       (page, size) => dutyApi.getduty(page, size, hazardToken(), DUTYNAME),
