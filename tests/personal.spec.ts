@@ -4,6 +4,11 @@ import { expect, test } from './fixture'
 import { formOn, keptValues, leaveWhileSaving, localRows } from './forms'
 
 const PROFILE = 'pages/user/userInfo/userInfo'
+/** A photo that is twice as high as wide. */
+const PORTRAIT = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAACCAAAAAC86un7AAAADElEQVR4nGOIYogCAAFsALV6L9/IAAAAAElFTkSuQmCC',
+  'base64',
+)
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => top(page).getByRole('textbox', { name, exact: true })
@@ -97,6 +102,23 @@ test('a trainee can edit their profile, and the personal page loads the new data
   expect(sent.body).not.toHaveProperty('regionText')
   // The profile is loaded five times: for the personal page, the form, each of two saves, and the personal page again.
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
+})
+
+test('a profile shows the whole photo', async ({ page, app }) => {
+  await app.signIn('trainee')
+  await app.open(PROFILE)
+  const row = formOn(page, PROFILE).row('picturePath')
+  const choosePhoto = async (name: string) => {
+    const chooser = page.waitForEvent('filechooser')
+    await row.getByRole('button', { name }).click()
+    await page.getByText('从相册选择').click()
+    await (await chooser).setFiles({ name: 'portrait.png', mimeType: 'image/png', buffer: PORTRAIT })
+  }
+  await choosePhoto('选择照片')
+  const tile = row.getByRole('button', { name: '查看图片' })
+  await expect(tile.locator('img')).toBeVisible()
+  const [shown, frame] = [await tile.locator('img').boundingBox(), await tile.boundingBox()]
+  expect(shown!.height).toBeLessThanOrEqual(frame!.height)
 })
 
 test('a profile restores typed text after it has loaded, and says so only if the server has another text', async ({
