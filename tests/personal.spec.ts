@@ -104,7 +104,11 @@ test('a trainee can edit their profile, and the personal page loads the new data
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
 })
 
-test('a profile shows the whole photo', async ({ page, app }) => {
+test('a profile shows the whole photo, and no photo if the user deletes it while a new one is being uploaded', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('trainee')
   await app.open(PROFILE)
   const row = formOn(page, PROFILE).row('picturePath')
@@ -119,6 +123,14 @@ test('a profile shows the whole photo', async ({ page, app }) => {
   await expect(tile.locator('img')).toBeVisible()
   const [shown, frame] = [await tile.locator('img').boundingBox(), await tile.boundingBox()]
   expect(shown!.height).toBeLessThanOrEqual(frame!.height)
+
+  const release = server.hold('/api/file/upload')
+  await choosePhoto('更换')
+  await expect.poll(() => server.calls('/api/file/upload')).toHaveLength(2)
+  await row.getByRole('button', { name: '删除' }).click()
+  release()
+  await expect(row.getByRole('button', { name: '选择照片' })).not.toHaveClass(/loading/)
+  await expect(tile).toHaveCount(0)
 })
 
 test('a profile restores typed text after it has loaded, and says so only if the server has another text', async ({
