@@ -8,15 +8,16 @@ const VIDEO_SECONDS = 60
 type Notifier = Pick<Messages, 'toast' | 'loading'>
 
 /**
- * Returns the chosen files without the empty and the unreadable ones. If there are any, shows a message about the
- * first. A file is empty if the memory card is full, or if a cloud album has not downloaded the picture yet.
+ * Returns the chosen files without the empty and the unreadable ones. If there are any, a message names them. A file is
+ * empty if the memory card is full, or if a cloud album has not downloaded the picture yet.
  */
 async function refuseUnusable(page: Notifier, chosen: LocalFile[]): Promise<LocalFile[]> {
   // Block the page: a save at this moment would miss the files.
   const hideLoading = page.loading('加载中...', true)
   const contents = await Promise.all(chosen.map(({ path }) => files.read(path))).finally(hideLoading)
-  const refused = chosen.findIndex((_, at) => !contents[at]?.size)
-  if (refused >= 0) page.toast(`文件${contents[refused] ? '是空的' : '无法读取'}，请重新选择：${chosen[refused]!.name}`)
+  const refused = chosen.filter((_, at) => !contents[at]?.size).map(({ name }) => name)
+  if (refused.length)
+    page.toast(`文件${contents.every(Boolean) ? '是空的' : '无法读取'}，请重新选择：${refused.join('、')}`)
   return chosen.filter((_, at) => contents[at]?.size)
 }
 
