@@ -18,9 +18,7 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fourthSurfaceFields,
   controlSurfaceRows,
-  fieldsWithoutColumn,
   requiredCheck,
   typeableDate,
   levelCheck,
@@ -50,7 +48,6 @@ const signs = repeatedGroup('现今变形破坏迹象', 7, (n) => [
 export const avalancheForm: SurveyFormTable = {
   kind: kindByName('崩塌')!,
   acceptsSpaces: true,
-  withoutColumn: [...fieldsWithoutColumn, ...fourthSurfaceFields, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,
     requiredCheck('DEATHSPEOPLE', '请输入死亡人数！'),

@@ -18,7 +18,6 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fieldsWithoutColumn,
   requiredCheck,
   typeableDate,
   levelCheck,
@@ -66,7 +65,6 @@ const cracks = repeatedGroup(
 export const collapseForm: SurveyFormTable = {
   kind: kindByName('地面塌陷')!,
   emptyReason: 'other',
-  withoutColumn: [...fieldsWithoutColumn, 'SIGNALMENT', 'DESTROYEDOBJECT', 'THREATENOBJECT'],
   checks: [
     ...placeChecks,
     requiredCheck('DIRETLOSSES', '请输入直接损失！'),

@@ -17,7 +17,6 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fieldsWithoutColumn,
   requiredCheck,
   typeableDate,
   levelCheck,
@@ -50,7 +49,6 @@ const yesNo = toOptionsWithLetterCodes('有 无')
 export const debrisflowForm: SurveyFormTable = {
   kind: kindByName('泥石流')!,
   acceptsSpaces: true,
-  withoutColumn: [...fieldsWithoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,
     levelCheck,

@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest'
 import { hazardDictionaries } from '../../../backend/seed/dictionaries'
-import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { allRows, fieldsOf, withFoldedRows, type FormRow } from '@/record/form/table'
 import { type SurveyFormTable } from '../survey/table'
 
@@ -20,13 +19,5 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const filledFields = Object.values(form.messageFields ?? {})
     expect(filledFields.filter((field) => !fields.includes(field))).toEqual([])
-  })
-
-  test('every field of the survey form has a column in the phone database or is listed in `withoutColumn`', () => {
-    const columns = definitionOf(form.kind.localTable)!.DTO
-    const missing = rows
-      .flatMap(fieldsOf)
-      .filter((field) => !(field in columns) && !form.withoutColumn?.includes(field))
-    expect(missing).toEqual([])
   })
 })

@@ -19,7 +19,6 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fieldsWithoutColumn,
   requiredCheck,
   levelCheck,
   countermeasureRows,
@@ -68,16 +67,6 @@ export const landcrackForm: SurveyFormTable = {
   acceptsSpaces: true,
   emptyReason: 'other',
   initialValues: { PX: true, XL: true, HW: true, ZLWZ: true },
-  withoutColumn: [
-    ...fieldsWithoutColumn,
-    'MONITORSUGGESTION',
-    'MASSMONITORING',
-    'PROFESSIONMONITORING',
-    'RELOCATION',
-    'ENGINEERINGMANAGEMENT',
-    'YJPX',
-    'ISWARNING',
-  ],
   checks: [
     ...placeChecks,
     requiredCheck('DEATHNUM', '请输入死亡人数！'),

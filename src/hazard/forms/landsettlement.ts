@@ -3,7 +3,6 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fieldsWithoutColumn,
   requiredCheck,
   levelCheck,
   dateWithTime,
@@ -17,7 +16,6 @@ import {
 export const landsettlementForm: SurveyFormTable = {
   kind: kindByName('地面沉降')!,
   emptyReason: 'other',
-  withoutColumn: fieldsWithoutColumn,
   checks: [
     ...placeChecks,
     requiredCheck('DIRECTLOSS', '请输入直接损失！'),

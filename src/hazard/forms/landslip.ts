@@ -19,7 +19,6 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fieldsWithoutColumn,
   levelCheck,
   countermeasureRows,
   placeChecks,
@@ -50,7 +49,6 @@ const signs = repeatedGroup(
 export const landslipForm: SurveyFormTable = {
   kind: kindByName('滑坡')!,
   lockedWhenBrowsing: 'all',
-  withoutColumn: [...fieldsWithoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
   messageFields: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',

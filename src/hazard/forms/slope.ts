@@ -18,9 +18,7 @@ import { kindByName } from '../kinds'
 import * as lists from '../surveyOptions'
 import { otherNewPointReasonRow, newPointReasonRow, type SurveyFormTable } from '../survey/table'
 import {
-  fourthSurfaceFields,
   controlSurfaceRows,
-  fieldsWithoutColumn,
   requiredCheck,
   typeableDate,
   levelCheck,
@@ -48,15 +46,6 @@ export const slopeForm: SurveyFormTable = {
   acceptsSpaces: true,
   emptyReason: 'other',
   saveMessages: { event: 'slopeForm', payload: true, failedAt: 'top' },
-  withoutColumn: [
-    ...fieldsWithoutColumn,
-    ...fourthSurfaceFields,
-    'CTRLSURFLENGTH2',
-    'INSTABILITYPROBABILITY',
-    'YJPX',
-    'ISWARNING',
-    'THREATENHOME1',
-  ],
   checks: [
     ...placeChecks,
     requiredCheck('DIRECTLOSSES', '请输入直接损失！'),

@@ -21,8 +21,6 @@ export interface SurveyFormTable extends FormTable {
   emptyReason?: 'other'
   /** Initial values of a new record. */
   initialValues?: Row
-  /** Fields that the local table has no column for. The phone stores them in `local_extra`. */
-  withoutColumn?: string[]
 }
 
 export const unifiedCodeRow = customRow(UnifiedCodeRow, '统一编号', 'UNIFIEDCODE', {

@@ -4,7 +4,6 @@ import {
   date,
   decimal,
   dict,
-  fieldsOf,
   repeatedGroup,
   many,
   pick,
@@ -62,20 +61,6 @@ export const controlSurfaceRows = repeatedGroup('控制面结构', 4, (n) => [
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
-/**
- * Fields of the fourth control surface (控制面). The local table has columns only for the first three control surfaces.
- */
-export const fourthSurfaceFields = controlSurfaceRows.rows(4).flatMap(fieldsOf)
-
-/** Fields that the survey forms of all kinds have, but the local tables don't. */
-export const fieldsWithoutColumn = [
-  'F_PROJECTNAME',
-  'FD',
-  'ZBX',
-  'GROUPMONITORINGSTAFF',
-  'GROUPMONITORINGSTAFFTEL',
-  'ZHDADDREASON',
-]
 
 export const requiredCheck = (field: string, message: string): Check => ({ field, message })
 /** Validation rules for the name and the position of the point. */
