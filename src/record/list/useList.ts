@@ -12,8 +12,8 @@ export interface TableList<T, Q extends object> {
   selectedRows: Map<unknown, T>
   toggleRow: (row: T) => void
   /**
-   * Passes the selected rows to `choose.onSelected`, in the order of the list. Rows that are no longer in the list come
-   * first.
+   * Passes the selected rows to `selection.onSelected`, in the order of the list. Rows that are no longer in the list
+   * come first.
    */
   passOnSelection: () => void
   /** Loads the list again from page 1. */
@@ -22,7 +22,7 @@ export interface TableList<T, Q extends object> {
 
 /**
  * Creates the list of a page. If the table has `title`, this function also keeps the title of the page up to date. If
- * the table has `choose`, the button in the title bar passes on the selected rows.
+ * the table has `selection`, the button in the title bar passes on the selected rows.
  */
 export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>): TableList<T, Q> {
   const page = usePage()
