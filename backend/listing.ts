@@ -27,6 +27,8 @@ const aliases: Record<string, string[]> = {
   TASKDISASTERTYPE: ['DISASTERTYPE'],
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
   CATEGORY: ['category'],
+  // The app always sends this key with the same value. It filters nothing.
+  ISHXGS: [],
 }
 /** Query keys that search for a part of a text, with the columns to search. */
 const textColumns: Record<string, string[]> = {
@@ -53,7 +55,7 @@ const compare = (a: unknown, b: unknown) => {
   return Number.isNaN(x) || Number.isNaN(y) ? String(a ?? '').localeCompare(String(b ?? '')) : x - y
 }
 
-function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
+function test(key: string, value: string, rows: Rec[]): ((row: Rec) => boolean) | undefined {
   const name = key.toUpperCase()
   if (textColumns[name])
     return (row) => textColumns[name].some((column) => String(get(row, column) ?? '').includes(value))
@@ -70,6 +72,8 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
     }
   }
   const columns = aliases[name] ?? [name]
+  const isKnown = !columns.length || !rows.length || rows.some((row) => columns.some((c) => get(row, c) !== undefined))
+  if (!isKnown) console.warn(`The filter "${key}" has no effect: no row has this field.`)
   const allowed = value.split(',')
   // Old reports store the level as a letter and new reports as a digit, so match both.
   if (name === 'ALARMLEVEL') allowed.push(...allowed.map((level) => 'DCBA'[Number(level) - 1]))
@@ -85,7 +89,7 @@ export function filterRows(rows: Rec[], query: Rec): Rec[] {
     .filter(
       ([key, value]) => !/^(sidx|sord)$/i.test(key) && !['', '全部', 'null', 'undefined'].includes(String(value ?? '')),
     )
-    .flatMap(([key, value]) => test(key, String(value)) ?? [])
+    .flatMap(([key, value]) => test(key, String(value), rows) ?? [])
   return rows.filter((row) => tests.every((passes) => passes(row)))
 }
 

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { DAY_MS, dayFromNow, parseTime } from './clock'
 import { clientHeader, openSession, requestToken } from './client'
+import { filterRows } from './listing'
 import { demoPassword } from './seed/accounts'
 import { createServer, parseBody, type StandIn } from './server'
 import { settings } from './settings'
@@ -48,6 +49,22 @@ it('hazard data can be read only with a hazard token, and not after the sign-out
 
   await get('/blade-auth/oauth/logout', { ...clientHeader, 'blade-auth': `bearer ${field.access_token}` })
   expect((await ask(token)).Success).toBe(false)
+})
+
+it('the stand-in prints the error of a call that fails, and the name of a filter that has no effect', async () => {
+  const printed = ['error', 'warn'].map((name) => vi.spyOn(console, name as 'warn').mockImplementation(() => {}))
+  server.on('POST', '/test/fails', () => {
+    throw new Error('broken')
+  })
+  await fetch(`${server.origin}/test/fails`, { method: 'POST', body: '{}' })
+  const rows = [{ NAME: '前山' }, { NAME: '后山' }]
+  expect(filterRows(rows, { NAME: '前山', CITY: '' })).toHaveLength(1)
+  expect(filterRows(rows, { NAMME: '前山' })).toHaveLength(2)
+  expect(printed.map((spy) => spy.mock.calls.map(([text]) => text))).toEqual([
+    ['POST /test/fails'],
+    [expect.stringContaining('"NAMME"')],
+  ])
+  vi.restoreAllMocks()
 })
 
 it('the newest demo news and warnings are at most three days old, and the demo certificates are valid', () => {

@@ -312,7 +312,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       else if (error instanceof TooLarge) reply = { status: 413, json: { code: 413, success: false, msg: '文件过大' } }
       else if (error instanceof URIError) reply = { status: 400, json: { code: 400, success: false, msg: '' } }
       else {
-        if (!req.destroyed) console.error(`${req.method} ${url.pathname}`, error)
+        if (!res.destroyed) console.error(`${req.method} ${url.pathname}`, error)
         reply = { status: 500, json: { code: 500, success: false, Success: false, msg: '服务器内部错误' } }
       }
     }
