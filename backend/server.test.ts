@@ -51,22 +51,6 @@ it('hazard data can be read only with a hazard token, and not after the sign-out
   expect((await ask(token)).Success).toBe(false)
 })
 
-it('the stand-in prints the error of a call that fails, and the name of a filter that has no effect', async () => {
-  const printed = ['error', 'warn'].map((name) => vi.spyOn(console, name as 'warn').mockImplementation(() => {}))
-  server.on('POST', '/test/fails', () => {
-    throw new Error('broken')
-  })
-  await fetch(`${server.origin}/test/fails`, { method: 'POST', body: '{}' })
-  const rows = [{ NAME: '前山' }, { NAME: '后山' }]
-  expect(filterRows(rows, { NAME: '前山', CITY: '' })).toHaveLength(1)
-  expect(filterRows(rows, { NAMME: '前山' })).toHaveLength(2)
-  expect(printed.map((spy) => spy.mock.calls.map(([text]) => text))).toEqual([
-    ['POST /test/fails'],
-    [expect.stringContaining('"NAMME"')],
-  ])
-  vi.restoreAllMocks()
-})
-
 it('the newest demo news and warnings are at most three days old, and the demo certificates are valid', () => {
   for (const [table, field] of [
     ['WARNINGRESULT', 'ALARMTIME'],
@@ -99,4 +83,21 @@ it('a request body can be JSON within a JSON string, form fields, or plain text 
     a: 'x',
   })
   expect(parseBody('plain words', 'application/json')).toBe('plain words')
+})
+
+it('the stand-in prints the error of a call that fails, and the name of a filter that has no effect', async () => {
+  const printed = ['error', 'warn'].map((name) => vi.spyOn(console, name as 'warn').mockImplementation(() => {}))
+  server.on('POST', '/test/fails', () => {
+    throw new Error('broken')
+  })
+  const reply = await fetch(`${server.origin}/test/fails`, { method: 'POST', body: '{}' })
+  expect(await reply.json()).toMatchObject({ code: 500 })
+  const rows = [{ NAME: '前山' }, { NAME: '后山' }]
+  expect(filterRows(rows, { NAME: '前山', CITY: '' })).toHaveLength(1)
+  expect(filterRows(rows, { NAMME: '前山' })).toHaveLength(2)
+  expect(printed.map((spy) => spy.mock.calls.map(([text]) => text))).toEqual([
+    ['POST /test/fails'],
+    [expect.stringContaining('"NAMME"')],
+  ])
+  vi.restoreAllMocks()
 })
