@@ -231,7 +231,7 @@ vi.mock('@/platform/kept', () => ({
 vi.mock('@/common/hazard/updateRangeCodes', () => ({
   saveAndUpdateRangeCodes: (_from: string, _to: string, save: () => unknown) => save(),
 }))
-vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
+vi.mock('@/platform/messages', () => ({ visibleToast: {}, messages: { toast: () => undefined } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: ['1', '2'] } }))
 
 // ---- steps of a sequence
