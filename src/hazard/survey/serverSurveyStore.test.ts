@@ -4,7 +4,7 @@ import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { outcomeOf } from '@/record/form/store'
 import { landslipForm } from '../forms/landslip'
-import { sourceAndTargetForPage } from './surveyRecords'
+import { sourceAndTargetForEmbedded, sourceAndTargetForPage } from './surveyRecords'
 import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode } from './placeFields'
 import { createServerSurveyStore } from './serverSurveyStore'
 
@@ -64,4 +64,40 @@ test.each([
   expect(stored).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
   // The second save changes the same record, and does not create a second record.
   expect(vi.mocked(saveSurveyOnServer).mock.lastCall![2]).toBe('k')
+})
+
+test('the survey of a new declaration keeps what colleagues correct, first in the survey of the point', async () => {
+  const point: Row = { GUID: 'p', UNIFIEDCODE: 'c', VILLAGE: '一村', TEAM: '一组' }
+  let isPointDeleted = false
+  let declared: Row = {}
+  vi.mocked(readSurveyFromServer).mockImplementation(async (_kind, { sjly }) => {
+    const record = sjly === '2' ? declared : isPointDeleted ? undefined : point
+    return { record: record && ({ ...record } as never), mediaKey: '' }
+  })
+  vi.mocked(saveSurveyOnServer).mockImplementation(async (_kind, _family, key, body) => {
+    declared = body
+    return { ok: true, keys: [key] }
+  })
+  async function openPatrol() {
+    const sourceAndTarget = sourceAndTargetForEmbedded({ UNIFIEDCODE: 'c', origin: 'st' }, true)
+    const keys = () => ({ DECLAREID: 'd', ZhdGuid: 'z' })
+    const form = createForm(landslipForm, createServerSurveyStore(landslipForm, sourceAndTarget, keys))
+    await form.load('')
+    form.record.VILLAGE = '二村'
+    return form
+  }
+  const form = await openPatrol()
+  point.TEAM = '二组'
+  await form.save()
+  expect(declared).toMatchObject({ GUID: 'z', SJLYID: 'd', VILLAGE: '二村', TEAM: '二组' })
+  // The next save of the page must not change the village back to that of the point.
+  declared.TEAM = '三组'
+  form.record.REMARK = '已核实'
+  await form.save()
+  expect(declared).toMatchObject({ GUID: 'z', VILLAGE: '二村', TEAM: '三组', REMARK: '已核实' })
+
+  const lateForm = await openPatrol()
+  isPointDeleted = true
+  expect(await lateForm.save()).toMatchObject({ ok: true })
+  expect(declared).toMatchObject({ VILLAGE: '二村', TEAM: '二组' })
 })

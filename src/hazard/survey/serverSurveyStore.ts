@@ -8,7 +8,7 @@
  * | existing, added to a project | the record              | nothing            | a new record in the project         |
  * | new                          | nothing                 | nothing            | a new record                        |
  * | of a saved declaration       | its record              | its server version | the same record                     |
- * | of a new declaration         | the survey of the point | nothing            | the record that the declaration got |
+ * | of a new declaration         | the survey of the point | its server version | the record that the declaration got |
  *
  * If the form stays open, its next save changes the record that the first save has created.
  */
@@ -34,7 +34,8 @@ export function createServerSurveyStore(
   hostKeys?: () => HostKeys,
 ): FormStore {
   const { kind } = formTable
-  const { source, target, preset, patrolDraftKey } = sourceAndTarget
+  const { target, preset, patrolDraftKey } = sourceAndTarget
+  let { source } = sourceAndTarget
   const family = recordFamilyOf(target.sjly)
   const keyField = keyFieldOf(family)
   const [draftKey = '', ...earlierDraftKeys] = newSurveyDraftKeys(family, sourceAndTarget)
@@ -70,14 +71,16 @@ export function createServerSurveyStore(
       return opened
     },
     /**
-     * Returns no record if the save changes another record than the form has read: then there is nothing to merge. Also
-     * updates what `save` needs: `serverCode`, and the key in `openedRecord`.
+     * Returns no record if the save changes another record than the form has read: then there is nothing to merge. But
+     * for a new declaration, returns the survey of the point, because the form shows a copy of it. Also updates what
+     * `save` needs: `serverCode`, and the key in `openedRecord`.
      */
     async reread({ record = {} }) {
       const key = openedRecord && keyOfRecordToChange(family, target, openedRecord, hostKeys?.())
       if (source) {
         const isSameRecord = recordFamilyOf(source.sjly) === family && key === text(openedRecord?.[keyField])
-        return isSameRecord ? read('') : {}
+        if (isSameRecord) return read('')
+        return family === 'history' ? readSurveyFromServer(kind, source) : {}
       }
       if (family === 'history') return {}
       // Read the record that the first save of this form has created: colleagues may have changed it since.
@@ -113,6 +116,8 @@ export function createServerSurveyStore(
       // Update the local copy in the background, so that the user doesn't wait for it.
       void updateLocalSurvey(kind, text(openedRecord?.UNIFIEDCODE), { ...body, ...savedKey })
       openedRecord = { ...openedRecord, UNIFIEDCODE: record.UNIFIEDCODE, ...savedKey }
+      // From now on, the form shows the survey of the declaration, and no longer a copy of the point's survey.
+      if (source && DECLAREID) source = { ...target, sjlyid: DECLAREID }
       return { ...outcome, record: savedKey }
     },
     async find({ data }) {

@@ -12,7 +12,10 @@ import { kindByName, kindByNameOrSlope } from '@/hazard/kinds'
 import { readSurveyFromPhone } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
-import { outcomeOf, extractRecord, combineRecords, type FormStore, type OpenedForm } from '@/record/form/store'
+import { changedFieldValues } from '@/record/form/changedFields'
+import { outcomeOf, extractRecord, combineRecords, notSentOutcome, refusedOutcome } from '@/record/form/store'
+import type { FormStore, OpenedForm } from '@/record/form/store'
+import { mergeForSave } from '@/record/merge'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declarationForms'
 import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
@@ -27,6 +30,7 @@ export interface DeclaredPoint {
 
 const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
+const SURVEY_NOT_READ = '隐患点信息没有取到。'
 const isWriteOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /**
@@ -134,6 +138,8 @@ export function createDeclarationStore(
     record: { ...record, GUID: id, STATETYPE: stateType },
     isNew: true,
   })
+  const readSurvey = () =>
+    screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindByName(DISASTERTYPE)?.tableCode ?? '')
   /** A new declaration of a known point begins with a copy of the point's survey. */
   function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
     // Clear the approval status of the survey: the new declaration is not in an approval yet.
@@ -173,12 +179,8 @@ export function createDeclarationStore(
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
         return newDeclaration(id, record, table.feedsSurvey ? '' : table.stateType)
       }
-      const reply = await screenApi.GetYHDFormJson(
-        hazardToken(),
-        UNIFIEDCODE,
-        kindByName(DISASTERTYPE)?.tableCode ?? '',
-      )
-      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + refusalReason(reply) }
+      const reply = await readSurvey()
+      if (!reply?.Success) return reply && { refused: SURVEY_NOT_READ + refusalReason(reply) }
       return newFromSurvey(id, reply.Result)
     },
     async reread({ key, record }) {
@@ -188,9 +190,17 @@ export function createDeclarationStore(
       const differs = found?.record && !found.isNew && isWriteOff(found.record) !== isWriteOff(record!)
       return differs ? { readOnlyBecause: found.readOnlyBecause } : found
     },
-    async save(record, { opened, existingKey, noteSentValues }) {
+    async save(input, { opened, existingKey, noteSentValues }) {
+      let record = input
+      if (opened.isNew && opened.copiedFrom) {
+        // Colleagues may have corrected the survey since it was copied.
+        const reply = await readSurvey()
+        if (!reply?.Success) return reply ? refusedOutcome(SURVEY_NOT_READ + refusalReason(reply)) : notSentOutcome
+        const survey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
+        record = mergeForSave(input, opened.copiedFrom, survey, { always: table.fieldGroups })
+      }
       const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
-      await noteSentValues(position)
+      await noteSentValues({ ...changedFieldValues(record, input), ...position })
       const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })
       const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)

@@ -46,6 +46,8 @@ interface Fault {
 const world = vi.hoisted(() => ({
   /** Whether the server does not know the point yet. */
   isNew: false,
+  /** The survey of the point. */
+  point: {} as Row,
   records: [] as Row[],
   declarations: [] as Row[],
   surveys: [] as Row[],
@@ -106,15 +108,22 @@ function saveRecord(key: string, sent: Row): string {
   world.isDone = (String(sent.ISYHDCHANGE) === POINT_UNCHANGED && !world.isNew) || now.ISSUBMIT === '1'
   return GUID
 }
+/** A colleague's correction of the survey must reach each copy that is made of the survey afterwards. */
+const expectCorrection = (sent: Row, earlier: Row = world.point) =>
+  expect([earlier.TEAM, world.point.TEAM], "a colleague's correction is changed back").toContain(sent.TEAM)
 function saveDeclaration(key: string, sent: Row): string {
   expect(holds(key || sent.GUID), 'a declaration under approval is changed').toBe(false)
+  const earlier = findByKey(world.declarations, key || sent.GUID)
+  // A form that replaces the declaration of the other form sends all of its own fields.
+  if (!world.isNew && (!earlier || earlier.STATETYPE === sent.STATETYPE)) expectCorrection(sent, earlier)
   const GUID = upsert(world.declarations, key, { AUDITSTATUS: '0', ...structuredClone(sent) })
-  if (!surveyOf(GUID)) upsert(world.surveys, '', { SJLYID: GUID, UNIFIEDCODE: CODE, VILLAGE: '' })
+  if (!surveyOf(GUID)) upsert(world.surveys, '', { ...world.point, GUID: '', SJLYID: GUID })
   return GUID
 }
 const surveyOf = (declaration: unknown) => world.surveys.find(({ SJLYID }) => SJLYID === declaration)
 function saveSurvey(key: string, sent: Row): string {
   expect(holds(sent.SJLYID), 'a survey under approval is changed').toBe(false)
+  if (!world.isNew) expectCorrection(sent, surveyOf(sent.SJLYID))
   const GUID = upsert(world.surveys, key, structuredClone(sent))
   expect(
     world.surveys.filter(({ SJLYID }) => SJLYID === sent.SJLYID),
@@ -174,7 +183,7 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   },
 }))
 vi.mock('@/hazard/kinds', () => {
-  const api = { GetST: call(() => ({ GUID: 'base', UNIFIEDCODE: CODE, VILLAGE: '' })) }
+  const api = { GetST: call(() => world.point) }
   return { hazardKinds: [], kindByName: (name: string) => ({ name, tableCode: 'LANDSLIP', localTable: '', api }) }
 })
 vi.mock('@/common/hazard/hazardFormApi', () => ({
@@ -201,7 +210,7 @@ vi.mock('@/common/hazard/screenApi', () => ({
     }, true),
     GetFormData: call((_, key) => findByKey(world.declarations, key)),
     // The point itself is in another approval. That must not affect the new declaration.
-    GetYHDFormJson: call(() => ({ UNIFIEDCODE: 'p', AUDITSTATUS: '3' })),
+    GetYHDFormJson: call(() => ({ ...world.point, AUDITSTATUS: '3' })),
     SaveByXPC: call((_, declaration: Row, key: string) => {
       const GUID = saveDeclaration(key, declaration)
       return { ...acceptedReply(GUID), otherinfo: surveyOf(GUID)!.GUID }
@@ -249,6 +258,7 @@ type Step =
   | { does: 'time passes' }
   | { does: 'colleague files'; answer: string }
   | { does: 'colleague notes'; what: string }
+  | { does: 'colleague corrects the survey'; what: string }
   | { does: 'colleague submits' }
   | { does: 'a level decides'; passes: boolean }
 
@@ -273,6 +283,7 @@ const step = fc.oneof(
   { weight: 1, arbitrary: does('time passes', {}) },
   { weight: 1, arbitrary: does('colleague files', { answer }) },
   { weight: 1, arbitrary: does('colleague notes', { what: fc.constantFrom('x', 'y') }) },
+  { weight: 1, arbitrary: does('colleague corrects the survey', { what: fc.constantFrom('x', 'y') }) },
   { weight: 1, arbitrary: does('colleague submits', {}) },
   { weight: 2, arbitrary: does('a level decides', { passes: fc.boolean() }) },
 ) as fc.Arbitrary<Step>
@@ -295,6 +306,7 @@ const tabOf = (answer: unknown) => (String(answer) === POINT_WRITTEN_OFF ? WRITE
 async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   vi.clearAllTimers()
   Object.assign(world, { isNew, records: [], declarations: [], surveys: [], approvals: [], kept: new Map() })
+  world.point = { GUID: 'base', UNIFIEDCODE: CODE, VILLAGE: '', TEAM: '' }
   Object.assign(world, { isDone: false, ownKeys, keys: 0, fault: undefined, isDown: false, isClosed: false })
   let now = Date.parse('2026-03-16T08:00:00+08:00')
 
@@ -538,7 +550,12 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         if (serverRecord || isNew) break
         isShared = true
         const declared = resultNeedsDeclaration(step.answer) && {
-          DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.stateType }),
+          DECLAREGUID: saveDeclaration('', {
+            ...world.point,
+            GUID: '',
+            WXHS: '9',
+            STATETYPE: FORMS[tabOf(step.answer)]!.stateType,
+          }),
         }
         saveRecord('', { TASKGUID: TASK, XCPEOPLE: '唐敏', XCINFO: 'c', ISYHDCHANGE: step.answer, ...declared })
         break
@@ -546,6 +563,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       case 'colleague notes':
         if (!serverRecord || holds(serverRecord.DECLAREGUID)) break
         serverRecord.NOTE = colleaguesNote = step.what
+        break
+      case 'colleague corrects the survey':
+        world.point.TEAM = step.what
         break
       case 'colleague submits':
         if (addsPoint || !serverRecord?.DECLAREGUID || !fits(serverRecord) || holds(serverRecord.DECLAREGUID)) break
@@ -590,6 +610,18 @@ beforeAll(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTim
 afterAll(() => void vi.useRealTimers())
 
 const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
+  // A colleague corrects the survey of the point while the patrol is open.
+  [
+    false,
+    false,
+    [
+      { does: 'says', where: 'answer', what: POINT_CHANGED },
+      { does: 'says', where: 'declaration', what: '1' },
+      { does: 'says', where: 'survey', what: '1' },
+      { does: 'colleague corrects the survey', what: 'x' },
+      { does: 'files', submits: false, then: 'nothing' },
+    ],
+  ],
   // The user submits the patrol from the list after the other form has overwritten its declaration. The record on the
   // server still has the old result.
   [
