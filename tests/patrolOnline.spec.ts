@@ -131,13 +131,14 @@ test('a declaration that writes off a hazard point shows all its saved values wh
 }) => {
   await app.signIn('field')
   const task = taskOf(server)
+  find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE).LOCATION += '花溪村三组'
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '核销隐患点')
   await tab(page, '隐患点核销').click()
   await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
   await form.row('orzLongitude').getByLabel('经度秒').fill('9')
   await form.row('place').click()
-  // Confirm without a choice: the picker already shows the town of the point.
+  // Confirm without a choice: the picker already shows the town of the point. The village in the address stays.
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
@@ -160,7 +161,7 @@ test('a declaration that writes off a hazard point shows all its saved values wh
   await expect(form.row('FHHXTJ')).toContainText('已完成工程治理')
   await expect(form.row('DISASTERUNITNAME').locator('input')).toHaveValue('青龙嘴老滑坡')
   await expect(form.row('orzLongitude').getByLabel('经度秒')).toHaveValue('9')
-  await expect(form.row('place')).toContainText('都江堰市玉堂街道')
+  await expect(form.row('place')).toContainText('都江堰市玉堂街道花溪村三组')
   await form.fill('HXSM', '已搬迁')
   await form.save.click()
   await savedIsSaid(page)

@@ -117,7 +117,12 @@ export type TicksRow = RowOf<'ticks', { ticks: [label: string, field: string][];
 /** Province, city and county, on the hazard side also town. `choose` returns the fields that the record stores. */
 export type RegionRowTable = RowOf<
   'region',
-  { field: string; hazard?: boolean; at?: (form: FormState) => string; choose: (choice: RegionChoice) => Row }
+  {
+    field: string
+    hazard?: boolean
+    at?: (form: FormState) => string
+    choose: (choice: RegionChoice, record: Row) => Row
+  }
 >
 /** Opens another page, and takes the result of that page into the record. */
 export type OpensRow = RowOf<

@@ -1,5 +1,6 @@
 /* Form tables for the declarations of a patrol: one for a new or changed hazard point, one for a write-off. */
 import { dictionary } from '@/common/script/dictionary'
+import { isSameCode } from '@/common/script/sameCode'
 import { removeOptionCodes, type Option } from '@/core/options'
 import { threatenedObjects } from '@/hazard/surveyOptions'
 import { patrolFormNames } from '@/hazard/review/patrolForm'
@@ -35,8 +36,14 @@ export interface DeclarationTable extends FormTable {
 /** Hazard kinds as options. The record stores the name of the kind, not its code. */
 const kinds = (): Option[] => removeOptionCodes(dictionary.options('HazardType'))
 
-/** Returns the fields that are set when the user chooses a region. */
-const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {
+const regionCodeOf = ({ TOWN, COUNTY }: Row) => TOWN || COUNTY
+/**
+ * Returns the fields that are set when the user chooses a region. If the point is already there, its address stays,
+ * because it may continue with a village, which nobody can type here.
+ */
+const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }, record) => {
+  const chosenCode = (town ?? area)?.F_AreaId
+  if (record.place && chosenCode && isSameCode(chosenCode, regionCodeOf(record))) return {}
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
   const LOCATION = Object.values(levels)
     .map((one) => one?.F_AreaName ?? '')
@@ -56,7 +63,7 @@ const pointRows = (when: { disabled?: boolean }): FormRow[] => [
   region('地理位置', 'place', regionFields, {
     ...star,
     hazard: true,
-    at: ({ record }) => record.TOWN || record.COUNTY,
+    at: ({ record }) => regionCodeOf(record),
   }),
   date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
   customRow(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
