@@ -229,16 +229,22 @@ for (const [late, call] of [
     // declaration.
     await row('DISASTERLEVEL').click()
     await page.getByRole('option', { name: '小型', exact: true }).click()
+    // Nor may a mere tap into the declaration replace a corrected number.
+    await row('THREATENASSETS').locator('input').fill('77')
+    await tab(page, '隐患点变更').click()
+    await field('THREATENASSETS').click()
+    await field('THREATENPEOPLE').click()
+    await tab(page, '调查表').click()
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('"DISASTERLEVEL":"D"')
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
     await openSurvey(page)
     await change.save.click()
     await savedIsSaid(page)
-    const copied = { THREATENPEOPLE: '99', THREATENASSETS: '88' }
-    expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID)).toMatchObject({ ...copied, DISASTERLEVEL: 'C' })
+    const declared = { THREATENPEOPLE: '99', THREATENASSETS: '88', DISASTERLEVEL: 'C' }
+    expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID)).toMatchObject(declared)
     const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
-    expect(stored).toMatchObject({ ...copied, DISASTERLEVEL: 'D' })
+    expect(stored).toMatchObject({ THREATENPEOPLE: '99', THREATENASSETS: '77', DISASTERLEVEL: 'D' })
   })
 
 test('if the task list does not show a declaration yet, the patrol opens with it, and keeps what the user has typed meanwhile', async ({
