@@ -712,6 +712,23 @@ it('an unexpected error in one survey does not stop the upload of other records,
   expect(await findPendingUploadsByRecord()).toEqual(new Map([['c', { reason: '数据处理出错' }]]))
 })
 
+it('a photo of an unchanged point is not uploaded while the point is under approval, and the point is not saved', async () => {
+  const surveys = kindByName('滑坡')!.localTable
+  const save = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC')
+  const underApproval = reply({ resultdata: { AUDITSTATUS: '1' } })
+  vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockResolvedValue(underApproval as never)
+  onTestFinished(() => void vi.restoreAllMocks())
+  await countUploadItems()
+  await database.batch([
+    insertStatement(surveys, { GUID: 'u', UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'k', ISUPLOAD: '1' }),
+    markDownloadedStatement(surveys, 'u'),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'u', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+  ])
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [expect.stringContaining('存在审核数据')] })
+  expect(server.files).toEqual([])
+  expect(save).not.toHaveBeenCalled()
+})
+
 it('a photo that the user deletes during its upload does not reach the record', async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
