@@ -182,8 +182,11 @@ test('after a trainee has clocked in, the page shows that even if it gets no res
 }) => {
   await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' })
   await expect(page.getByText('未签到')).toBeVisible()
-  server.fail('operTrainClockInData', { silent: true })
+  const release = server.hold('clockInOperTrain')
   await button(page, '签到').click()
+  await expect.poll(() => server.calls('clockInOperTrain')).toHaveLength(1)
+  server.fail('operTrainClockInData', { silent: true })
+  release()
   await expect(page.getByText('签到成功！')).toBeVisible()
   await expect(page.getByText('已完成签到')).toBeVisible()
   await expect(page.getByText('未签到')).toHaveCount(0)

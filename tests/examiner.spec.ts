@@ -19,9 +19,13 @@ test('an examiner can accept or refuse a task, which then disappears from the ho
   await app.open('pages/index')
   await expect(page.getByRole('heading', { name: /考评任务\s*2/ })).toBeVisible()
   await page.getByText('低压电工作业实操考试（第1场）').click()
+  // The office corrects the place while the list is open. The answer, which sends the whole task, keeps this.
+  await expect(card(page, '第1场')).toBeVisible()
+  server.store.rows('arrangeexaminer')[0]!.address = '新考场'
   await card(page, '第1场').getByRole('button', { name: '接受' }).click()
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
+  expect(server.calls('arrangeexaminer/update')[0].body).toMatchObject({ address: '新考场', status: 1 })
   await expect(card(page, '第1场')).toHaveCount(0)
   // The examiner refuses the task twice. The server doesn't get the first request. It handles the second request, but
   // the response is lost.
@@ -72,18 +76,28 @@ test('an examiner can clock out although the page got no response when it reload
 }) => {
   await app.open('pages/train/SignIn/SignIn', { kind: 'examiner', id: 'arrange-3' })
   await expect(page.getByText('未签到')).toBeVisible()
-  server.fail('arrangeexaminer/detail', { silent: true, times: 2 })
+  // The office corrects the place while the page is open. The clock-in, which sends the whole record, keeps this.
+  const arrangement = server.store.find('arrangeexaminer', 'id', 'arrange-3')!
+  arrangement.address = '新考场'
+  const release = server.hold('arrangeexaminer/update')
   await button(page, '签到').click()
+  await expect.poll(() => server.calls('arrangeexaminer/update')).toHaveLength(1)
+  server.fail('arrangeexaminer/detail', { silent: true, times: 2 })
+  release()
   await expect(page.getByText('已签到')).toBeVisible()
   await expect(button(page, /^签退/)).toHaveAttribute('aria-busy', 'false')
   await button(page, '签退').click()
+  await confirm(page)
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await button(page, '签退').click()
   await confirm(page)
   await expect(page.getByText('已完成签退')).toBeVisible()
-  const { startClockInTime, endClockInTime } = server.store.find('arrangeexaminer', 'id', 'arrange-3')!
+  const { startClockInTime, endClockInTime } = arrangement
   expect(endClockInTime).toBeTruthy()
-  expect(server.calls('arrangeexaminer/update')[1].body).toMatchObject({ startClockInTime, endLongitude: 104.0657 })
+  expect(server.calls('arrangeexaminer/update').map(({ body }) => body)).toMatchObject([
+    { startLongitude: 104.0657, address: '新考场' },
+    { startClockInTime, endLongitude: 104.0657 },
+  ])
 })
 
 test('the clock-in of an examiner is not sent again if it reached the server without a response', async ({
@@ -93,9 +107,11 @@ test('the clock-in of an examiner is not sent again if it reached the server wit
 }) => {
   await app.open('pages/train/SignIn/SignIn', { kind: 'examiner', id: 'arrange-3' })
   await expect(page.getByText('未签到')).toBeVisible()
-  server.fail('arrangeexaminer/update', { silent: true, times: 1 })
-  server.fail('arrangeexaminer/detail', { silent: true, times: 1 })
+  const release = server.hold('arrangeexaminer/update', { silent: true })
   await button(page, '签到').click()
+  await expect.poll(() => server.calls('arrangeexaminer/update')).toHaveLength(1)
+  server.fail('arrangeexaminer/detail', { silent: true, times: 1 })
+  release()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   server.store.find('arrangeexaminer', 'id', 'arrange-3')!.startClockInTime = '2024-05-01 09:00:00'
   await button(page, '签到').click()
