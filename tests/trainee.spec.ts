@@ -147,8 +147,11 @@ test('a trainee can register for a class, and withdraw the registration', async 
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
   await signUp.click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
-  // The office corrects the code of the class while the page is open.
+  // The office corrects the code of the class while the page is open. Without a response, the app doesn't know that.
   trainClass.bjInvitationCode = 'BJ1001'
+  server.fail('getSignupConfirmInfo', { silent: true, times: 1 })
+  await signUp.click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
 
   // The server responds to the registration with an error page. The form keeps its input, and the next tap on the
   // button sends this input.
