@@ -581,12 +581,22 @@ test("a trainee can let their organisation pay a fee, but can't change this in t
   await expect(first.getByText('已委托')).toBeVisible()
 
   const soon = new Date(Date.now() + 8 * 3_600_000 + 59 * 60_000).toISOString().slice(0, 19).replace('T', ' ')
-  server.store.find('examine', 'examineId', 'examine-1')!.examTheoryTime = soon
+  const examination = server.store.find('examine', 'examineId', 'examine-1')!
+  examination.examTheoryTime = soon
   await page.reload()
   await first.getByRole('button', { name: '取消委托' }).click()
   await button(page, '确定').click()
   await expect(page.getByText('考前一小时不可缴费')).toBeVisible()
   expect(server.calls('updataEntrustPay')).toHaveLength(2)
+
+  // The office postpones the examination while the list is open.
+  examination.examTheoryTime = '2099-05-01 09:00:00'
+  await first.getByRole('button', { name: '取消委托' }).click()
+  await button(page, '确定').click()
+  await expect(first.getByText('2099-05-01')).toBeVisible()
+  await first.getByRole('button', { name: '取消委托' }).click()
+  await button(page, '确定').click()
+  await expect(page.getByText('取消成功！')).toBeVisible()
 })
 
 test('a trainee can download their admission card, and gets a message if the card is not ready yet', async ({
