@@ -18,7 +18,7 @@ vi.mock('@/platform/db', async () => {
 })
 vi.mock('./request', () => ({ parseRecord: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const { findLocalUser, readStoredHazardFields, hasStoredPassword, forgetPassword, copyRecentSignInsToTable } =
+const { findLocalUser, readStoredHazardFields, hasStoredPassword, replacePassword, copyRecentSignInsToTable } =
   await import('./localUser')
 const { recentSignIns } = await import('./recentSignIns')
 const { hashPassword, passwordMatches } = await import('./passwordHash')
@@ -102,10 +102,12 @@ test('after a password change, the phone has forgotten only the password of this
     await recentSignIns.save({ ...reply, ...hazard }, await hashQuickly('old'), '13900000002')
     await recentSignIns.save({ user_id: '8', account: 'other', userId: '8' }, await hashQuickly('old'), 'other')
     if (isInTable) await copyRecentSignInsToTable()
-    await forgetPassword('diaocha')
+    await replacePassword('diaocha')
     expect([await hasStoredPassword('7'), await hasStoredPassword('8')]).toEqual([false, true])
     expect(await findLocalUser('diaocha', 'old')).toBeUndefined()
     expect(await readStoredHazardFields('7')).toMatchObject({ userId: '9', RealName: '陈志强' })
+    await replacePassword('diaocha', 'changed')
+    expect(await findLocalUser('diaocha', 'changed')).toMatchObject({ account: 'diaocha' })
     await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
     await copyRecentSignInsToTable()
     expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha' })

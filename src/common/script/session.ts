@@ -401,9 +401,11 @@ export const session: Session = {
     pages.relaunch(SIGN_IN_ROUTE)
   },
 
-  async closeAfterPasswordChange(account) {
+  async closeAfterPasswordChange(account, newPassword) {
     closeSession({ keepsInput: true })
-    void import('./localUser').then(({ forgetPassword }) => forgetPassword(account)).catch(() => undefined)
+    void import('./localUser')
+      .then(({ replacePassword }) => replacePassword(account, newPassword))
+      .catch(() => undefined)
     storage.remove('userflag')
     await secret.remove()
   },
