@@ -225,6 +225,46 @@ test('if the user does not want to move the documents of a hazard point to anoth
   expect(saves(server)).toMatchObject([{ UNIFIEDCODE: code, entity2: { PROVINCE, OUTDOORCODE, LOCATION } }])
 })
 
+test('documents can move to a hazard point only if it has none, and can be saved again after a move without a response', async ({
+  page,
+  app,
+  server,
+}) => {
+  const plan = server.store.rows(PLANS)[0]!
+  const firstCode = plan.UNIFIEDCODE
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: firstCode, type: 'edit' })
+  const form = formOn(page, EDITOR)
+  await form.row('basic.UNIFIEDCODE').click()
+  await page.locator('.page[data-route="pages/application/qcqf/selectBH/selectBH"] .row-card').first().click()
+  await expect(form.row('basic.UNIFIEDCODE')).not.toContainText(firstCode)
+  const newCode = (await form.row('basic.UNIFIEDCODE').innerText()).match(/\d+/)![0]
+
+  server.store.put(PLANS, 'GUID', { GUID: 'colleague', UNIFIEDCODE: newCode })
+  await form.save.click()
+  await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('此灾害点的预案已由他人填写')).toBeVisible()
+  expect(saves(server)).toEqual([])
+  server.store.drop(PLANS, 'GUID', 'colleague')
+
+  const loseResponse = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route(/QCQFSaveForm/, loseResponse, { times: 1 })
+  await form.save.click()
+  await expect(page.getByText('没有收到服务器的答复')).toBeVisible()
+  await form.section('防灾预案信息').click()
+  await form.fill('plan.ALARMSIGNAL', '三声长锣')
+  await form.save.click()
+  await expect
+    .poll(() => server.store.find(PLANS, 'GUID', plan.GUID))
+    .toMatchObject({
+      UNIFIEDCODE: newCode,
+      ALARMSIGNAL: '三声长锣',
+    })
+})
+
 test('if the user types text into the prevention plan, a new household card contains this text before the plan is saved', async ({
   page,
   app,

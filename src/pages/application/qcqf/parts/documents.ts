@@ -234,12 +234,17 @@ export const isFilledInByUser = (field: string): boolean =>
 const pointFields = combineRecords({ work: workFieldsOf({}) })
 const userFieldsOf = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isFilledInByUser(field) && isFilled(value)))
+const isSameDocuments = ({ plan, work }: PointDocuments, record: Row): boolean =>
+  plan?.GUID === record['plan.GUID'] || work?.GUID === record['work.GUID']
 
 /** `UNIFIEDCODE`: code of the point. '': the documents are new, and the user chooses their point in the form. */
 export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void): FormStore {
   const responses: Reply[] = []
   /** The point, and which documents it had when they were last read or saved. */
   let lastKnown = { code: UNIFIEDCODE, plan: false, work: false }
+  /** The point in the last save. If there was no response, the server may have moved the documents to this point. */
+  let sentCode = UNIFIEDCODE
+  const isGone = ({ plan, work }: PointDocuments) => (lastKnown.plan && !plan) || (lastKnown.work && !work)
   return {
     onSaved,
     draftKey: `documents:${UNIFIEDCODE || 'new'}`,
@@ -256,20 +261,26 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
         isNew: !found.plan && !found.work,
       }
     },
-    async reread() {
+    async reread({ record = {} }) {
       const found = await readPointWithDocuments(lastKnown.code)
       if (!found || 'refused' in found) return found
-      const isGone = (lastKnown.plan && !found.plan) || (lastKnown.work && !found.work)
-      return { record: toFormRecord(found), isNew: isGone }
+      if (!isGone(found) || sentCode === lastKnown.code) return { record: toFormRecord(found), isNew: isGone(found) }
+      const moved = await readPointWithDocuments(sentCode)
+      if (!moved || 'refused' in moved) return moved
+      const isMoved = isSameDocuments(moved, record)
+      if (isMoved) lastKnown.code = sentCode
+      return { record: toFormRecord(moved), isNew: !isMoved }
     },
     async save(record, { opened, existingKey }) {
       const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
-      if (opened.isNew && !existingKey) {
+      if (!existingKey && (opened.isNew || plan.UNIFIEDCODE !== lastKnown.code)) {
         const found = await readPointWithDocuments(plan.UNIFIEDCODE)
         if (!found) return notSentOutcome
         if ('refused' in found) return refusedOutcome(found.refused)
-        if (found.plan || found.work) return outdatedOutcome(WRITTEN_MEANWHILE)
+        if ((found.plan || found.work) && !isSameDocuments(found, record))
+          return opened.isNew ? outdatedOutcome(WRITTEN_MEANWHILE) : refusedOutcome(WRITTEN_MEANWHILE)
       }
+      sentCode = plan.UNIFIEDCODE
       const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const { a, b } = Result?.resultdata ?? {}
