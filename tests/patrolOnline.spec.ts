@@ -4,7 +4,7 @@
  */
 import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
-import { formOn, holdPhotos, keptValues, savedIsSaid } from './forms'
+import { answer, formOn, giveCode, holdPhotos, keptValues, savedIsSaid } from './forms'
 import {
   createDeclaredPatrol,
   declarationOn,
@@ -246,6 +246,27 @@ for (const [late, call] of [
     const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
     expect(stored).toMatchObject({ THREATENPEOPLE: '99', THREATENASSETS: '77', DISASTERLEVEL: 'D' })
   })
+
+test('if the user takes back the code of a hazard point in a patrol, the declaration has the whole address again', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  const point = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  point.LOCATION += '花溪村三组'
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await openSurvey(page)
+  await tab(page, '隐患点变更').click()
+  const place = form.row('place')
+  await expect(place).toContainText(point.LOCATION)
+  await answer(page, 'getCODE', { ...point, UNIFIEDCODE: '510182019001', COUNTY: '510182', COUNTYNAME: '彭州市' })
+  await expect(place).toContainText('彭州市')
+  await giveCode(page, point.UNIFIEDCODE)
+  await expect(place).toContainText(point.LOCATION)
+})
 
 test('if the task list does not show a declaration yet, the patrol opens with it, and keeps what the user has typed meanwhile', async ({
   page,

@@ -2,6 +2,7 @@
 import { isSameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
+import type { RecordForm } from '@/record/form/useRecordForm'
 import type { FieldGroup } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
@@ -60,4 +61,13 @@ export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
     // kept, too.
     LOCATION: names.join('') + (oldCounty && isOtherCounty ? '' : restOfAddress),
   }
+}
+
+/** Sets the unified code that the user has chosen in a form about a point, with its region and the address. */
+export function setUnifiedCode({ record, opened, undoInput }: RecordForm, code: Row): void {
+  const isOwnCode = code.UNIFIEDCODE === opened.value.record?.UNIFIEDCODE
+  // A code of another county has cleared the town and the rest of the address. They come back with the own code.
+  if (isOwnCode && !isSameCode(code.COUNTY, countyCodeOf(record)))
+    undoInput((field) => ['COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
+  Object.assign(record, fieldsForNewUnifiedCode(record, code))
 }

@@ -2,12 +2,11 @@
 import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
-import { isSameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useRecordForm'
-import { countyCodeOf, fieldsForNewUnifiedCode, fieldsForNewTown } from './placeFields'
+import { countyCodeOf, fieldsForNewTown, setUnifiedCode } from './placeFields'
 import type { SurveyFormTable } from './table'
 
 const FORM_STATE: InjectionKey<SurveyFormState> = Symbol('survey')
@@ -67,13 +66,7 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
 
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
-  page.localBus.on('getCODE', (code) => {
-    const isOwnCode = code.UNIFIEDCODE === opened.value.record?.UNIFIEDCODE
-    // A code of another county has cleared the town and the rest of the address. They come back with the own code.
-    if (isOwnCode && !isSameCode(code.COUNTY, countyCodeOf(record)))
-      form.undoInput((field) => ['COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
-    Object.assign(record, fieldsForNewUnifiedCode(record, code))
-  })
+  page.localBus.on('getCODE', (code) => setUnifiedCode(form, code))
   const openCodePage = () =>
     void page.push(CODE_PAGE, { type: formTable.kind.component, ownCode: opened.value.record?.UNIFIEDCODE })
 
