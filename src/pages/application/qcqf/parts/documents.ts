@@ -278,7 +278,9 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
         if (!found) return notSentOutcome
         if ('refused' in found) return refusedOutcome(found.refused)
         if ((found.plan || found.work) && !isSameDocuments(found, record))
-          return opened.isNew ? outdatedOutcome(WRITTEN_MEANWHILE) : refusedOutcome(WRITTEN_MEANWHILE)
+          return opened.isNew
+            ? outdatedOutcome(WRITTEN_MEANWHILE)
+            : refusedOutcome(`${WRITTEN_MEANWHILE}请选择其他灾害点。`)
       }
       sentCode = plan.UNIFIEDCODE
       const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
