@@ -48,7 +48,7 @@ export function createDraftInput(formRecord: FormRecord, fieldGroups: FieldGroup
     }
   }
   /** Sets the fields with input back to their opened or last saved values. `accepts`: only these fields. */
-  function undoInput(accepts: (field: string) => boolean = () => true): void {
+  function undoInput(accepts: (field: string) => boolean): void {
     for (const field of Object.keys(unsavedFields()).filter(accepts))
       record[field] = formRecord.unchangedRecord[field] ?? ''
   }
