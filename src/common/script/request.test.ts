@@ -165,7 +165,7 @@ test('if a response body has an unexpected form, the functions that read it thro
   expect(body({ statusCode: 502, data: '<html>' } as Reply)).toBeUndefined()
   expect(body({ statusCode: 503, data: { status: 503, error: 'Service Unavailable' } } as Reply)).toBeUndefined()
   expect(toCallResult('没有')(undefined)).toEqual({ success: false, refused: false, message: '没有', data: {} })
-  const refusal = { statusCode: 500, data: 'x', errMsg: '' } as Reply
+  const refusal = { statusCode: 500, data: { code: 500 }, errMsg: '' } as Reply
   expect(toCallResult()(refusal)).toEqual({ success: false, refused: true, message: '', data: {} })
 })
 

@@ -270,19 +270,15 @@ export interface CallResult<T = any> {
 /** Whether the server has refused a call. An expired sign-in (status 401) or a gateway error is not a refusal. */
 export const isRefusal = (status = 0): boolean => status > 0 && status !== 401 && !isGatewayError(status)
 /**
- * Returns the HTTP status of a response, or 503 if a gateway reports with status 200 that the server is busy. The body
- * then has a `code` from 500. Ignore `success`: the media server sends `false` if a file was already deleted.
- */
-export const actualStatus = (r: Reply | undefined): number | undefined =>
-  Number(r?.data?.code) >= 500 ? 503 : r?.statusCode
-/**
  * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
  * `failText`.
  */
 export const toCallResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
-    const status = actualStatus(r)
+    // A gateway can report with status 200 that the server is busy. The body then has a `code` from 500. Ignore
+    // `success`: the media server sends `false` if a file was already deleted.
+    const status = r?.statusCode === 200 && Number(r.data?.code) >= 500 ? 503 : r?.statusCode
     const success = status === 200
     const refused = !success && isRefusal(status)
     return { success, refused, message: r?.errMsg ?? failText, data: success ? r!.data : {} }

@@ -1,6 +1,6 @@
 /* Uploads a file to the media server, and describes the request that assigns the file to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
-import { actualStatus, headersFor, isRefusal, parseRecord, sessionEndReason } from '@/common/script/request'
+import { headersFor, isRefusal, parseRecord, sessionEndReason } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
 import { files } from '@/platform/files'
 import { storage } from '@/platform/storage'
@@ -32,7 +32,7 @@ export async function uploadFile(
   )
   const keys = reply?.statusCode === 200 ? parseRecord<unknown[]>(reply.data) : undefined
   if (Array.isArray(keys) && keys[0]) return { key: String(keys[0]) }
-  const status = sessionEndReason(reply?.data) ? 401 : (actualStatus(reply) ?? 0)
+  const status = sessionEndReason(reply?.data) ? 401 : (reply?.statusCode ?? 0)
   return status === 401 ? { unauthorized: true } : { tooLarge: status === 413, refused: isRefusal(status) }
 }
 
