@@ -75,7 +75,7 @@ export interface UploadItem {
   isRecordPending: boolean
   /** Author of the row, if that is not the current user. */
   author?: Author
-  /** Whether the current user has made the latest changes. Only the rows of surveys say so. */
+  /** Whether the current user has made the latest pending changes. Only the rows of surveys say so. */
   isEditedByUser: boolean
 }
 export async function findUploadItems(): Promise<UploadItem[]> {
@@ -95,7 +95,8 @@ export async function findUploadItems(): Promise<UploadItem[]> {
         groupKey: toColumnText(row[uploadTable.groupColumn]),
         isRecordPending: Boolean(row.isRecordPending),
         author: colleagueOf(row),
-        isEditedByUser: row.UPDATEUSERID === session.userId(),
+        // If only files are pending, the row names the user who made the last change on the server.
+        isEditedByUser: Boolean(row.isRecordPending) && row.UPDATEUSERID === session.userId(),
       })
   }
   return items

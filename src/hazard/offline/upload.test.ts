@@ -356,6 +356,12 @@ it("the question about a colleague's work says if the user has corrected this wo
   const colleaguesPoint = (await localRecords.find(table, 'GUID', 'p'))!
   await localRecords.save(table, { ...colleaguesPoint, LOCATION: '村口北侧' }, colleaguesPoint)
   expect(await textOf()).toMatch(/^周伟.*其中有您的修改/)
+  // After the upload, the colleague adds a photo.
+  await database.batch([
+    { sql: `update ${table} set ISUPLOAD = '2'` },
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'p', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+  ])
+  expect(await textOf()).not.toContain('您的修改')
 })
 
 it('if the server accepts the result of a check only from the checker, the user reads who has to upload it', async () => {
