@@ -877,7 +877,7 @@ test.describe('upload of records that were saved offline', () => {
     const [{ GUID }] = (await localRows(page, 'select GUID from tbl_landslip_history')) as [Row]
     await insert(page, 'local_extra', { tbl: 'author', guid: GUID, json: JSON.stringify({ id: '77', name: '何敏' }) })
     await startDownload(page, app, UNIFIEDCODE)
-    await expect(page.getByRole('alertdialog')).toContainText('是否覆盖?何敏在手机上还没有上传的修改将会丢失。')
+    await expect(page.getByRole('alertdialog')).toContainText('上传的修改将会丢失，包括何敏的修改。')
   })
 
   test('if a new point on the phone has the same code as another point, the other point can be downloaded after the upload', async ({
