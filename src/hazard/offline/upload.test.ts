@@ -368,9 +368,15 @@ it('if the server accepts the result of a check only from the checker, the user 
   Object.assign(currentUser, { id: '77', name: '周伟' })
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
   Object.assign(currentUser, { id: '12', name: '何敏' })
-  vi.spyOn(hcApi, 'checkComit').mockResolvedValueOnce(reply({ type: 0, message: '核查任务不存在' }) as never)
-  const { sent, troubles } = await upload((question) => question.type === 'yesNo' && question.answer(true))
-  expect([sent, troubles]).toEqual([0, ['核查任务不存在。请周伟本人登录后上传']])
+  const reasonAfter = async (answer: Row) => {
+    vi.spyOn(hcApi, 'checkComit').mockResolvedValueOnce(answer as never)
+    const { sent, troubles } = await upload((question) => question.type === 'yesNo' && question.answer(true))
+    expect(sent).toBe(0)
+    return troubles.join()
+  }
+  const refusal = reply({ type: 0, message: '核查任务不存在' })
+  expect(await reasonAfter(refusal)).toBe('核查任务不存在。请周伟本人登录后上传')
+  expect(await reasonAfter({ code: 500, success: false })).toBe('核查结果没有提交成功')
 })
 
 it("the next upload remembers the user's answer to a conflict, unless a value has changed since then", async () => {

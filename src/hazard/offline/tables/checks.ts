@@ -44,7 +44,8 @@ export default {
     const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
     if (!reply) throw noResponseError()
     if (!isAccepted(reply)) {
-      const reason = reply.Result?.message || '核查结果没有提交成功'
+      const reason = reply.Result?.message
+      if (!reason) throw new UploadError('核查结果没有提交成功')
       // The server may accept a result only from the checker.
       throw new UploadError(author ? `${reason}。请${author.name}本人登录后上传` : reason)
     }
