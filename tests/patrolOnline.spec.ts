@@ -268,6 +268,32 @@ test('if the user takes back the code of a hazard point in a patrol, the declara
   await expect(place).toContainText(point.LOCATION)
 })
 
+test("a colleague's correction appears in the declaration after its save, and replaces no input in the survey", async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillChange(page, '新村')
+  await form.section('滑坡危害').click()
+  await form.row('DISASTERLEVEL').last().click()
+  await page.getByRole('option', { name: '小型', exact: true }).click()
+  Object.assign(find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE), { DISASTERLEVEL: 'C', THREATENPEOPLE: '30' })
+  server.fail('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '任务已关闭' } }, times: 1 })
+  await form.save.click()
+  await expectText(page, '任务已关闭')
+  await tab(page, '隐患点变更').click()
+  await expect(declarationOn(page).field('THREATENPEOPLE')).toHaveValue('30')
+  await form.save.click()
+  await savedIsSaid(page)
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).DISASTERLEVEL).toBe('C')
+  const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  expect(survey).toMatchObject({ DISASTERLEVEL: 'D', THREATENPEOPLE: '30' })
+})
+
 test('if the task list does not show a declaration yet, the patrol opens with it, and keeps what the user has typed meanwhile', async ({
   page,
   app,

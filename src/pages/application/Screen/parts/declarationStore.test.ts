@@ -33,6 +33,9 @@ test.each([
   vi.mocked(screenApi.GetYHDFormJson).mockResolvedValue(reply(latest))
   vi.mocked(screenApi.SaveByXPC).mockResolvedValue(reply({ type: 1, resultdata: 'g' }))
   expect(await form.save()).toMatchObject({ ok: true })
-  expect(vi.mocked(screenApi.SaveByXPC).mock.lastCall![1]).toMatchObject(saved)
+  const sent = vi.mocked(screenApi.SaveByXPC).mock.lastCall![1]
+  expect(sent).toMatchObject(saved)
+  // If a later part of the patrol can't be saved, the form stays open.
+  expect(form.record).toMatchObject({ SCALE: sent.SCALE, LONGITUDE: sent.LONGITUDE })
   expect(form.unsavedFields()).toEqual({})
 })

@@ -207,7 +207,7 @@ export function createDeclarationStore(
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key || text(record.GUID)
-        return { keys: [GUID], record: { GUID, ...position } }
+        return { keys: [GUID], record: { ...record, GUID, ...position } }
       })
       if (outcome.ok) noteSavedKeys(outcome.keys[0]!, text(reply!.Result?.otherinfo))
       return outcome
