@@ -644,7 +644,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     [
       { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'says', where: 'declaration', what: '1' },
-      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
+      { does: 'files', submits: false, fault: { call: 4, ends: 'request lost' }, then: 'nothing' },
       { does: 'colleague files', answer: POINT_CHANGED },
     ],
   ],
@@ -655,7 +655,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     false,
     [
       { does: 'says', where: 'answer', what: POINT_WRITTEN_OFF },
-      { does: 'files', submits: false, fault: { call: 2, ends: 'closed before' }, then: 'nothing' },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'closed before' }, then: 'nothing' },
       { does: 'files', submits: false, fault: { call: 0, ends: 'request lost' }, then: 'nothing' },
       { does: 'colleague files', answer: POINT_CHANGED },
       { does: 'says', where: 'record', what: 'a' },
@@ -691,10 +691,10 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
     [
       { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'says', where: 'declaration', what: '1' },
-      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
+      { does: 'files', submits: false, fault: { call: 4, ends: 'request lost' }, then: 'nothing' },
       { does: 'says', where: 'answer', what: POINT_WRITTEN_OFF },
       { does: 'says', where: 'declaration', what: '2' },
-      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
+      { does: 'files', submits: false, fault: { call: 4, ends: 'request lost' }, then: 'nothing' },
       { does: 'says', where: 'answer', what: POINT_CHANGED },
       { does: 'files', submits: false, then: 'nothing' },
     ],
