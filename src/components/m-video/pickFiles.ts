@@ -16,8 +16,9 @@ async function refuseUnusable(page: Notifier, chosen: LocalFile[]): Promise<Loca
   const hideLoading = page.loading('加载中...', true)
   const contents = await Promise.all(chosen.map(({ path }) => files.read(path))).finally(hideLoading)
   const refused = chosen.filter((_, at) => !contents[at]?.size).map(({ name }) => name)
-  if (refused.length)
-    page.toast(`文件${contents.every(Boolean) ? '是空的' : '无法读取'}，请重新选择：${refused.join('、')}`)
+  const problem = contents.every(Boolean) ? '是空的' : '无法读取'
+  // By default, a message with several long names would cover the photos for 20 seconds.
+  if (refused.length) page.toast(`文件${problem}，请重新选择：${refused.join('、')}`, { ms: 6000 })
   return chosen.filter((_, at) => contents[at]?.size)
 }
 
