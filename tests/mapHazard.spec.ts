@@ -268,6 +268,17 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   expect(JSON.parse(requests().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
   expect(await distance()).toBeLessThan(2)
+
+  // The map also stays there if another filter is still loading when the user leaves the list.
+  await openList(page)
+  await expect.poll(() => requests().length).toBe(before + 2)
+  const release = server.hold('DANGECASEINFOApi/GetPageListJson')
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('滑坡')
+  await expect.poll(() => requests().length).toBe(before + 3)
+  const unfilteredList = page.waitForResponse(/DANGECASEINFOApi\/GetPageListJson/)
+  await button(page, '返回').click()
+  await unfilteredList
+  release()
   // The disaster report stays there when the user zooms.
   for (const name of ['放大', '放大', '缩小']) await button(page, name).click()
   expect(await distance()).toBeLessThan(2)

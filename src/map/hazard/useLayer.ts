@@ -202,7 +202,8 @@ export function useLayer(
 
   /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
   function getListData(same = false) {
-    isNewQuery ||= !same
+    // If the user leaves the list while a new query is loading, the map stays where it is: it still shows old markers.
+    isNewQuery = !same || (isNewQuery && !layerMarkers.value.length)
     rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
