@@ -852,6 +852,7 @@ test.describe('upload of records that were saved offline', () => {
     await tapSheet(page, '先不上传')
     await expect(top(page).getByText('留在手机上，等他自己上传')).toBeVisible()
     await expect(top(page).getByText('没有上传数据。')).toBeVisible()
+    await expect(top(page).getByText('0%', { exact: true })).toBeVisible()
     await tapSheet(page, '关闭')
     await expect(rows(page).first()).toContainText('未上传，何敏填写')
     expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toBeUndefined()
