@@ -4,7 +4,7 @@ import type OlMap from 'ol/Map.js'
 import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import type { FrameWithBridge, Statement } from '../src/platform/types'
-import { drag, expect, hears, slowDown, test, way } from './fixture'
+import { drag, expect, hears, slowDown, tapLate, test, way } from './fixture'
 
 type MapWindow = Window & { map: OlMap }
 const TODO = 'pages/user/myTodo/myTodo'
@@ -480,10 +480,13 @@ test('a double tap that opens the collapsed list does not press a button in the 
   await handle.waitFor()
   await slowDown(page)
   const { y, height } = (await handle.boundingBox())!
-  await page.touchscreen.tap(270, y + height / 2)
+  const place = { x: 270, y: y + height / 2 }
+  const firstTap = Date.now()
+  await page.touchscreen.tap(place.x, place.y)
   // Wait until the list has moved up under the finger.
   await page.waitForTimeout(300)
-  await page.touchscreen.tap(270, y + height / 2)
+  // On a busy machine the second tap arrives later, but it still counts as a tap after 0.3 s.
+  await tapLate(page, place, firstTap + 300)
   await hears(page)
   await expect(page).toHaveURL(/onCheck$/)
 })
