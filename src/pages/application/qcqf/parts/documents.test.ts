@@ -18,11 +18,17 @@ const save = vi.fn(async (_: string, plan: Row, work: Row) => {
     ? undefined
     : { Success: true, Result: { type: 1, message: '', resultdata: { a: 'p', b: 'w' } } }
 })
+/** Code of another point, which has documents of a colleague. */
+const OTHER_CODE = '5102'
+const readDocument = (name: 'plan' | 'work') => async (_: string, code: string) => ({
+  Success: true,
+  Result: code === OTHER_CODE ? { GUID: 'theirs' } : (onServer[name] ?? null),
+})
 const point = { UNIFIEDCODE: '5101', DISASTERNAME: '青龙嘴滑坡', PROVINCE: '510000' }
 Object.assign(qcqfApi, {
   getJBEntity: async () => ({ Success: true, Result: point }),
-  getFZYAEntity: async () => ({ Success: true, Result: onServer.plan ?? null }),
-  getGZKEntity: async () => ({ Success: true, Result: onServer.work ?? null }),
+  getFZYAEntity: readDocument('plan'),
+  getGZKEntity: readDocument('work'),
   QCQFSaveForm: save,
 })
 beforeEach(() => {
@@ -61,6 +67,16 @@ test.each([
   Object.assign(connection, { arrives: false, lost: true })
   await form.save()
   Object.assign(onServer, { plan: { GUID: 'theirs', UNIFIEDCODE: '5101', ALARMTEL: '1381' }, work: { GUID: 'theirs' } })
+  expect(await form.save()).toMatchObject({ ok: false, outdated: true })
+  expect(save).toHaveBeenCalledTimes(1)
+})
+
+test("if the user chooses another point after a save without a response, a colleague's documents there stay", async () => {
+  const form = await opened('', { ...ofPoint, 'plan.ALARMSIGNAL': '长锣' })
+  connection.lost = true
+  await form.save()
+  connection.lost = false
+  Object.assign(form.record, { 'basic.UNIFIEDCODE': OTHER_CODE, 'plan.UNIFIEDCODE': OTHER_CODE })
   expect(await form.save()).toMatchObject({ ok: false, outdated: true })
   expect(save).toHaveBeenCalledTimes(1)
 })

@@ -271,9 +271,9 @@ export function createDocumentsStore(UNIFIEDCODE: string, onSaved?: () => void):
       if (isMoved) lastKnown.code = sentCode
       return { record: toFormRecord(moved), isNew: !isMoved }
     },
-    async save(record, { opened, existingKey }) {
+    async save(record, { opened }) {
       const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
-      if (!existingKey && (opened.isNew || plan.UNIFIEDCODE !== lastKnown.code)) {
+      if (opened.isNew || plan.UNIFIEDCODE !== lastKnown.code) {
         const found = await readPointWithDocuments(plan.UNIFIEDCODE)
         if (!found) return notSentOutcome
         if ('refused' in found) return refusedOutcome(found.refused)
