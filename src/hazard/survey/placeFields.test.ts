@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Row } from '@/platform/types'
 import { merge, mergeForSave } from '@/record/merge'
-import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode, fieldsForNewTown } from './placeFields'
+import { PLACE_FIELD_GROUPS, fieldsForNewUnifiedCode, fieldsForNewTown, setUnifiedCode } from './placeFields'
 
 const fields = {
   UNIFIEDCODE: '510181010009',
@@ -50,6 +50,14 @@ test.each([
 ])('after a new unified code, %s', (_, COUNTYCODE, LOCATION, place, town) => {
   const changed = fieldsForNewUnifiedCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
+})
+
+test('if a point has its code but no county yet, choosing the same code again keeps the typed address', () => {
+  const { UNIFIEDCODE } = fields
+  const record: Row = { UNIFIEDCODE, COUNTY: '', LOCATION: '三组屋后' }
+  const undoInput = () => void (record.LOCATION = '')
+  setUnifiedCode({ record, opened: { value: { record: { UNIFIEDCODE } } }, undoInput } as never, code)
+  expect(record.LOCATION).toBe('四川省成都市都江堰市三组屋后')
 })
 
 test.each([

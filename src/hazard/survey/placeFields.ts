@@ -66,8 +66,9 @@ export function fieldsForNewUnifiedCode(record: Row, region: Row): Row {
 /** Sets the unified code that the user has chosen in a form about a point, with its region and the address. */
 export function setUnifiedCode({ record, opened, undoInput }: RecordForm, code: Row): void {
   const isOwnCode = code.UNIFIEDCODE === opened.value.record?.UNIFIEDCODE
+  const county = countyCodeOf(record)
   // A code of another county has cleared the town and the rest of the address. They come back with the own code.
-  if (isOwnCode && !isSameCode(code.COUNTY, countyCodeOf(record)))
+  if (isOwnCode && county && !isSameCode(code.COUNTY, county))
     undoInput((field) => ['COUNTY', 'TOWN', 'TOWNNAME', 'LOCATION'].includes(field))
   Object.assign(record, fieldsForNewUnifiedCode(record, code))
 }
