@@ -298,6 +298,40 @@ test('when the user leaves the list, its filters are reset, but the map stays at
   expect(server.calls('GetLatesResult2').at(-1)!.query.recordtime).toBe('')
 })
 
+test('the selected hazard point stays marked if the user zooms out, and leaves the list while a filter is loading', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await openList(page)
+  await expect(rows(page).first()).toBeVisible()
+  // Select a hazard point of the second page. When the list is loaded again, it begins with the first page only.
+  const list = view(page).locator('.map-list')
+  await expect.poll(() => list.evaluate((e) => (e.scrollTo(0, e.scrollHeight), e.scrollTop))).toBeGreaterThan(6000)
+  await rows(page).last().getByText('地理位置：').click()
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(0)
+  const ring = view(page).locator('.css_animation')
+  await expect(ring).toBeVisible()
+  await zoomTo(page, 4)
+  await expect.poll(() => shapes(page, BUBBLES)).toBeGreaterThan(0)
+  await expect(rows(page).first()).toBeVisible()
+
+  const lists = () => server.calls('GetPageListJsonNew').length
+  const before = lists()
+  const release = server.hold('GetPageListJsonNew')
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')
+  await expect.poll(lists).toBe(before + 1)
+  await button(page, '返回').click()
+  await expect.poll(lists).toBe(before + 2)
+  const unfilteredList = page.waitForResponse(/GetPageListJsonNew/)
+  release()
+  await unfilteredList
+  await hears(page)
+  await expect(ring).toBeVisible()
+})
+
 test('recording a track does not move the map away from the list row that the user has selected', async ({
   page,
   app,

@@ -130,7 +130,7 @@ export function useLayer(
    * Whether the user has just started a new query, for example with another filter. The list then shows its first rows
    * and does not scroll to the selected record, and the map may move to the first row. This stays `true` until rows
    * arrive, also if the first request fails, or if the user moves the map and so causes another request. But it becomes
-   * `false` if the user leaves the list while the map still shows older rows.
+   * `false` if the user opens or leaves the list while the map still shows older rows or a selected record.
    */
   let isNewQuery = true
   /** Selects the same record again after the list was loaded again. */
@@ -203,7 +203,7 @@ export function useLayer(
 
   /** Loads the list, its markers and the counts again. `same`: the list then scrolls to the selected record again. */
   function getListData(same = false) {
-    isNewQuery = !same || (isNewQuery && !layerMarkers.value.length)
+    isNewQuery = !same || (isNewQuery && !layerMarkers.value.length && !selected.value)
     rowList()?.scrollToTop()
     loadedArea = undefined
     void list.reload()
