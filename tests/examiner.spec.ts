@@ -22,6 +22,10 @@ test('an examiner can accept or refuse a task, which then disappears from the ho
   // The office corrects the place while the list is open. The answer, which sends the whole task, keeps this.
   await expect(card(page, '第1场')).toBeVisible()
   server.store.rows('arrangeexaminer')[0]!.address = '新考场'
+  server.fail('arrangeexaminer/detail', { silent: true, times: 1 })
+  await card(page, '第1场').getByRole('button', { name: '接受' }).click()
+  await confirm(page)
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await card(page, '第1场').getByRole('button', { name: '接受' }).click()
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
