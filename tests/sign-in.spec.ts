@@ -311,6 +311,32 @@ test('the home page opens the tab that is given in the URL, and the user can swi
   await expect(tabs(page).filter({ hasText: '培训' })).toHaveAttribute('aria-current', 'page')
 })
 
+test('right after a password change, the offline sign-in accepts only the new password', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/login/login')
+  await signIn(page)
+  await expect(tabs(page)).toHaveCount(4)
+  await app.open('pages/user/changepassword')
+  await field(page, '请输入原密码').fill('demo@2024')
+  await field(page, '请输入新密码').fill(' new@20245 ')
+  await field(page, '请输入确认密码').fill('new@20245')
+  await button(page, '确定').click()
+  await expect(page.getByText('密码修改成功！')).toBeVisible()
+
+  for (const part of ['/api/', '/oauth/']) server.fail(part, { status: 502 })
+  await page.locator('.page:not([inert])').getByRole('button', { name: '离线登录' }).first().click()
+  await field(page, '请输入用户名或手机号').fill('xueyuan')
+  await field(page, '请输入密码').fill('demo@2024')
+  await button(page, '离 线 登 录').click()
+  await expect(page.getByText('账户不存在！')).toBeVisible()
+  await field(page, '请输入密码').fill('new@20245')
+  await button(page, '离 线 登 录').click()
+  await expect(tabs(page).first()).toBeVisible()
+})
+
 test('the offline sign-in fills in the stored password only for the account to which the password belongs', async ({
   page,
   app,

@@ -162,10 +162,10 @@ export interface Session {
   signOut(confirmLocalSignOut?: () => Promise<boolean>): Promise<void>
   /**
    * Closes the session after the password of `account` was changed: neither the old token nor the old password can sign
-   * in again. Unlike `signOut`, keeps the unfinished input of the user. With a `newPassword`, the user can sign in offline
-   * at once.
+   * in again. Unlike `signOut`, keeps the unfinished input of the user. With `newHash`, the hash of the new password,
+   * the user can sign in offline at once.
    */
-  closeAfterPasswordChange(account: string, newPassword?: string): Promise<void>
+  closeAfterPasswordChange(account: string, newHash?: string): Promise<void>
 }
 export interface Dictionary {
   /** Entries in the order of the dictionary. */

@@ -106,7 +106,7 @@ test('after a password change, the phone has forgotten only the password of this
     expect([await hasStoredPassword('7'), await hasStoredPassword('8')]).toEqual([false, true])
     expect(await findLocalUser('diaocha', 'old')).toBeUndefined()
     expect(await readStoredHazardFields('7')).toMatchObject({ userId: '9', RealName: '陈志强' })
-    await replacePassword('diaocha', 'changed')
+    await replacePassword('diaocha', await hashQuickly('changed'))
     expect(await findLocalUser('diaocha', 'changed')).toMatchObject({ account: 'diaocha' })
     await recentSignIns.save(reply, await hashQuickly('new'), 'diaocha')
     await copyRecentSignInsToTable()

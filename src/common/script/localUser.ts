@@ -6,7 +6,7 @@ import type { Row, Statement } from '@/platform/types'
 import { insertStatement } from './db/db'
 import { tableDefinitions } from './db/tableDefinitions'
 import { HAZARD_USER_FIELDS, recentSignIns, pickUserFields, type RecentSignIn } from './recentSignIns'
-import { hashPassword, passwordMatches } from './passwordHash'
+import { passwordMatches } from './passwordHash'
 import { parseRecord } from './request'
 import { util } from './util'
 
@@ -87,18 +87,17 @@ export async function hasStoredPassword(user_id?: unknown): Promise<boolean | un
 }
 
 /**
- * Replaces the password hash of an account whose password was changed. Without a `newPassword`, only deletes it, so that
+ * Replaces the password hash of an account whose password was changed. Without a `newHash`, only deletes it, so that
  * the app asks the user for the new password. The rest stays: the lists of pending uploads show the name of this user.
  */
-export async function replacePassword(account: string, newPassword = ''): Promise<void> {
-  const userpwd = newPassword && (await hashPassword(newPassword))
+export async function replacePassword(account: string, newHash = ''): Promise<void> {
   const updating = database.run({
     sql: `update ${name} set userpwd = ?2 where useraccount = ?1 or userID in
       (select guid from local_extra where tbl = '${name}' and json_extract(json, '$.account') = ?1)`,
-    values: [account, userpwd],
+    values: [account, newHash],
   })
   for (const { user, typed } of await recentSignIns.all())
-    if (user.account === account) await recentSignIns.save(user, userpwd, typed)
+    if (user.account === account) await recentSignIns.save(user, newHash, typed)
   await updating
 }
 

@@ -401,11 +401,9 @@ export const session: Session = {
     pages.relaunch(SIGN_IN_ROUTE)
   },
 
-  async closeAfterPasswordChange(account, newPassword) {
+  async closeAfterPasswordChange(account, newHash) {
     closeSession({ keepsInput: true })
-    void import('./localUser')
-      .then(({ replacePassword }) => replacePassword(account, newPassword))
-      .catch(() => undefined)
+    void import('./localUser').then(({ replacePassword }) => replacePassword(account, newHash)).catch(() => undefined)
     storage.remove('userflag')
     await secret.remove()
   },
