@@ -325,10 +325,9 @@ test('the selected hazard point stays marked if the user zooms out, and leaves t
   await expect.poll(lists).toBe(before + 1)
   await button(page, '返回').click()
   await expect.poll(lists).toBe(before + 2)
-  const unfilteredList = page.waitForResponse(/GetPageListJsonNew/)
   release()
-  await unfilteredList
-  await hears(page)
+  await openList(page)
+  await expect.poll(lists).toBe(before + 3)
   await expect(ring).toBeVisible()
 })
 
