@@ -229,7 +229,7 @@ for (const [late, call] of [
     // declaration.
     await row('DISASTERLEVEL').click()
     await page.getByRole('option', { name: '小型', exact: true }).click()
-    // Nor may a mere tap into the declaration replace a corrected number.
+    // A mere tap into the declaration must not replace the corrected number in the survey, either.
     await row('THREATENASSETS').locator('input').fill('77')
     await tab(page, '隐患点变更').click()
     await field('THREATENASSETS').click()
