@@ -27,8 +27,9 @@ const aliases: Record<string, string[]> = {
   TASKDISASTERTYPE: ['DISASTERTYPE'],
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
   CATEGORY: ['category'],
-  // The app always sends this key with the same value. It filters nothing.
+  // The app always sends these keys with the same value. They filter nothing.
   ISHXGS: [],
+  ISFILTERXH: [],
 }
 /** Query keys that search for a part of a text, with the columns to search. */
 const textColumns: Record<string, string[]> = {
