@@ -9,6 +9,7 @@ import type { RangeHostFunctions } from '../src/core/ranges'
 import type { FrameWithBridge } from '../src/platform/types'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
+import type { StandIn } from '../backend/server'
 import { settings } from '../backend/settings'
 import { expect, hears, test as base, type App } from './fixture'
 import { answer, keptValues, localRows } from './forms'
@@ -301,11 +302,8 @@ test('a shape that the user draws while the saved shapes are still loading is ke
   await expect.poll(() => drawn(frame)).toBe(1)
 })
 
-test('if a colleague has changed the same range meanwhile, the user can keep both versions', async ({
-  page,
-  app,
-  server,
-}) => {
+/** Saves a range, which a colleague then replaces on the server, and draws another one. */
+async function drawConflict(page: Page, app: App, server: StandIn) {
   await openRanges(page, app)
   await draw(page)
   await button(page, '保存').click()
@@ -314,8 +312,16 @@ test('if a colleague has changed the same range meanwhile, the user can keep bot
   const [mine] = JSON.parse(row.BOUNDARY)
   const theirs = { ...mine, Coordinates: 'POLYGON((103.61 31.01,103.62 31.01,103.62 31.02,103.61 31.01))' }
   row.BOUNDARY = JSON.stringify([theirs])
-
   await draw(page, OTHER)
+  return { row, mine, theirs }
+}
+
+test('if a colleague has changed the same range meanwhile, the user can keep both versions', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { row, mine, theirs } = await drawConflict(page, app, server)
   await button(page, '保存').click()
   await page.getByRole('button', { name: '取消' }).click()
   expect(JSON.parse(row.BOUNDARY)).toEqual([theirs])
@@ -337,15 +343,7 @@ test('if the network fails while the user decides about a conflict, the decision
   app,
   server,
 }) => {
-  await openRanges(page, app)
-  await draw(page)
-  await button(page, '保存').click()
-  await expect(page.getByText('保存成功！')).toBeVisible()
-  const row = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
-  const [mine] = JSON.parse(row.BOUNDARY)
-  const theirs = { ...mine, Coordinates: 'POLYGON((103.61 31.01,103.62 31.01,103.62 31.02,103.61 31.01))' }
-  row.BOUNDARY = JSON.stringify([theirs])
-  await draw(page, OTHER)
+  await drawConflict(page, app, server)
   await button(page, '保存').click()
   const both = page.getByRole('button', { name: '两个都保留' })
   await expect(both).toBeVisible()
