@@ -195,7 +195,7 @@ test('if the save of a new hazard point got no response, the user can continue l
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('if the first save of a new point got no response, a retry saves it, even if the new point of a colleague has the same code', async ({
+test('if a colleague declares a point with the same code after a save without a response, the retry asks for another code', async ({
   page,
   app,
   server,
@@ -219,9 +219,16 @@ test('if the first save of a new point got no response, a retry saves it, even i
     DeclareDto: { ...point, ...place, WXHS: '3' },
   })
   await form.save.click()
+  await expectText(page, /510181019001 已被其他灾害点使用/)
+  await giveCode(page, '510181019002')
+  await form.save.click()
   await expectText(page, '新增成功！')
-  const declared = server.store.rows('DECLARE').filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
-  expect(declared).toMatchObject([{ WXHS: '3' }, { WXHS: '7' }])
+  const declared = server.store.rows('DECLARE').filter((row) => row.DISASTERUNITNAME === point.DISASTERUNITNAME)
+  expect(declared).toMatchObject([
+    { WXHS: '3', UNIFIEDCODE: '510181019001' },
+    { WXHS: '7', UNIFIEDCODE: '510181019002' },
+  ])
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', declared[1]!.GUID).UNIFIEDCODE).toBe('510181019002')
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[0]!.GUID).XCINFO).toBe('新裂缝')
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[1]!.GUID).XCINFO).toBe('裂缝加宽')
 })

@@ -7,13 +7,14 @@ import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { saveAndUpdateRangeCodes } from '@/common/hazard/updateRangeCodes'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
+import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { refusalReasonOrDefault } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { readNonZeroPosition } from '@/core/mapSymbols'
 import type { SurveyRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { outcomeOf, type Outcome } from '@/record/form/store'
+import { notSentOutcome, outcomeOf, stoppedOutcome, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
 /** Identifies a survey record by its data source (`SJLY`), its key in that source, and the code of its point. */
@@ -137,6 +138,18 @@ export async function findOwnSurveyOnServer(
   return serverVersion && isSame(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
 }
 
+/**
+ * Whether a point on the server has this code. Unlike `findOwnSurveyOnServer`, this also finds points that are declared
+ * and not approved yet. `undefined`: it could not be found out.
+ */
+export async function isCodeTaken(code: string): Promise<boolean | undefined> {
+  const reply = await regionCodeApi.IsRepeatedUNIFIEDCODE(hazardToken(), code)
+  return reply?.Success ? String(reply.Result) !== '0' : undefined
+}
+/** Outcome of a save that was stopped because a colleague has taken the code since the user chose it. */
+export const codeTakenOutcome = (code: string): Outcome =>
+  stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
+
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
   const record = UNIFIEDCODE
@@ -149,14 +162,23 @@ export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string)
  * Saves a survey record on the server. `key`: key of the record to change; '' for a new record. `code`: the point's
  * current code on the server. The outcome contains the key of the saved record.
  */
-export const saveSurveyOnServer = (
+export async function saveSurveyOnServer(
   kind: HazardKind,
   family: RecordFamily,
   key: string,
   record: Row,
   code: string,
-): Promise<Outcome> =>
-  saveAndUpdateRangeCodes(code, text(record.UNIFIEDCODE), async () => {
+): Promise<Outcome> {
+  const newCode = text(record.UNIFIEDCODE)
+  // The survey of a patrol has the code of its own declaration.
+  if (family !== 'history' && newCode !== code) {
+    const taken = await isCodeTaken(newCode)
+    // The server refuses the codes of listed points itself. Let it decide about them: one may be this very point.
+    const listed = taken && (await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode))
+    if (taken === undefined || listed === undefined) return notSentOutcome
+    if (listed && !listed.Result?.resultdata) return codeTakenOutcome(newCode)
+  }
+  return saveAndUpdateRangeCodes(code, newCode, async () => {
     const reply = await families[family].save(kind, hazardToken(), key, record)
     const outcome = outcomeOf(reply, ({ Result }) => ({
       keys: text(Result.resultdata || key)
@@ -168,3 +190,4 @@ export const saveSurveyOnServer = (
     const newRecord = await findOwnSurveyOnServer(kind, record)
     return { ...outcome, keys: [newRecord?.key ?? ''] }
   })
+}

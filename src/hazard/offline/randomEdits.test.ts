@@ -133,6 +133,9 @@ vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => accepted(by('UNIFIEDCODE', code))) },
 }))
+vi.mock('@/common/script/regionCodeApi', () => ({
+  regionCodeApi: { IsRepeatedUNIFIEDCODE: call((_, code) => Number(!!by('UNIFIEDCODE', code))) },
+}))
 
 // ---- Photos, and other data on the phone
 /** Videos are too large for the server. */

@@ -3,6 +3,8 @@ import type { Row } from '@/platform/types'
 
 /** The points on the simulated server, by their code. */
 const server = vi.hoisted(() => ({ points: {} as Record<string, Record<string, unknown>> }))
+/** The code of a point that a colleague has declared, and that no list shows before its approval. */
+const DECLARED = 'c3'
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).openMemoryDatabase() }))
 vi.mock('@/platform/files', () => ({ files: {} }))
@@ -14,6 +16,14 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
     GetEntityByUNIFIEDCODE: async (_: string, code: string) => ({
       Success: true,
       Result: { resultdata: server.points[code] && { SJLY: '3', SJLYID: code } },
+    }),
+  },
+}))
+vi.mock('@/common/script/regionCodeApi', () => ({
+  regionCodeApi: {
+    IsRepeatedUNIFIEDCODE: async (_: string, code: string) => ({
+      Success: true,
+      Result: Number(code === DECLARED || !!server.points[code]),
     }),
   },
 }))
@@ -54,6 +64,7 @@ describe('before its upload, a new point is found on the server only if it was s
   it.each([
     ['no other point has its code', undefined, own, {}, ''],
     ['a colleague has used its code', undefined, own, { c2: onServer({ CREATORUSERID: '77' }) }, 'codeTaken'],
+    ['a colleague has declared a point with its code', undefined, { ...own, UNIFIEDCODE: DECLARED }, {}, 'codeTaken'],
     ['another point of the user has its code and name', undefined, own, { c2: onServer(moved) }, 'codeTaken'],
     ['it was sent, and edited later', byUpload(own), edited, { c2: onServer({}) }, 'key'],
     ['it was sent by a form, and edited later', byForm(own), edited, { c2: onServer({}) }, 'key'],

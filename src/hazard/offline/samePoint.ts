@@ -21,7 +21,7 @@ import type { NewPointComparison } from '@/core/ranges'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { kindByName, type HazardKind } from '../kinds'
-import { findOwnSurveyOnServer, hasSameKey, isSameSurveyAsSent } from '../records'
+import { findOwnSurveyOnServer, hasSameKey, isCodeTaken, isSameSurveyAsSent } from '../records'
 import type { DownloadedRow } from './downloadedRows'
 import { changeTrackingStatements, hasPendingChanges } from './downloadMarks'
 import { BASE_VERSION_TYPE, hasBeenOnServer, readMetadata, UNCONFIRMED_SAVES_TYPE } from './rowMetadata'
@@ -81,7 +81,10 @@ export async function findNewPointOnServer(kind: HazardKind, newPoint: Row): Pro
   // A point that was never sent can only be recognised by its key. Another point may have the same name.
   const found = await findOwnSurveyOnServer(kind, newPoint, hasSameKey)
   if (!found) throw noResponseError()
-  return found.taken ? 'codeTaken' : found
+  if (found.key) return found
+  const taken = found.taken || (await isCodeTaken(newPoint.UNIFIEDCODE))
+  if (taken === undefined) throw noResponseError()
+  return taken ? 'codeTaken' : found
 }
 
 /**

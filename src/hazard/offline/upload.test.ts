@@ -82,6 +82,7 @@ vi.mock('@/common/hazard/screenApi', () => ({
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => reply({}) },
 }))
+vi.mock('@/common/script/regionCodeApi', () => ({ regionCodeApi: { IsRepeatedUNIFIEDCODE: async () => reply(0) } }))
 vi.mock('@/common/hazard/hazardApi', () => ({
   hazardApi: { getBuzinesGuid: async () => reply({ type: 1 }) },
 }))

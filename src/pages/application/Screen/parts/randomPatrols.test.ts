@@ -182,6 +182,9 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
     GetEntityByUNIFIEDCODE: call(() => ({ resultdata: world.isNew ? null : { UNIFIEDCODE: CODE } })),
   },
 }))
+vi.mock('@/common/script/regionCodeApi', () => ({
+  regionCodeApi: { IsRepeatedUNIFIEDCODE: call(() => world.declarations.length) },
+}))
 vi.mock('@/hazard/kinds', () => {
   const api = { GetST: call(() => world.point) }
   return { hazardKinds: [], kindByName: (name: string) => ({ name, tableCode: 'LANDSLIP', localTable: '', api }) }

@@ -11,7 +11,7 @@
  * | neither the declaration nor the record           | sends the one call again                                    |
  * | both, under the keys that were sent              | updates each with its own form                              |
  * | both, under other keys                           | finds them by the task of the new point, and updates each   |
- * | a colleague's point with the same code and name  | sends the one call again: the position or the people differ |
+ * | a colleague's point with the same code and name  | stops: the user has to choose another code                  |
  * | both, under the sent keys, but only since `find` | stops before it sends anything; a retry updates each        |
  * | unknown: `find` got no response                  | sends nothing                                               |
  */
@@ -21,7 +21,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { PatrolRecord } from '@/core/records'
-import { comparablePositionOf } from '@/hazard/records'
+import { codeTakenOutcome, comparablePositionOf, isCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, notSentOutcome, type FoundRecord, type SaveMethod } from '@/record/form/store'
@@ -86,6 +86,12 @@ export const wrapStoreOfNewDeclaration =
       // An earlier save has created the declaration: update it. `savePatrol` then saves the record form with
       // `wrapStoreOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
+      // A colleague may have taken the code since the user chose it. The approval would then replace the colleague's
+      // point. But the code may also be taken by this very point, if the server has stored a save that it refused.
+      const taken = await isCodeTaken(declaration.UNIFIEDCODE)
+      const ownPoint = taken && (await this.find!({ data: declaration, at: context.at }))
+      if (taken === undefined || ownPoint === undefined) return notSentOutcome
+      if (taken && !ownPoint) return codeTakenOutcome(declaration.UNIFIEDCODE)
       const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
       let DECLAREGUID = ''
