@@ -172,6 +172,8 @@ test('if a response body has an unexpected form, the functions that read it thro
 test.each([
   ['a busy gateway', { code: 500, success: false, msg: '系统繁忙' }, { success: false, refused: false }],
   ['a file that was already deleted', { code: 400, success: false }, { success: true, refused: false }],
+  ['a success with a code of its own', { code: 20000 }, { success: true, refused: false }],
+  ['a success without a body', null, { success: true, refused: false }],
 ])('with status 200, the media server can report %s', (_, data, result) =>
   expect(toCallResult()({ statusCode: 200, data } as Reply)).toMatchObject(result),
 )

@@ -270,15 +270,18 @@ export interface CallResult<T = any> {
 /** Whether the server has refused a call. An expired sign-in (status 401) or a gateway error is not a refusal. */
 export const isRefusal = (status = 0): boolean => status > 0 && status !== 401 && !isGatewayError(status)
 /**
+ * Whether a gateway reports with status 200 that the server is busy. The body then has a `code` from 500 to 599. Ignore
+ * `success`: the media server sends `false` if a file was already deleted.
+ */
+export const isBusy = (r: Reply | undefined): boolean => r?.statusCode === 200 && /^5\d\d$/.test(r.data?.code)
+/**
  * Returns a function that converts a response to a result. Without a response, the result is a failure with the message
  * `failText`.
  */
 export const toCallResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
-    // A gateway can report with status 200 that the server is busy. The body then has a `code` from 500. Ignore
-    // `success`: the media server sends `false` if a file was already deleted.
-    const status = r?.statusCode === 200 && Number(r.data?.code) >= 500 ? 503 : r?.statusCode
+    const status = isBusy(r) ? 503 : r?.statusCode
     const success = status === 200
     const refused = !success && isRefusal(status)
     return { success, refused, message: r?.errMsg ?? failText, data: success ? r!.data : {} }
