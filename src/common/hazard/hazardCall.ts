@@ -4,7 +4,7 @@
  */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import { responseBody200, endpoint, type CallResult } from '@/common/script/request'
+import { responseBody200, endpoint, isBusy, type CallResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
@@ -23,7 +23,8 @@ const defaultReader = responseBody200 as <R>(r: Reply | undefined) => R
 
 /**
  * Builds a GET call. Most of these calls read a record, some delete one. The call takes the token and the keys of the
- * record.
+ * record. If the server is busy, this counts as no response: otherwise a record that was not read would seem to be
+ * missing.
  */
 export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T>>(
   path: Path<A>,
@@ -35,7 +36,7 @@ export const hazardGetCall = <A extends unknown[], T = Row, R = HazardResponse<T
     path: pathOf(path),
     query: (_, ...a) => Object.entries(keys(...a)),
     credentials: (token, ..._a) => ({ token }),
-    reply: (r, ..._a) => read(r),
+    reply: (r, ..._a) => read(isBusy(r) ? undefined : r),
   })
 
 export const hazardPostCall = <A extends unknown[], T = SaveResult, R = HazardResponse<T>>(
