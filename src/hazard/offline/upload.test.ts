@@ -742,6 +742,55 @@ it('a photo of an unchanged point is not uploaded while the point is under appro
   expect(save).not.toHaveBeenCalled()
 })
 
+it('a photo of an unchanged point reaches the point, even if an approval begins after a first upload has failed', async () => {
+  const surveys = kindByName('滑坡')!.localTable
+  const point = { AUDITSTATUS: '0' }
+  const save = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockResolvedValue(saveReply('k,other') as never)
+  vi.spyOn(hazardFormApi, 'GetDZJson').mockResolvedValue(reply({ UNIFIEDCODE: 'c', F_DCXMID: 'k' }) as never)
+  vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockResolvedValue(reply({ resultdata: point }) as never)
+  onTestFinished(() => void vi.restoreAllMocks())
+  await countUploadItems()
+  await database.batch([
+    insertStatement(surveys, { GUID: 'v', UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'k', ISUPLOAD: '1' }),
+    markDownloadedStatement(surveys, 'v'),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'v', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+  ])
+  server.refused = '1'
+  expect((await upload()).troubles).toEqual(['服务器没有接收文件：1'])
+  point.AUDITSTATUS = '3'
+  server.refused = ''
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(server.files).toEqual(['1 of k', '1 of other'])
+  expect(save).toHaveBeenCalledOnce()
+})
+
+const landslides = 'tbl_landslip_history'
+const uploadedPoint = { UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'w' }
+it.each([
+  ['a patrol', PATROLS, { TASKGUID: 't' }, markDownloadedStatement(PATROLS, 'w')],
+  ['a point that an earlier version of the app has uploaded', landslides, uploadedPoint],
+  [
+    'a point under approval that still lacks photos',
+    landslides,
+    uploadedPoint,
+    markDownloadedStatement(landslides, 'w'),
+    saveMetadataStatement('half', 'w', true),
+  ],
+])('the upload of a photo does not save its record again if this is %s', async (_, table, row, ...marks) => {
+  const saveSurvey = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC')
+  onTestFinished(() => void vi.restoreAllMocks())
+  await countUploadItems()
+  await database.run({ sql: `delete from mediaTable where unifiedcode = 'w'` })
+  await database.batch([
+    insertStatement(table, { GUID: 'w', ISUPLOAD: '2', ...row }),
+    insertMediaStatement(MEDIA_CATEGORIES[1]!, 'w', SURVEY_MEDIA_TYPE, { path: '1', ext: 'jpg', fileName: '1' }),
+    ...marks,
+  ])
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(server).toMatchObject({ files: ['1 of w'], patrol: null })
+  expect(saveSurvey).not.toHaveBeenCalled()
+})
+
 it('a photo that the user deletes during its upload does not reach the record', async () => {
   await countUploadItems()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })

@@ -178,7 +178,10 @@ async function fetchKeysForFiles(row: RowToUpload): Promise<void> {
   if (!(await needsKeysFromServer(row))) return
   const { key, serverVersion } = await uploadTable.findOnServer(row)
   const { keys } = await uploadTable.saveOnServer(key, serverVersion!, row, serverVersion)
-  await runStatementsOrThrow(saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys))
+  await runStatementsOrThrow(
+    saveMetadataStatement(SAVED_KEYS_TYPE, guid, keys),
+    saveMetadataStatement(FILES_PENDING_TYPE, guid, true),
+  )
 }
 
 /** Uploads the pending files of a row whose record is on the server. `guid`: the current `GUID` of the row. */
