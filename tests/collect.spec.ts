@@ -182,11 +182,17 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect.poll(onPhone).toEqual([])
 })
 
-test('a hazard point cannot be edited or deleted during its approval', async ({ page, app, server }) => {
+test('a hazard point cannot be edited or deleted during its approval, even if this began after the list was loaded', async ({
+  page,
+  app,
+  server,
+}) => {
   const [first] = server.store.rows('HAZARDBASICINFO')
-  Object.assign(first, { AUDITSTATUS: 3, MODIFYTIME: '2030-01-01 00:00:00' })
+  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
   await app.signIn('field')
   await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
+  await expect(rows(page).first()).toBeVisible()
+  first.AUDITSTATUS = 3
   for (const name of ['编辑', '删除']) {
     await rows(page).first().getByRole('button', { name }).click()
     await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeVisible()
