@@ -268,6 +268,32 @@ test('if the user takes back the code of a hazard point in a patrol, the declara
   await expect(place).toContainText(point.LOCATION)
 })
 
+test('in a saved patrol with another code, the user can take back the code of the hazard point', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { task, query } = await createDeclaredPatrol(server, 2)
+  for (const [table, field] of [
+    ['DECLARE', 'GUID'],
+    ['LANDSLIP_HISTORY', 'SJLYID'],
+  ] as const)
+    find(server, table, field, query.DECLAREGUID).UNIFIEDCODE = '510181019001'
+  await app.signIn('field')
+  await app.open(ROUTE, query)
+  await openSurvey(page)
+  const code = formOn(page, ROUTE).row('UNIFIEDCODE').last()
+  await expect(code).toContainText('510181019001')
+  await code.click()
+  const codePage = page.locator('.page:not([inert])')
+  await codePage.getByText('行政区划', { exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await expect(codePage.getByLabel('顺序号')).toHaveValue(/\d{4}/)
+  await codePage.getByLabel('顺序号').fill(task.UNIFIEDCODE.slice(-4))
+  await codePage.locator('.action-bar').getByRole('button', { name: '确定' }).click()
+  await expect(code).toContainText(task.UNIFIEDCODE)
+})
+
 test("a colleague's correction appears in the declaration after its save, and replaces no input in the survey", async ({
   page,
   app,

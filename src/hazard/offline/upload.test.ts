@@ -767,16 +767,15 @@ it('a photo of an unchanged point reaches the point, even if an approval begins 
 const landslides = 'tbl_landslip_history'
 const uploadedPoint = { UNIFIEDCODE: 'c', SJLY: '3', SJLYID: 'w' }
 it.each([
-  ['a patrol', PATROLS, { TASKGUID: 't' }, markDownloadedStatement(PATROLS, 'w')],
-  ['a point that an earlier version of the app has uploaded', landslides, uploadedPoint],
+  ['a patrol', PATROLS, { TASKGUID: 't' }, [markDownloadedStatement(PATROLS, 'w')]],
+  ['a point that an earlier version of the app has uploaded', landslides, uploadedPoint, []],
   [
     'a point under approval that still lacks photos',
     landslides,
     uploadedPoint,
-    markDownloadedStatement(landslides, 'w'),
-    saveMetadataStatement('half', 'w', true),
+    [markDownloadedStatement(landslides, 'w'), saveMetadataStatement('half', 'w', true)],
   ],
-])('the upload of a photo does not save its record again if this is %s', async (_, table, row, ...marks) => {
+])('the upload of a photo does not save its record again if this is %s', async (_, table, row, marks) => {
   const saveSurvey = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC')
   onTestFinished(() => void vi.restoreAllMocks())
   await countUploadItems()

@@ -16,7 +16,8 @@ export type SurveyFormState = ReturnType<typeof provideSurveyFormState>
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 export const OTHER_REASON_CODE = '6'
 
-export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordForm) {
+/** `pointCode`: code of the patrolled point, if the survey belongs to a patrol. The survey may have another code. */
+export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordForm, pointCode = '') {
   const page = usePage()
   const { record, readableForm, state, opened } = form
   const { flags } = readableForm
@@ -67,8 +68,10 @@ export function provideSurveyFormState(formTable: SurveyFormTable, form: RecordF
   // Pass a new code on to the other forms of this page: a declaration there is about the same point.
   page.bus.onReply('getCODE', (code) => page.localBus.emit('getCODE', code))
   page.localBus.on('getCODE', (code) => setUnifiedCode(form, code))
-  const openCodePage = () =>
-    void page.push(CODE_PAGE, { type: formTable.kind.component, ownCode: opened.value.record?.UNIFIEDCODE })
+  const openCodePage = () => {
+    const ownCodes = [opened.value.record?.UNIFIEDCODE, pointCode].join()
+    page.push(CODE_PAGE, { type: formTable.kind.component, ownCodes })
+  }
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
