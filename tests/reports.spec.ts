@@ -80,6 +80,7 @@ test('a new disaster report is stored only once, even if the user repeats the sa
       ISZAIQINGORXIANQING: 'B',
       ALARMLEVEL: 'A',
       THREATENMONEY: 12.5,
+      COUNTY: '510181',
       LONGITUDE: 0,
       ALARMSOURCE: '',
       THREATENPERSON: null,

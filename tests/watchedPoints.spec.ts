@@ -338,6 +338,7 @@ test('a danger report stores the names of the people who receive it, and shows i
     ALARMLEVEL: 2,
     DISASTERCODE: point.UNIFIEDCODE,
     DISASTRENAME: point.DISASTERNAME,
+    COUNTY: point.COUNTY,
     ISZAIQINGORXIANQING: '2',
   })
 

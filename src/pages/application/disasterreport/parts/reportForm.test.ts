@@ -3,7 +3,7 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { findAddress } from '@/common/script/addresses'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { createStoreForNewDisasterReport, reportForm } from './reportForm'
+import { createStoreForNewDisasterReport, fieldsFromPoint, reportForm } from './reportForm'
 
 vi.mock('@/common/script/session', () => ({
   session: { user: () => ({}), hazardCredentials: () => ({ token: 't' }) },
@@ -38,3 +38,17 @@ test.each([
   expect(reports).toMatchObject([{ HAPPENPLACE }])
   expect(await saving).toMatchObject({ ok: true })
 })
+
+const UNIFIEDCODE = '510181010001'
+const codes = { PROVINCE: '510000', CITY: '510100', COUNTY: '510181' }
+test.each([
+  ['the whole region', { ...codes, TOWN: '510181001', TOWNNAME: '灌口街道' }, { TOWN: '510181001', XZQH: '510181001' }],
+  [
+    'only the county',
+    { COUNTY: '510181', COUNTYNAME: '都江堰市' },
+    { COUNTYNAME: '都江堰市', TOWN: '', XZQH: '510181' },
+  ],
+  ['only the name of the county', { UNIFIEDCODE, COUNTYNAME: '都江堰市' }, { COUNTYNAME: '都江堰市' }],
+])('a report is in the region of its hazard point if the list of points has %s', (_, point, fields) =>
+  expect(fieldsFromPoint(point)).toMatchObject({ ...codes, ...fields }),
+)

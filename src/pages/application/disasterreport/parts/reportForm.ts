@@ -11,6 +11,7 @@ import { toOptionsWithLetterCodes } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
 import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
+import { regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -23,6 +24,7 @@ export const fieldsFromPoint = (point: Row): Row => ({
   DISASTRENAME: point.DISASTERNAME ?? '',
   DISASTERCODE: point.UNIFIEDCODE ?? '',
   DISASTRETYPE: point.DISASTERTYPE ?? '',
+  ...regionOfPoint(point),
   ...(point.TOWN
     ? { XZQH: point.TOWN, XZQHNAME: point.TOWNNAME ?? '' }
     : { XZQH: point.COUNTY ?? '', XZQHNAME: point.COUNTYNAME ?? '' }),
@@ -115,6 +117,8 @@ export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: s
   }
   return {
     ...record,
+    // A draft of an earlier version has no region codes if the user has chosen a hazard point.
+    ...regionOfPoint({ ...record, UNIFIEDCODE: record.DISASTERCODE }),
     ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])),
     ALARMDETAIL: summary.filter(Boolean).join('\n'),
     ALARMTIME,

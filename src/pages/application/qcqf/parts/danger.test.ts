@@ -16,10 +16,13 @@ vi.mock('@/platform/device', () => ({
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const point = { Success: true, Result: { DISASTERNAME: '青龙嘴滑坡', LOCATION: '奎光塔街道' } }
+const point = {
+  Success: true,
+  Result: { DISASTERNAME: '青龙嘴滑坡', LOCATION: '奎光塔街道', COUNTY: '510181' },
+}
 test.each([
-  ['with the name and place of its point', async () => point, ['青龙嘴滑坡', '奎光塔街道']],
-  ['after a few seconds even if the line hangs', () => new Promise(() => {}), ['', '']],
+  ['with the name, place and region of its point', async () => point, ['青龙嘴滑坡', '奎光塔街道', '510100']],
+  ['after a few seconds even if the line hangs', () => new Promise(() => {}), ['', '', '510100']],
 ])('a danger report that was opened without a network goes out %s', async (_, readPoint, sent) => {
   const reports: Row[] = []
   Object.assign(hazardApi, {
@@ -29,11 +32,11 @@ test.each([
       return { Success: true, Result: { type: 1 } }
     },
   })
-  const form = createForm(dangerForm, createDangerStore('1'))
+  const form = createForm(dangerForm, createDangerStore('510181010001'))
   await form.load('id')
   Object.assign(hazardApi, { getzhddetail: readPoint })
   const saving = form.save()
   await vi.advanceTimersByTimeAsync(5000)
-  expect(reports.map(({ DISASTRENAME, HAPPENPLACE }) => [DISASTRENAME, HAPPENPLACE])).toEqual([sent])
+  expect(reports.map((one) => [one.DISASTRENAME, one.HAPPENPLACE, one.CITY])).toEqual([sent])
   expect(await saving).toMatchObject({ ok: true })
 })

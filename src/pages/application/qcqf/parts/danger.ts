@@ -5,6 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { toOptionsCodedFromOne } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
+import { regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
@@ -110,6 +111,7 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
     HAPPENPLACE: LOCATION,
     XZQH: COUNTY,
     XZQHNAME: COUNTYNAME,
+    ...regionOfPoint(found),
   }
 }
 
@@ -131,6 +133,8 @@ export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
     }),
     send: async ({ GUID, ...record }, position) =>
       hazardApi.saveDisaster2(hazardToken(), {
+        // The report also needs its region if the point could not be read.
+        ...regionOfPoint({ UNIFIEDCODE }),
         ...record,
         // There may have been no network when the form was opened.
         ...(!record.DISASTRENAME && (await withTimeout(POINT_TIMEOUT_MS, readPointFields(UNIFIEDCODE)))),

@@ -1,0 +1,18 @@
+/* Fields that a report of a disaster or a danger takes from its hazard point. */
+import { splitRegionCode } from '@/core/mapSymbols'
+import type { Row } from '@/platform/types'
+
+/**
+ * Returns the region of a hazard point. The map of an office lists only the reports of its own province, city or county.
+ * Some lists name only the county of a point, so the other codes follow from the county, or from the point's own code.
+ */
+export function regionOfPoint(point: Row): Row {
+  const { province, city, county } = splitRegionCode(String(point.COUNTY || point.UNIFIEDCODE || '').slice(0, 6))
+  const codes = { PROVINCE: province, CITY: city, COUNTY: county, TOWN: '' }
+  return Object.fromEntries(
+    Object.entries(codes).flatMap(([level, code]) => [
+      [level, point[level] || code],
+      [`${level}NAME`, point[`${level}NAME`] ?? ''],
+    ]),
+  )
+}
