@@ -80,8 +80,9 @@ test('a new disaster report is stored only once, even if the user repeats the sa
       ISZAIQINGORXIANQING: 'B',
       ALARMLEVEL: 'A',
       THREATENMONEY: 12.5,
+      // The region and the position are those of the hazard point.
       COUNTY: '510181',
-      LONGITUDE: 0,
+      LONGITUDE: expect.closeTo(103.6, 0),
       ALARMSOURCE: '',
       THREATENPERSON: null,
       PHONE: '028-87101000转3',

@@ -1,5 +1,5 @@
 /* Fields that a report of a disaster or a danger takes from its hazard point. */
-import { splitRegionCode } from '@/core/mapSymbols'
+import { readNonZeroPosition, splitRegionCode } from '@/core/mapSymbols'
 import type { Row } from '@/platform/types'
 
 /**
@@ -15,4 +15,10 @@ export function regionOfPoint(point: Row): Row {
       [`${level}NAME`, point[`${level}NAME`] ?? ''],
     ]),
   )
+}
+
+/** Returns the position and the address of a hazard point. */
+export function placeOfPoint(point: Row): Row {
+  const [LONGITUDE, LATITUDE] = readNonZeroPosition(point.LONGITUDE, point.LATITUDE) ?? []
+  return { HAPPENPLACE: point.LOCATION ?? '', LONGITUDE, LATITUDE }
 }

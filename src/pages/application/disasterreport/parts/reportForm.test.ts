@@ -14,6 +14,24 @@ vi.mock('@/common/script/addresses', async (original) => ({ ...(await original<o
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+/** Saves a report with this input, and returns what the server has received after 4.5 seconds. */
+async function sendReport(input: Row): Promise<Row[]> {
+  const reports: Row[] = []
+  Object.assign(hazardApi, {
+    async saveDisaster(_: string, report: Row) {
+      reports.push(report)
+      return { Success: true, Result: { type: 1 } }
+    },
+  })
+  const form = createForm(reportForm, createStoreForNewDisasterReport())
+  await form.load('id')
+  Object.assign(form.record, input)
+  const saving = form.save()
+  await vi.advanceTimersByTimeAsync(4500)
+  expect(await saving).toMatchObject({ ok: true })
+  return reports
+}
+
 const picked = { LONGITUDE: '103.600000', LATITUDE: '31.000000' }
 const found = async () => [['province', '四川省'] as [string, string]]
 test.each([
@@ -22,21 +40,8 @@ test.each([
   ['without an address if it has no position', {}, found, ''],
   ['after a few seconds even if the address hangs', picked, () => new Promise<undefined>(() => {}), ''],
 ])('a disaster report goes out %s', async (_, input, lookUp, HAPPENPLACE) => {
-  const reports: Row[] = []
-  Object.assign(hazardApi, {
-    async saveDisaster(_: string, report: Row) {
-      reports.push(report)
-      return { Success: true, Result: { type: 1 } }
-    },
-  })
   vi.mocked(findAddress).mockImplementation(lookUp)
-  const form = createForm(reportForm, createStoreForNewDisasterReport())
-  await form.load('id')
-  Object.assign(form.record, input)
-  const saving = form.save()
-  await vi.advanceTimersByTimeAsync(4500)
-  expect(reports).toMatchObject([{ HAPPENPLACE }])
-  expect(await saving).toMatchObject({ ok: true })
+  expect(await sendReport(input)).toMatchObject([{ HAPPENPLACE }])
 })
 
 const UNIFIEDCODE = '510181010001'
@@ -52,3 +57,25 @@ test.each([
 ])('a report is in the region of its hazard point if the list of points has %s', (_, point, fields) =>
   expect(fieldsFromPoint(point)).toMatchObject({ ...codes, ...fields }),
 )
+
+const place = { LOCATION: '奎光塔街道', LONGITUDE: '103°30′', LATITUDE: '31.06' }
+const readPoint = (Result: Row | null) => async () => ({ Success: true, Result })
+test.each([
+  ['at the position of the point', {}, readPoint(place), ['奎光塔街道', 103.5, 31.06]],
+  [
+    'at the position that the user has picked',
+    { ...picked, HAPPENPLACE: '青龙嘴' },
+    readPoint(place),
+    ['青龙嘴', 103.6, 31],
+  ],
+  ['without a position if the point has none', {}, readPoint({ LONGITUDE: '0', LATITUDE: null }), ['', 0, 0]],
+  ['without a position if the point was deleted', {}, readPoint(null), ['', 0, 0]],
+  ['after a few seconds even if the point does not load', {}, () => new Promise(() => {}), ['', 0, 0]],
+])('a disaster report about a hazard point goes out %s', async (_, input, getzhddetail, sent) => {
+  Object.assign(hazardApi, { getzhddetail })
+  // A draft of an earlier version contains only the code of the point, and not its region.
+  const [report, ...others] = await sendReport({ DISASTERCODE: UNIFIEDCODE, ...input })
+  expect(report).toMatchObject(codes)
+  expect([report!.HAPPENPLACE, report!.LONGITUDE, report!.LATITUDE]).toEqual(sent)
+  expect(others).toEqual([])
+})

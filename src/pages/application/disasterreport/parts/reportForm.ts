@@ -11,7 +11,7 @@ import { toOptionsWithLetterCodes } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
 import AddressRow from '@/hazard/map/AddressRow.vue'
 import { pointPickerRow } from '@/hazard/points/pointPickerRow'
-import { regionOfPoint } from '@/hazard/points/reportFields'
+import { placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, type FormStore } from '@/record/form/store'
@@ -125,15 +125,21 @@ export function reportToSend({ contact, received, ...record }: Row, ALARMTIME: s
   }
 }
 
-/** A report waits no longer than this for the address of its position. */
-const ADDRESS_TIMEOUT_MS = 4000
+/** A report waits no longer than this for the address of its position, or for the position of its hazard point. */
+const PLACE_TIMEOUT_MS = 4000
 /**
  * Looks up the address if the form does not have it yet: the user has just picked the position, or had no network then.
+ * If the user has picked no position, reads the position and the address of the hazard point.
  */
-async function readMissingAddress({ HAPPENPLACE, LONGITUDE, LATITUDE }: Row): Promise<Row | undefined> {
-  if (HAPPENPLACE || !LONGITUDE || !LATITUDE) return undefined
+async function readMissingPlace({ HAPPENPLACE, LONGITUDE, LATITUDE, DISASTERCODE }: Row): Promise<Row | undefined> {
+  if (!LONGITUDE || !LATITUDE) {
+    const reply =
+      DISASTERCODE && (await withTimeout(PLACE_TIMEOUT_MS, hazardApi.getzhddetail(hazardToken(), DISASTERCODE)))
+    return reply?.Success && reply.Result ? placeOfPoint(reply.Result) : undefined
+  }
+  if (HAPPENPLACE) return undefined
   const position = { longitude: Number(LONGITUDE), latitude: Number(LATITUDE) }
-  return { HAPPENPLACE: addressText(await withTimeout(ADDRESS_TIMEOUT_MS, findAddress(position))) }
+  return { HAPPENPLACE: addressText(await withTimeout(PLACE_TIMEOUT_MS, findAddress(position))) }
 }
 
 /** `data`: the hazard point that the report is about, as JSON. */
@@ -156,7 +162,7 @@ export const createStoreForNewDisasterReport = (data?: string): FormStore => {
     async save(record, { at }) {
       const reply = await hazardApi.saveDisaster(
         hazardToken(),
-        reportToSend({ ...record, ...(await readMissingAddress(record)) }, at),
+        reportToSend({ ...record, ...(await readMissingPlace(record)) }, at),
       )
       return outcomeOf(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },

@@ -16,13 +16,14 @@ vi.mock('@/platform/device', () => ({
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const position = { LONGITUDE: '103.62', LATITUDE: '31.06' }
 const point = {
   Success: true,
-  Result: { DISASTERNAME: '青龙嘴滑坡', LOCATION: '奎光塔街道', COUNTY: '510181' },
+  Result: { DISASTERNAME: '青龙嘴滑坡', LOCATION: '奎光塔街道', COUNTY: '510181', ...position },
 }
 test.each([
-  ['with the name, place and region of its point', async () => point, ['青龙嘴滑坡', '奎光塔街道', '510100']],
-  ['after a few seconds even if the line hangs', () => new Promise(() => {}), ['', '', '510100']],
+  ['with the name, place and region of its point', async () => point, ['青龙嘴滑坡', '奎光塔街道', 103.62, '510100']],
+  ['after a few seconds even if the line hangs', () => new Promise(() => {}), ['', '', undefined, '510100']],
 ])('a danger report that was opened without a network goes out %s', async (_, readPoint, sent) => {
   const reports: Row[] = []
   Object.assign(hazardApi, {
@@ -37,6 +38,6 @@ test.each([
   Object.assign(hazardApi, { getzhddetail: readPoint })
   const saving = form.save()
   await vi.advanceTimersByTimeAsync(5000)
-  expect(reports.map((one) => [one.DISASTRENAME, one.HAPPENPLACE, one.CITY])).toEqual([sent])
+  expect(reports.map((one) => [one.DISASTRENAME, one.HAPPENPLACE, one.LONGITUDE, one.CITY])).toEqual([sent])
   expect(await saving).toMatchObject({ ok: true })
 })

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { toOptionsCodedFromOne } from '@/core/options'
 import { withTimeout } from '@/core/withTimeout'
-import { regionOfPoint } from '@/hazard/points/reportFields'
+import { placeOfPoint, regionOfPoint } from '@/hazard/points/reportFields'
 import type { Row } from '@/platform/types'
 import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/findSent'
 import type { FormStore } from '@/record/form/store'
@@ -104,14 +104,14 @@ async function readPointFields(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
-  const { DISASTERNAME, DISASTERTYPE, LOCATION, COUNTY, COUNTYNAME } = found
+  const { DISASTERNAME, DISASTERTYPE, COUNTY, COUNTYNAME } = found
   return {
     DISASTRENAME: DISASTERNAME,
     DISASTRETYPE: DISASTERTYPE,
-    HAPPENPLACE: LOCATION,
     XZQH: COUNTY,
     XZQHNAME: COUNTYNAME,
     ...regionOfPoint(found),
+    ...placeOfPoint(found),
   }
 }
 
@@ -140,8 +140,7 @@ export const createDangerStore = (UNIFIEDCODE: string): FormStore =>
         ...(!record.DISASTRENAME && (await withTimeout(POINT_TIMEOUT_MS, readPointFields(UNIFIEDCODE)))),
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
-        LONGITUDE: position?.longitude,
-        LATITUDE: position?.latitude,
+        ...(position && { LONGITUDE: position.longitude, LATITUDE: position.latitude }),
         RECEIVEDATE: timeText(),
       }),
     async find({ data: { GUID, DANGECASETITLE, OCCURTIME, ALARMPERSON } }) {
