@@ -139,6 +139,19 @@ for (const isDraftDiscarded of [false, true])
     await expect.poll(drafts).toBe('')
   })
 
+test('a new point that was begun offline, where there are no projects, can be restored in a project', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { type: 'add', DISASTERTYPE: '滑坡' })
+  await formOn(page, ROUTE).fill('XCINFO', '新裂缝')
+  await expectDraft(page, '新裂缝')
+  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  await tap(page, '恢复')
+  await expect(formOn(page, ROUTE).row('XCINFO').locator('textarea')).toHaveValue('新裂缝')
+})
+
 test('if the save of a new hazard point got no response, the user can continue later from the draft', async ({
   page,
   app,

@@ -5,10 +5,15 @@ import { CHANGE_TAB, patrolForm } from '@/hazard/review/patrolForm'
 import { whyNotSubmittable } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import { fillPhone } from '@/platform/kept.full'
-import type { Row } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
 import { findPageDrafts } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
-import { addToDeclarationDraft, discardFirstDrafts, moveNewPointDraftsToTask } from './patrolDrafts'
+import {
+  addToDeclarationDraft,
+  discardFirstDrafts,
+  moveNewPointDraftsToTask,
+  offerToRestoreUnsavedPoint,
+} from './patrolDrafts'
 import { trackPartsOnServer } from './patrolProgress'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -37,6 +42,19 @@ test.each([
   await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sentPoint, WXHS: '7' }, achieved })
   await moveNewPointDraftsToTask('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
   expect(await kept.keys(FORM)).toEqual([`${FORM}${moves ? 't' : 'new p 滑坡 1'}:new:y`])
+})
+
+test.each([
+  ['offers a new point of this project', 'new p 滑坡 1', false, true],
+  ['offers a new point that was begun offline, without a project', 'new  滑坡 1', false, true],
+  ['does not offer a point without a project whose save has begun', 'new  滑坡 1', true, false],
+  ['does not offer a point of another project', 'new q 滑坡 1', false, false],
+])('the form for a new point in a project %s', async (_, draftKey, hasBegunSave, isOffered) => {
+  await kept.set(`${FORM}${draftKey}:new:y`, { fields: { WXHS: '7' } })
+  if (hasBegunSave) await kept.set(`filed:1:${draftKey}`, { XC_RECORDGUID: '', record: { GUID: 'x' } })
+  const dialog = vi.fn(async () => 'ok')
+  await offerToRestoreUnsavedPoint({ ref: {}, dialog } as unknown as Page, 'here', 'new p 滑坡', 'new  滑坡')
+  expect(await kept.keys(FORM)).toEqual([`${FORM}${isOffered ? 'here' : draftKey}:new:y`])
 })
 
 test.each([

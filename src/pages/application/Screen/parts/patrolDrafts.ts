@@ -4,7 +4,7 @@
  * draft for a colleague's declaration, if the colleague was the first to save the patrol.
  */
 import type { PatrolRecord } from '@/core/records'
-import { patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { NEW_POINT_DRAFT_KEY_PREFIX, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 import { findDraftsOfReportedPoint, patrolProgressKey } from '@/hazard/review/unsavedPatrolInput'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
@@ -52,16 +52,23 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
 /**
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
  * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
- * point are deleted. `newPointPrefix`: start of the draft keys of these points. `true`: the forms can open.
- * `undefined`: the page closed before the user answered.
+ * point are deleted. `newPointPrefix`: start of the draft keys of these points. `prefixWithoutProject`: the same for
+ * points that were begun offline, where there are no projects. `true`: the forms can open. `undefined`: the page closed
+ * before the user answered.
  */
 export async function offerToRestoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
+  prefixWithoutProject: string,
 ): Promise<true | undefined> {
-  const drafts = (await findDraftsByPrefix(newPointPrefix)).filter(
-    (stored) => !isSavedElsewhere(page.ref, [stored.draftKey]),
+  const begunSaves = await kept.keys(patrolProgressKey(prefixWithoutProject))
+  const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
+    ({ draftKey: key }) =>
+      !isSavedElsewhere(page.ref, [key]) &&
+      (key.startsWith(newPointPrefix) ||
+        // If a save has begun, the server may already have the point, without a project.
+        (key.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(key)))),
   )
   const [firstDraft] = drafts
   if (!firstDraft) return true
@@ -75,7 +82,7 @@ export async function offerToRestoreUnsavedPoint(
   if (progress) await kept.setShort(patrolProgressKey(draftKey), progress)
   await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
   await kept.remove(patrolProgressKey(firstDraft.draftKey))
-  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix)
+  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject)
 }
 
 /**

@@ -87,7 +87,8 @@ export function useOpenPatrol() {
   page.localBus.on('setMapData', (found?: Row) => found && (point.value = found))
 
   // ---- drafts, and the progress of earlier saves
-  const newPointPrefix = `${NEW_POINT_DRAFT_KEY_PREFIX}${projectGUID} ${query.DISASTERTYPE}`
+  const newPointPrefixFor = (project: string) => `${NEW_POINT_DRAFT_KEY_PREFIX}${project} ${query.DISASTERTYPE}`
+  const newPointPrefix = newPointPrefixFor(projectGUID)
   /**
    * Draft key that all forms of the patrol share. For a new point the key is random, because the save of another new
    * point may still be running.
@@ -135,7 +136,7 @@ export function useOpenPatrol() {
       if (!page.ref.alive || (saved && reopenAsSaved(saved, true))) return
       isPendingUpload.value = await mustEditOnPhone('tbl_xc_record', query.GUID)
       if (addsPoint) {
-        if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix))) return
+        if (!(await offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, newPointPrefixFor('')))) return
         // The user has answered. From now on all drafts of this point are from this page, such as the survey of a kind
         // that the user chose before, so restore them without a question.
         skipRestoreQuestion(page.ref)
