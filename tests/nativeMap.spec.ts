@@ -1,5 +1,6 @@
 /* Tests of the map page `src/pages/mapview/`, which is a page of the app and not a local web page. */
 import type { Page } from '@playwright/test'
+import { DAY_MS, dayFromNow } from '../backend/clock'
 import { demoUsers } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 import { expect, hears, slowDown, test } from './fixture'
@@ -379,6 +380,41 @@ test('the chart of a device shows the sensor that the user selected, even if the
   await page.waitForTimeout(3000)
   await chart.click()
   await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
+})
+
+test('if a sensor has stopped sending, the chart of the next one still reaches today, or the day that the user chose', async ({
+  page,
+  app,
+  server,
+}) => {
+  const device = server.store.rows('DEVICE')[0]!
+  const [first] = server.store.rows('SENSOR').filter((sensor) => sensor.device === device.GUID)
+  const day = (daysAgo: number) => dayFromNow(-daysAgo * DAY_MS)
+  await page.route(new RegExp(`FlowData.*${first!.DeviceCode}`), async (route) => {
+    const response = await route.fetch()
+    const json = await response.json()
+    json.resultdata.DataList = json.resultdata.DataList.filter(({ time }: { time: string }) => time < day(3))
+    await route.fulfill({ response, json })
+  })
+  await app.open('pages/mapview/jcwaring/sbDetail', { code: device.GUID, type: '05', typename: '位移' })
+  const start = top(page).getByRole('button', { name: '开始日期' })
+  const end = top(page).getByRole('button', { name: '结束日期' })
+  const sensor = (name: unknown) => top(page).getByRole('button', { name: String(name) })
+  await expect(end).toHaveText(day(4))
+  await sensor('GNSS').click()
+  await expect(end).toHaveText(day(0))
+
+  // The user changes only the start date.
+  await sensor(first!.TypeName).click()
+  await expect(end).toHaveText(day(4))
+  await start.click()
+  const lastYear = String(Number((await start.innerText()).slice(0, 4)) - 1)
+  await page.getByRole('dialog').getByText(lastYear, { exact: true }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(start).toContainText(lastYear)
+  const period = { start: String(Date.parse(await start.innerText())), end: String(Date.parse(day(0))) }
+  await sensor('GNSS').click()
+  await expect.poll(() => server.calls('FlowData').at(-1)!.query).toMatchObject(period)
 })
 
 test('if the server sends dates with slashes, the user can still load the data of a chart again', async ({
