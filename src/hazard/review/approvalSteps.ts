@@ -23,9 +23,12 @@ export interface ApprovalStep {
 const UNTIMED = ['3', '4']
 const text = (value: unknown) => String(value ?? '')
 
-/** Sorts decisions by time, those without a time first. The server sorts them by their keys, which are random. */
+/**
+ * Sorts decisions by time. Of those without a time, open decisions come last, and the others first. The server sorts
+ * decisions by their keys, which are random.
+ */
 const sortByTime = (history: Row[]) => {
-  const timeOf = ({ AUDITTIME }: Row) => timeText(AUDITTIME ?? '')
+  const timeOf = ({ AUDITTIME, SHYJ }: Row) => timeText(AUDITTIME ?? '') || (SHYJ ? '' : 'open')
   return [...history].sort((a, b) => timeOf(a).localeCompare(timeOf(b)))
 }
 
@@ -35,6 +38,10 @@ const sortByTime = (history: Row[]) => {
  */
 export function buildApprovalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
   const decisions = sortByTime(history)
+  // The history may lack the open check, and contain only earlier ones. But if a check is the latest decision, the open
+  // check has been done since the item was read.
+  const isChecking = text(item.STATUS) === '4' || ['1', '待核查'].includes(text(item.HCZT))
+  if (isChecking && decisions.findLast(({ SHYJ }) => SHYJ)?.SHJB !== 0) decisions.push({ SHJB: 0 })
   const steps = levels.map(({ SHJB, NAME }): ApprovalStep => {
     const lastDecision = decisions.findLast((row) => row.SHJB === SHJB)
     const opinion = text(lastDecision?.SHYJ)
