@@ -220,3 +220,30 @@ test('a trainee can rate a finished training only once', async ({ page, app, ser
   await expect(finished).toBeVisible()
   await expect(finished.getByRole('button', { name: '评分' })).toHaveCount(0)
 })
+
+test('the user reads no "null", and no unit without a number, if the server leaves out a number', async ({
+  page,
+  app,
+  server,
+}) => {
+  await page.route(/\/api\/ydxy\//, async (route) => {
+    const response = await route.fetch()
+    const body = (await response.text())
+      .replace(/"(hours|peopleNum|surplusNum|trainNum|score)":("[^"]*"|[\d.]+)/g, '"$1":null')
+      .replace(/"reserveNum":\d+/g, '"reserveNum":0')
+    await route.fulfill({ response, body })
+  })
+  const course = server.store.rows('course').at(-1)!
+  const organ = server.store.rows('trainClass')[0]!
+  const pages = [
+    ['pages/training/training', '', '电工基础知识'],
+    ['pages/practical/practical', '', '作业现场隐患排查'],
+    ['pages/main/maindetail/practicalinfo', course.id, '已约0人'],
+    ['pages/main/maindetail/InstitutionsDetail', organ.trainOrganId, organ.trainTypeName],
+  ] as const
+  for (const [route, id, text] of pages) {
+    await app.open(route, { id })
+    await expect(page.getByText(text, { exact: true }).first()).toBeVisible()
+    await expect(page.locator('.page:not([inert])')).not.toContainText(/null|（学时|已约满|共人|★/)
+  }
+})

@@ -68,8 +68,10 @@ export const nameOfCode = (names: Names, code: unknown): string => names[String(
 
 export const isCodeOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => isSameCode(c, code))
 
-/** Text for an amount of money; '' if the amount is missing. */
-export const moneyText = (amount: unknown): string => (isSameCode(amount, '') ? '' : `￥${String(amount)}`)
+/** Text for a number and the words around it; '' if the server has left the number out. */
+export const numberText = (before: string, number: unknown, after = ''): string =>
+  isSameCode(number, '') ? '' : `${before}${String(number)}${after}`
+export const moneyText = (amount: unknown): string => numberText('￥', amount)
 
 /** Converts an object with labels as keys to the lines of a card. */
 export const cardLinesOf = (texts: Record<string, unknown>): CardLine[] =>
