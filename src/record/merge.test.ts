@@ -105,6 +105,26 @@ it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Fi
     { A: '2024-05-02', B: '2024-05-01 (宽)' },
     [],
   ],
+  [
+    'a server that stores 1.50 as 1.5 has not changed the record',
+    {
+      own: { A: '1.60', B: '3', C: '' },
+      baseVersion: { A: '1.50', B: '2.0', C: '100.00' },
+      serverVersion: { A: 1.5, B: '2', C: 100 },
+    },
+    { A: '1.60', B: '3', C: '' },
+    [],
+  ],
+  [
+    'a zero counts if somebody has added it, or if it changes the number',
+    {
+      own: { A: '2026.10', B: '2027', C: '2', D: '2.0' },
+      baseVersion: { A: '2026.1', B: '2026.1', C: '10', D: '1.2.10' },
+      serverVersion: { A: '2026.1', B: '2026.10', C: '1', D: '1.2.1' },
+    },
+    { A: '2026.10', B: '2026.10', C: '1', D: '1.2.1' },
+    [['B'], ['C'], ['D']],
+  ],
 ])('%s', (_, { own, baseVersion, serverVersion, together }, record, clashes) =>
   expect(merge(own, baseVersion, serverVersion, together)).toMatchObject({ record, clashes }),
 )

@@ -7,6 +7,14 @@ import type { Row } from '@/platform/types'
 export const isSameValue = (a: unknown, b: unknown) =>
   toColumnText(a ?? '') === toColumnText(b ?? '') || isSameTime(a, b)
 
+/**
+ * Whether the server has stored the value that was sent to it. Numeric columns store "1.50" as 1.5. But an added zero is
+ * a colleague's change, for example the correction of "2026.1" to "2026.10".
+ */
+const isStoredValue = (stored: unknown, sent: unknown) =>
+  isSameValue(stored, sent) ||
+  isSameValue(stored, toColumnText(sent ?? '').replace(/^(-?\d+(\.\d*[1-9])?)\.?0*$/, '$1'))
+
 /** Columns that describe the row in the local table, not the record. */
 const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
 /** User and time of the last change. They are sent with a change, but don't count as a change themselves. */
@@ -92,7 +100,7 @@ export function merge(
     group.forEach((one) => handled.add(one))
     const differing = group.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
     const serverEquals = (row: Row) =>
-      group.every((one) => isSameValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
+      group.every((one) => isStoredValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
     // In every field of the group, the server has the same value as the user, or is empty as before. So a save of the
     // user's values overwrites nothing of a colleague's.
     const addsNothing = group.every(
