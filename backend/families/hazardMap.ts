@@ -4,6 +4,7 @@ import { HOUR_MS, timeFromNow } from '../clock'
 import { filterRows, parseFilter, sortRows } from '../listing'
 import { withNumericPosition } from '../positions'
 import { hazardPage, hazardRefusal, hazardResult, requireHazardUser, saveResult } from '../reply'
+import { demoUsers } from '../seed/accounts'
 import { fixedRandom } from '../seed/monitoring'
 import { hazardCounties } from '../seed/places'
 import type { Rec } from '../store'
@@ -212,6 +213,7 @@ const hazardMap: Family = (server) => {
 
   // ---- demo track: a walk recorded yesterday
   server.seed((fresh) => {
+    const surveyor = demoUsers.find(({ account }) => account === 'diaocha')!
     const at = (n: number) => ({ latitude: 31.05 + n * 0.004, longitude: 103.6 + Math.sin(n / 2) * 0.01 })
     fresh.rows('YJZH_TRACKRECORD').push({
       GUID: 'track000-0000-4000-8000-000000000001',
@@ -220,7 +222,8 @@ const hazardMap: Family = (server) => {
       STARTTIME: timeFromNow(-26 * HOUR_MS),
       ENDTIME: timeFromNow(-25 * HOUR_MS),
       TRAJECTORY: JSON.stringify(Array.from({ length: 20 }, (_, n) => at(n))),
-      USERNAME: '陈志强',
+      USERID: surveyor.userId,
+      USERNAME: surveyor.name,
     })
   })
   server.on('GET', '/api/TBL_YJZH_TRACKRECORDAPI/GetFormJson', (c) => {

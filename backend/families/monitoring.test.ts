@@ -33,6 +33,7 @@ it('the records of map layers can be filtered, and hazard points can be read pag
   const stations = await list('WeatherManage/TBL_QXYB_WEATHERSTATION', { STATIONMH: '', LEVEL: '4', COUNTY: '' })
   expect(stations.records).toBe(12)
   expect((await list('TBL_JC_MONITORPOINTINFO', { MONITORPOINTNAME: '没有' })).records).toBe(0)
+  expect((await list('TBL_YJZH_TRACKRECORDAPI', { USERID: 'of a colleague' })).records).toBe(0)
   const points = await ask('TBL_HAZARDBASICINFOApi/PostPageListJson', undefined, {
     pagination: { page: 2, rows: 30, sidx: 'SURVEYTIME' },
     queryJson: "{txt_Key:''}",
