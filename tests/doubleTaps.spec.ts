@@ -13,6 +13,25 @@ const button = (page: Page, name: string) => top(page).getByRole('button', { nam
 /** The local web page in the top page. */
 const frame = (page: Page) => page.locator('.webview iframe').contentFrame()
 
+/**
+ * Taps a control twice. The taps state their times, because a busy machine may send the second one too late. `shown`: a
+ * busy phone handles the second tap only after this element is visible and accepts taps.
+ */
+async function doubleTap(page: Page, control: Locator, shown?: Locator) {
+  await control.tap({ trial: true })
+  const { x, y, width, height } = (await control.boundingBox())!
+  const place = { x: x + width / 2, y: y + height / 2 }
+  const firstTap = Date.now()
+  await tapLate(page, place, firstTap)
+  if (shown) {
+    await expect(shown).toBeVisible()
+    await hears(page)
+    await hearsSameTick(page)
+  }
+  await tapLate(page, place, firstTap + 150)
+  await page.waitForTimeout(400)
+}
+
 const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Promise<unknown>][] = [
   [
     'the button 编辑 of the downloads shows the list with boxes, and does not hide the boxes again',
@@ -20,7 +39,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
       await app.signIn('field')
       await app.open(`${APP}/downLoad/downLoad`)
       await expect(top(page).getByRole('listitem').first()).toBeVisible()
-      await button(page, '编辑').dblclick({ delay: 80 })
+      await doubleTap(page, button(page, '编辑'))
       await expect(top(page).locator('.action-bar').getByRole('button', { name: '下载', exact: true })).toBeVisible()
     },
   ],
@@ -36,7 +55,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
       await button(page, '上传').click()
       await expect(button(page, '继续上传')).toBeVisible()
       server.fail('XC_RECORD', {})
-      await button(page, '继续上传').dblclick({ delay: 80 })
+      await doubleTap(page, button(page, '继续上传'))
       await expect(top(page).getByText('全部上传完成')).toBeVisible()
     },
   ],
@@ -45,7 +64,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
     async (page, app) => {
       await app.signIn('field')
       await app.open(`${APP}/hazardMap/hazardMap`)
-      await frame(page).getByRole('button', { name: '轨迹', exact: true }).dblclick({ delay: 80 })
+      await doubleTap(page, frame(page).getByRole('button', { name: '轨迹', exact: true }))
       await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
     },
   ],
@@ -53,7 +72,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
     'the eye in a password field shows the password, and does not hide it again',
     async (page, app) => {
       await app.open('pages/login/login')
-      await button(page, '显示密码').dblclick({ delay: 80 })
+      await doubleTap(page, button(page, '显示密码'))
       await hears(page)
       await expect(button(page, '隐藏密码')).toBeVisible()
     },
@@ -66,7 +85,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
       await page.getByText('筛选', { exact: true }).last().click()
       const more = page.getByRole('button', { name: '更多', exact: true })
       await expect(more).toHaveCount(3)
-      await more.first().dblclick({ delay: 80 })
+      await doubleTap(page, more.first())
       await expect(more).toHaveCount(2)
     },
   ],
@@ -76,7 +95,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
       await app.signIn('field')
       await app.open(`${APP}/dutylog/dutylogAdd`)
       await formOn(page, `${APP}/dutylog/dutylogAdd`).row('DUTYNAME').click()
-      await top(page).getByRole('article').first().getByText('部门名称').dblclick({ delay: 80 })
+      await doubleTap(page, top(page).getByRole('article').first().getByText('部门名称'))
       await expect(top(page).getByRole('checkbox').first()).toBeChecked()
     },
   ],
@@ -85,7 +104,7 @@ const PAGES: [title: string, open: (page: Page, app: App, server: StandIn) => Pr
     async (page, app) => {
       await app.signIn('examiner')
       await app.open('pages/appraisal/detail/Operat', { id: 'sheet-3-6' })
-      await top(page).getByText('工具选择错误').dblclick({ delay: 80 })
+      await doubleTap(page, top(page).getByText('工具选择错误'))
       await expect(top(page).getByRole('checkbox', { name: '工具选择错误' })).toBeChecked()
       await expect(top(page).getByText('85', { exact: true })).toBeVisible()
     },
@@ -142,21 +161,6 @@ test('in a local web page, the second tap is ignored even if both taps were wait
   await expect(frame(page).getByRole('button', { name: '开始', exact: true })).toBeVisible()
 })
 
-/** Taps a control twice. A busy phone handles the second tap only after `shown` is visible and accepts taps. */
-async function tapTwiceOnBusyPhone(page: Page, control: Locator, shown: Locator) {
-  await control.scrollIntoViewIfNeeded()
-  await hears(page)
-  const { x, y, width, height } = (await control.boundingBox())!
-  const place = { x: x + width / 2, y: y + height / 2 }
-  const firstTap = Date.now()
-  await tapLate(page, place, firstTap)
-  await expect(shown).toBeVisible()
-  await hears(page)
-  await hearsSameTick(page)
-  await tapLate(page, place, firstTap + 150)
-  await page.waitForTimeout(400)
-}
-
 test('a second tap that has waited for a busy phone neither selects a person in a list that has just opened, nor clears a tick', async ({
   page,
   app,
@@ -164,10 +168,10 @@ test('a second tap that has waited for a busy phone neither selects a person in 
   await app.signIn('field')
   await app.open(`${APP}/dutylog/dutylogAdd`)
   const people = top(page).getByRole('checkbox')
-  await tapTwiceOnBusyPhone(page, formOn(page, `${APP}/dutylog/dutylogAdd`).row('PERSONJB'), people.first())
+  await doubleTap(page, formOn(page, `${APP}/dutylog/dutylogAdd`).row('PERSONJB'), people.first())
   await expect(top(page).getByRole('checkbox', { checked: true })).toHaveCount(0)
   // A second tap on a person does not clear the tick, either.
-  await tapTwiceOnBusyPhone(page, people.first(), top(page).getByRole('checkbox', { checked: true }))
+  await doubleTap(page, people.first(), top(page).getByRole('checkbox', { checked: true }))
   await expect(people.first()).toBeChecked()
   await people.first().tap()
   await expect(people.first()).not.toBeChecked()
@@ -182,7 +186,7 @@ test('a second tap that has waited for a busy phone does not pick a place on the
   await app.open(form)
   const pick = formOn(page, form).row('LATITUDE').getByRole('button', { name: '在地图上选点' })
   const map = frame(page).locator('.ol-viewport canvas').first()
-  await tapTwiceOnBusyPhone(page, pick, map)
+  await doubleTap(page, pick, map)
   const picked = () =>
     map.evaluate(() => (window.frameElement as FrameWithBridge).bridge!.self.options.lonlat as unknown)
   expect(await picked()).toBeUndefined()
