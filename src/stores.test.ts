@@ -235,7 +235,10 @@ const pages: { [name: string]: Page } = {
       const GUID = world.ownKeys ? 'g' : body.GUID
       return accepted(put({ ...body, GUID, SJLY: '3', SJLYID: 'k0', F_DCXMID: key }, 'F_DCXMID'))
     },
-    read: (_, path) => (/BASICINFO/.test(path) ? accepted(world.rows[0] ?? null) : (world.rows[0] ?? null)),
+    read(_, path) {
+      if (path.includes('IsRepeatedUNIFIEDCODE')) return world.rows.length
+      return /BASICINFO/.test(path) ? accepted(world.rows[0] ?? null) : (world.rows[0] ?? null)
+    },
   },
   decision: {
     open: () => [createDecisionForm(decided), createDecisionStore(decided)],
