@@ -12,6 +12,8 @@ export interface DraftSummary {
   unconfirmed: boolean
   /** Whether the draft has photos on the phone. */
   photos: boolean
+  /** Whether the draft stays on the phone even if the user does not restore it now. */
+  stays?: boolean
 }
 
 /** A time as the user reads it: "今天 16:05", "3月17日 16:05". */
@@ -23,7 +25,10 @@ export function draftTimeText(at: string): string {
 }
 
 /** Asks the user whether to restore a draft. `undefined`: the page was closed before the user answered. */
-async function askToRestore(page: Page, { name, at, unconfirmed, photos }: DraftSummary): Promise<boolean | undefined> {
+async function askToRestore(
+  page: Page,
+  { name, at, unconfirmed, photos, stays }: DraftSummary,
+): Promise<boolean | undefined> {
   const title = '提示'
   const quotedName = name && `“${name}”`
   const time = at ? `（${draftTimeText(at)}）` : ''
@@ -32,6 +37,7 @@ async function askToRestore(page: Page, { name, at, unconfirmed, photos }: Draft
     : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
+  if (stays) return false
   // Ask again before deleting the draft, because it can't be recovered. The back key counts as "cancel", so in this
   // second dialog "cancel" restores the draft.
   const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`

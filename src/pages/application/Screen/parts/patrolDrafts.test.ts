@@ -57,6 +57,23 @@ test.each([
   expect(await kept.keys(FORM)).toEqual([`${FORM}${isOffered ? 'here' : draftKey}:new:y`])
 })
 
+test('the form for a new point in a project first offers the point of this project', async () => {
+  await kept.set(`${FORM}new  滑坡 1:new:y`, { fields: { WXHS: '7' }, at: '1' })
+  await kept.set(`${FORM}new p 滑坡 2:new:y`, { fields: { WXHS: '8' }, at: '2' })
+  const dialog = vi.fn(async () => 'ok')
+  await offerToRestoreUnsavedPoint({ ref: {}, dialog } as unknown as Page, 'here', 'new p 滑坡', 'new  滑坡')
+  expect(await kept.get(`${FORM}here:new:y`)).toMatchObject({ fields: { WXHS: '8' } })
+})
+
+test('if the user does not restore the new points that were begun offline, all stay for another project', async () => {
+  const keys = ['1', '2'].map((name) => `${FORM}new  滑坡 ${name}:new:y`)
+  for (const key of keys) await kept.set(key, { fields: { WXHS: '7' } })
+  const dialog = vi.fn(async () => 'cancel')
+  await offerToRestoreUnsavedPoint({ ref: {}, dialog } as unknown as Page, 'here', 'new p 滑坡', 'new  滑坡')
+  expect(dialog).toHaveBeenCalledTimes(2)
+  expect(await kept.keys(FORM)).toEqual(keys)
+})
+
 test.each([
   [patrolForm, POINT_UNCHANGED],
   [bgScreen, POINT_CHANGED],

@@ -53,36 +53,43 @@ export async function discardFirstDrafts(storedDrafts: StoredDraft[]): Promise<v
  * Asks the user about each new point that an earlier page left unsaved, until they restore one or have discarded all.
  * The drafts and the progress of the restored point move to `draftKey`, the key of this page. Those of a discarded
  * point are deleted. `newPointPrefix`: start of the draft keys of these points. `prefixWithoutProject`: the same for
- * points that were begun offline, where there are no projects. `true`: the forms can open. `undefined`: the page closed
- * before the user answered.
+ * points that were begun offline, where there are no projects. They may belong to another project, so the app deletes
+ * none of them here; `declined` has those that the user does not want to restore. `true`: the forms can open.
+ * `undefined`: the page closed before the user answered.
  */
 export async function offerToRestoreUnsavedPoint(
   page: Page,
   draftKey: string,
   newPointPrefix: string,
   prefixWithoutProject: string,
+  declined: string[] = [],
 ): Promise<true | undefined> {
   const begunSaves = await kept.keys(patrolProgressKey(prefixWithoutProject))
   const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
     ({ draftKey: key }) =>
       !isSavedElsewhere(page.ref, [key]) &&
+      !declined.includes(key) &&
       (key.startsWith(newPointPrefix) ||
         // If a save has begun, the server may already have the point, without a project.
         (key.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(key)))),
   )
-  const [firstDraft] = drafts
+  const firstDraft = drafts.find(({ draftKey: key }) => key.startsWith(newPointPrefix)) ?? drafts[0]
   if (!firstDraft) return true
   const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
-  const restores = await askOnceToRestore(page, 0, summarizeDrafts(draftsOfPoint))
+  const stays = !firstDraft.draftKey.startsWith(newPointPrefix)
+  const restores = await askOnceToRestore(page, 0, { ...summarizeDrafts(draftsOfPoint), stays })
   if (restores === undefined) return undefined
-  const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(firstDraft.draftKey)))
-  if (progress) await kept.setShort(patrolProgressKey(draftKey), progress)
-  await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
-  await kept.remove(patrolProgressKey(firstDraft.draftKey))
-  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject)
+  if (restores || !stays) {
+    const progress = restores && (await kept.get<PatrolProgress>(patrolProgressKey(firstDraft.draftKey)))
+    if (progress) await kept.setShort(patrolProgressKey(draftKey), progress)
+    await (restores ? moveDrafts(draftKey, draftsOfPoint) : Promise.all(draftsOfPoint.map(deleteStoredDraft)))
+    await kept.remove(patrolProgressKey(firstDraft.draftKey))
+  }
+  const nowDeclined = [...declined, firstDraft.draftKey]
+  return restores || offerToRestoreUnsavedPoint(page, draftKey, newPointPrefix, prefixWithoutProject, nowDeclined)
 }
 
 /**
