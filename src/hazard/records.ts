@@ -146,9 +146,17 @@ export async function isCodeTaken(code: string): Promise<boolean | undefined> {
   const reply = await regionCodeApi.IsRepeatedUNIFIEDCODE(hazardToken(), code)
   return reply?.Success ? String(reply.Result) !== '0' : undefined
 }
-/** Outcome of a save that was stopped because a colleague has taken the code since the user chose it. */
-export const codeTakenOutcome = (code: string): Outcome =>
-  stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
+/**
+ * Finds out directly before a save whether a colleague has taken the code since the user chose it. Otherwise the
+ * approval of one point would replace the other. Returns the outcome if the save has to stop. `isAllowed`: whether the
+ * save can go on although the code is taken, because it may be taken by this very point. `undefined`: no response.
+ */
+export async function stopIfCodeTaken(code: string, isAllowed: () => Promise<unknown>): Promise<Outcome | undefined> {
+  const taken = await isCodeTaken(code)
+  const canSave = taken ? await isAllowed() : taken === false || undefined
+  if (canSave === undefined) return notSentOutcome
+  return canSave ? undefined : stoppedOutcome(`统一编号 ${code} 已被其他灾害点使用，请重新选择编号`)
+}
 
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readSurveyFromPhone(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
@@ -172,11 +180,12 @@ export async function saveSurveyOnServer(
   const newCode = text(record.UNIFIEDCODE)
   // The survey of a patrol has the code of its own declaration.
   if (family !== 'history' && newCode !== code) {
-    const taken = await isCodeTaken(newCode)
-    // The server refuses the codes of listed points itself. Let it decide about them: one may be this very point.
-    const listed = taken && (await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode))
-    if (taken === undefined || listed === undefined) return notSentOutcome
-    if (listed && !listed.Result?.resultdata) return codeTakenOutcome(newCode)
+    const stopped = await stopIfCodeTaken(newCode, async () => {
+      // The server itself refuses the codes of listed points, so let it decide about them.
+      const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), newCode)
+      return listed && !!listed.Result?.resultdata
+    })
+    if (stopped) return stopped
   }
   return saveAndUpdateRangeCodes(code, newCode, async () => {
     const reply = await families[family].save(kind, hazardToken(), key, record)

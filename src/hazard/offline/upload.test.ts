@@ -15,6 +15,7 @@ const server = vi.hoisted(() => ({
   ranges: [] as Row[],
   files: [] as string[],
   lost: false,
+  declaredCodes: [] as string[],
   /** Name of a file that the media server refuses. */
   refused: '',
 }))
@@ -82,7 +83,13 @@ vi.mock('@/common/hazard/screenApi', () => ({
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => reply({}) },
 }))
-vi.mock('@/common/script/regionCodeApi', () => ({ regionCodeApi: { IsRepeatedUNIFIEDCODE: async () => reply(0) } }))
+vi.mock('@/common/script/regionCodeApi', () => ({
+  regionCodeApi: {
+    // This server does not count declared points when it proposes a code.
+    GetMaxCodeNew: async () => reply('0001'),
+    IsRepeatedUNIFIEDCODE: async (_: string, code: string) => reply(Number(server.declaredCodes.includes(code))),
+  },
+}))
 vi.mock('@/common/hazard/hazardApi', () => ({
   hazardApi: { getBuzinesGuid: async () => reply({ type: 1 }) },
 }))
@@ -645,6 +652,18 @@ it('if the save of a new survey returns no key, the survey stays pending until a
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(server.files).toEqual(['1 of k'])
   expect(made).toHaveLength(1)
+})
+
+it('if colleagues have declared points with the code of a new point and with the next one, the upload finds a free code', async () => {
+  server.declaredCodes = ['510181010001', '510181010002']
+  onTestFinished(() => void (server.declaredCodes = []))
+  onTestFinished(() => void vi.restoreAllMocks())
+  const save = vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockResolvedValue(saveReply('k') as never)
+  await countUploadItems()
+  await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '大坪' })
+  const answerYes = (question: Question) => question.type === 'yesNo' && question.answer(true)
+  expect(await upload(answerYes)).toMatchObject({ sent: 1, notices: [{ text: '统一编号改为 510181010003' }] })
+  expect(save.mock.lastCall![2]).toMatchObject({ UNIFIEDCODE: '510181010003' })
 })
 
 it('if an upload changes the key of a record, photos that are added later under the old key get the new key', async () => {

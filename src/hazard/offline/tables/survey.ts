@@ -11,7 +11,7 @@ import { surveyFormName } from '../../review/patrolForm'
 import { recordToSave } from '../../survey/recordToSave'
 import { surveyDraftKeys } from '../../survey/surveyRecords'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
+import { isCodeTaken, recordFamilyOf, serverKeyOf, readSurveyFromServer, saveSurveyOnServer } from '../../records'
 import { findNextFreeSerial, padSerial } from '../../unifiedCode'
 import { runStatementsOrThrow, readRowsOrThrow } from '../rowMetadata'
 import { findNewPointOnServer } from '../samePoint'
@@ -46,8 +46,15 @@ async function findFreeCode(kind: HazardKind, county: string): Promise<string> {
   const ofKind = county + kind.typeCode
   const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
   const localCodes = (await readRowsOrThrow(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
-  const code = ofKind + padSerial(next.Result)
-  return localCodes.includes(code) ? ofKind + findNextFreeSerial(localCodes) : code
+  let code = ofKind + padSerial(next.Result)
+  // The server may propose the code of a declared point.
+  while (localCodes.includes(code) || (await isCodeTaken(code))) {
+    localCodes.push(code)
+    const serial = findNextFreeSerial(localCodes)
+    if (!serial) throw new UploadError('该区县的顺序号已用完')
+    code = ofKind + serial
+  }
+  return code
 }
 
 /**

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { screenApi } from '@/common/hazard/screenApi'
+import { regionCodeApi } from '@/common/script/regionCodeApi'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { bgScreen } from './declarationForms'
@@ -7,7 +8,9 @@ import { createDeclarationStore } from './declarationStore'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))
 vi.mock('@/common/script/hazardToken', () => ({ hazardToken: () => 't' }))
-vi.mock('@/common/hazard/screenApi', () => ({ screenApi: { GetYHDFormJson: vi.fn(), SaveByXPC: vi.fn() } }))
+vi.mock('@/common/hazard/screenApi', () => ({
+  screenApi: { GetYHDFormJson: vi.fn(), GetFormData: vi.fn(), SaveByXPC: vi.fn() },
+}))
 
 const survey = { UNIFIEDCODE: 'c', THREATENPEOPLE: '8', SCALE: '300', LONGITUDE: '103.5', LATITUDE: '31.1' }
 const reply = (Result: Row | null) => ({ Success: true, Result }) as never
@@ -38,4 +41,23 @@ test.each([
   // If a later part of the patrol can't be saved, the form stays open.
   expect(form.record).toMatchObject({ SCALE: sent.SCALE, LONGITUDE: sent.LONGITUDE })
   expect(form.unsavedFields()).toEqual({})
+})
+
+test.each([
+  ['is free', 0, {}, { ok: true }],
+  ['is already in this declaration', 1, { UNIFIEDCODE: 'new' }, { ok: true }],
+  ['was declared by a colleague meanwhile', 1, {}, { message: expect.stringContaining('已被其他') }],
+])('in a saved patrol, the user can give the point another code if it %s', async (_, count, changes, outcome) => {
+  vi.spyOn(regionCodeApi, 'IsRepeatedUNIFIEDCODE').mockResolvedValue(reply(count as never))
+  vi.mocked(screenApi.GetFormData).mockResolvedValue(reply({ ...survey, GUID: 'g' }))
+  vi.mocked(screenApi.SaveByXPC).mockResolvedValue(reply({ type: 1, resultdata: 'g' }))
+  const point = { UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡', DISASTERUNITNAME: '', DECLAREID: 'g' }
+  const form = createForm(
+    bgScreen,
+    createDeclarationStore(bgScreen, point, '', () => '', vi.fn()),
+  )
+  await form.load('g')
+  form.record.UNIFIEDCODE = 'new'
+  vi.mocked(screenApi.GetFormData).mockResolvedValue(reply({ ...survey, GUID: 'g', ...changes }))
+  expect(await form.save()).toMatchObject(outcome)
 })

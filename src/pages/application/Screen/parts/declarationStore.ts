@@ -9,7 +9,7 @@ import { refusalReason } from '@/common/script/request'
 import { dayText } from '@/core/dates'
 import { readPosition } from '@/core/degrees'
 import { kindByName, kindByNameOrSlope } from '@/hazard/kinds'
-import { readSurveyFromPhone } from '@/hazard/records'
+import { readSurveyFromPhone, stopIfCodeTaken } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { changedFieldValues } from '@/record/form/changedFields'
@@ -199,11 +199,20 @@ export function createDeclarationStore(
         const survey = reply.Result ? newFromSurvey('', reply.Result).copiedFrom! : {}
         record = mergeForSave(input, opened.copiedFrom, survey, { always: table.fieldGroups })
       }
+      const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
+      const code = text(record.UNIFIEDCODE)
+      const hasThisCode = async () => {
+        const reply = await screenApi.GetFormData(hazardToken(), key || text(record.GUID))
+        return reply && text(reply.Result?.UNIFIEDCODE) === code
+      }
+      // After a lost response, a new declaration can't be found under its own key on every server.
+      const needsCheck = !opened.isNew && code !== UNIFIEDCODE
+      const stopped = needsCheck ? await stopIfCodeTaken(code, hasThisCode) : undefined
+      if (stopped) return stopped
       const position = positionUpdateFromDegrees(record, !UNIFIEDCODE)
       await noteSentValues({ ...changedFieldValues(record, input), ...position })
       const body = { ...declarationToSave({ ...record, ...position }), ...typedDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.feedsSurvey) Object.assign(body, { STATETYPE: table.stateType })
-      const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = outcomeOf(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key || text(record.GUID)

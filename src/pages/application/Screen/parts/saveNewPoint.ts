@@ -21,7 +21,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { PatrolRecord } from '@/core/records'
-import { codeTakenOutcome, comparablePositionOf, isCodeTaken } from '@/hazard/records'
+import { comparablePositionOf, stopIfCodeTaken } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { findKeyInPages } from '@/record/form/findSent'
 import { outcomeOf, notSentOutcome, type FoundRecord, type SaveMethod } from '@/record/form/store'
@@ -86,12 +86,10 @@ export const wrapStoreOfNewDeclaration =
       // An earlier save has created the declaration: update it. `savePatrol` then saves the record form with
       // `wrapStoreOfCreatedRecord`.
       if (context.existingKey) return declarationStore.save(declaration, context)
-      // A colleague may have taken the code since the user chose it. The approval would then replace the colleague's
-      // point. But the code may also be taken by this very point, if the server has stored a save that it refused.
-      const taken = await isCodeTaken(declaration.UNIFIEDCODE)
-      const ownPoint = taken && (await this.find!({ data: declaration, at: context.at }))
-      if (taken === undefined || ownPoint === undefined) return notSentOutcome
-      if (taken && !ownPoint) return codeTakenOutcome(declaration.UNIFIEDCODE)
+      // The server may have stored the point although it refused an earlier save.
+      const findOwnPoint = () => this.find!({ data: declaration, at: context.at })
+      const stopped = await stopIfCodeTaken(declaration.UNIFIEDCODE, findOwnPoint)
+      if (stopped) return stopped
       const position = positionUpdateFromDegrees(declaration, true)
       await context.noteSentValues(position)
       let DECLAREGUID = ''
