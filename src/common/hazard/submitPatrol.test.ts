@@ -174,6 +174,15 @@ test('if the approval has refused an unconfirmed declaration, the app does not s
   expect(server.approvals).toBe(2)
 })
 
+test('if the server is too busy to return the decisions on a declaration, the app sends the declaration later', async () => {
+  const busy = { code: 500, success: false, msg: '系统繁忙' }
+  vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce(busy as never)
+  expect(await submitPatrol('r', 'd')).toMatchObject({ ok: true, todo: expect.stringContaining('自动送审') })
+  expect(server.approvals).toBe(0)
+  await restartOnline()
+  expect(server.approvals).toBe(1)
+})
+
 test("if a declaration did not reach the server, the app sends it later, even if the decisions on it can't be read", async () => {
   Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
   vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)

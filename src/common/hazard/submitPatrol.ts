@@ -102,7 +102,8 @@ interface SubmissionStatus {
 async function decisionsOn(declarationKey: string, token: string): Promise<string | undefined> {
   const query = JSON.stringify({ BUSINESSID: declarationKey, MODIFYTYPE: '' })
   const reply = await hazardApi.GetFlowList(query, 1, token)
-  return reply && (reply.Success ? JSON.stringify(reply.Result?.rows ?? []) : '')
+  if (typeof reply?.Success !== 'boolean') return undefined
+  return reply.Success ? JSON.stringify(reply.Result?.rows ?? []) : ''
 }
 
 /**
