@@ -68,6 +68,18 @@ test.each([
     readPoint(place),
     ['青龙嘴', 103.6, 31],
   ],
+  [
+    'at the position of the point if the user has added the town',
+    { XZQH: '510181001' },
+    readPoint({ ...place, COUNTY: '510181' }),
+    ['奎光塔街道', 103.5, 31.06],
+  ],
+  [
+    'without the position of the point if the user has corrected the region',
+    { XZQH: '510182', COUNTY: '510182' },
+    readPoint({ ...place, COUNTY: '510181' }),
+    ['', 0, 0],
+  ],
   ['without a position if the point has none', {}, readPoint({ LONGITUDE: '0', LATITUDE: null }), ['', 0, 0]],
   ['without a position if the point was deleted', {}, readPoint(null), ['', 0, 0]],
   ['after a few seconds even if the point does not load', {}, () => new Promise(() => {}), ['', 0, 0]],
@@ -75,7 +87,7 @@ test.each([
   Object.assign(hazardApi, { getzhddetail })
   // A draft of an earlier version contains only the code of the point, and not its region.
   const [report, ...others] = await sendReport({ DISASTERCODE: UNIFIEDCODE, ...input })
-  expect(report).toMatchObject(codes)
+  expect(report).toMatchObject({ ...codes, COUNTY: 'COUNTY' in input ? input.COUNTY : codes.COUNTY })
   expect([report!.HAPPENPLACE, report!.LONGITUDE, report!.LATITUDE]).toEqual(sent)
   expect(others).toEqual([])
 })

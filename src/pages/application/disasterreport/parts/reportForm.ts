@@ -131,11 +131,21 @@ const PLACE_TIMEOUT_MS = 4000
  * Looks up the address if the form does not have it yet: the user has just picked the position, or had no network then.
  * If the user has picked no position, reads the position and the address of the hazard point.
  */
-async function readMissingPlace({ HAPPENPLACE, LONGITUDE, LATITUDE, DISASTERCODE }: Row): Promise<Row | undefined> {
+async function readMissingPlace({
+  HAPPENPLACE,
+  LONGITUDE,
+  LATITUDE,
+  DISASTERCODE,
+  XZQH = '',
+}: Row): Promise<Row | undefined> {
   if (!LONGITUDE || !LATITUDE) {
     const reply =
       DISASTERCODE && (await withTimeout(PLACE_TIMEOUT_MS, hazardApi.getzhddetail(hazardToken(), DISASTERCODE)))
-    return reply?.Success && reply.Result ? placeOfPoint(reply.Result) : undefined
+    const point = reply?.Success && reply.Result
+    // If the user has corrected the region, the disaster is not at the point. But they may add or leave out the town.
+    const region = String(point?.TOWN || point?.COUNTY || '')
+    const isSameRegion = region.startsWith(XZQH) || String(XZQH).startsWith(region)
+    return point && isSameRegion ? placeOfPoint(point) : undefined
   }
   if (HAPPENPLACE) return undefined
   const position = { longitude: Number(LONGITUDE), latitude: Number(LATITUDE) }
