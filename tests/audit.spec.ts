@@ -60,7 +60,7 @@ test('if the user taps an option of a menu twice, the second tap does not select
   const firstTap = Date.now()
   await tapLate(page, place, firstTap)
   // The menu is closing, so another option has moved to the position of the tap.
-  await expect.poll(async () => (await choice.boundingBox())!.y, { intervals: [50] }).toBeLessThan(y - height)
+  await expect.poll(async () => (await choice.boundingBox())?.y ?? 0, { intervals: [50] }).toBeLessThan(y - height)
   await tapLate(page, place, firstTap + 150)
   await expect(choice).toBeHidden()
   await expect(top(page).getByRole('button', { name: '变更', exact: true })).toBeVisible()
