@@ -3,6 +3,7 @@ import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, slowDown, tapLate, test } from './fixture'
 import { formOn, leaveWhileSaving, pickToday } from './forms'
+import { signInAs } from './patrol'
 
 const LIST = 'pages/application/AuditList/AuditList'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -83,6 +84,45 @@ test('on a slow network, a second tap on a status does not open the approval his
   await expect(title(page)).toHaveText('审批详情')
   await expect(page.getByText('正在打开...')).toHaveCount(0)
   expect(server.calls('GetBuzinesGuid')).toHaveLength(1)
+})
+
+test('an old list does not hide the opinion of a checker, nor show it for a second check that is still open', async ({
+  page,
+  app,
+  server,
+}) => {
+  const item = server.store.rows('AUDITINFO').find(({ SJLY, LEVEL }) => SJLY === '2' && LEVEL === 3)!
+  // The list is sorted by this key.
+  item.GUID = 'z'
+  const decide = async (account: string, decision: object) =>
+    (await signInAs(server, account))(`TBL_AUDITINFOApi/AuditComit?keyValue=${item.GUID}`, { ISTG: '1', ...decision })
+  async function check(account: string, OPTION: string) {
+    const task = server.store.rows('HC').findLast(({ AUDITGUID }) => AUDITGUID === item.GUID)!
+    await (
+      await signInAs(server, account)
+    )(`TBL_HCApi/AuditHcGL?keyValue=${task.GUID}`, { ISTG: '1', OPTION })
+    // Decisions are sorted by time, in whole seconds.
+    await page.waitForTimeout(1000)
+  }
+  const listedItem = cards(page).filter({ hasText: item.DISASTERUNITNAME }).first()
+  const checkStep = top(page).getByRole('listitem').filter({ hasText: '核查人' })
+  await app.signIn('county')
+  await app.open(LIST)
+  await expect(listedItem).toBeVisible()
+  await decide('xianji', { ISHC: '1', HCR: 'diaocha', OPTION: '请甲核查' })
+  await check('diaocha', '甲：属实')
+  await decide('shiji', { ISHC: '1', HCR: 'xianji', OPTION: '请乙核查' })
+  await listedItem.getByRole('button', { name: '审批中' }).click()
+  await expect(checkStep).toBeVisible()
+  await expect(checkStep).not.toContainText('甲：属实')
+
+  await app.open(LIST)
+  const openCheck = listedItem.getByRole('button', { name: '核查中' })
+  await expect(openCheck).toBeVisible()
+  await check('xianji', '乙：属实')
+  await decide('shengji', { ISHC: '0', OPTION: '同意' })
+  await openCheck.click()
+  await expect(checkStep).toContainText('乙：属实')
 })
 
 test("if the response to an approver's decision is lost, a retry does not save the decision twice", async ({
