@@ -202,6 +202,21 @@ test('a hazard point cannot be edited or deleted during its approval, even if th
   await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
 })
 
+test('if another point has the code of a listed point by now, the user reads its name before deleting it', async ({
+  page,
+  app,
+  server,
+}) => {
+  const [first] = server.store.rows('HAZARDBASICINFO')
+  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
+  await app.signIn('field')
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
+  await expect(rows(page).first()).toContainText(first.DISASTERNAME)
+  first.DISASTERNAME = '乙的滑坡'
+  await rows(page).first().getByRole('button', { name: '删除' }).click()
+  await expect(page.getByRole('alertdialog')).toContainText('乙的滑坡')
+})
+
 test('for the code of a hazard point, the user chooses a province, a city and a county, but no town', async ({
   page,
   app,
@@ -623,6 +638,14 @@ test.describe('upload of records that were saved offline', () => {
     await startDownload(page, app, code)
     await expect(top(page).getByText('下载完成')).toBeVisible()
   }
+
+  test('a download for which the server has no data does not count as complete', async ({ page, app, server }) => {
+    await app.signIn('field')
+    server.fail('GetDataSet', { json: { Success: true, Result: { 基本信息: [] } } })
+    await startDownload(page, app, server.store.rows('DCXM_LANDSLIP')[0]!.UNIFIEDCODE)
+    await expect(top(page).getByText('服务器上没有数据')).toBeVisible()
+    await expect(top(page).getByText('下载完成')).toHaveCount(0)
+  })
 
   const start = async (page: Page) => {
     await tap(page, '上传')
