@@ -1,5 +1,6 @@
 /* Tests of the collection of hazard points, of downloads for offline work, and of the upload of offline records. */
 import type { Locator, Page } from '@playwright/test'
+import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, hearsSameTick, test, type App } from './fixture'
 import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, stayOffline, typeCode } from './forms'
@@ -182,16 +183,21 @@ test('an online user can add, edit, find and delete a hazard point of a project'
   await expect.poll(onPhone).toEqual([])
 })
 
+/** Opens the list of hazard points, and returns the record of the first one on the server. This point can be edited. */
+async function openListWithFirstPoint(page: Page, app: App, server: StandIn) {
+  const [first] = server.store.rows('HAZARDBASICINFO')
+  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
+  await app.signIn('field')
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
+  await expect(rows(page).first()).toContainText(first.DISASTERNAME)
+  return first
+}
 test('a hazard point cannot be edited or deleted during its approval, even if this began after the list was loaded', async ({
   page,
   app,
   server,
 }) => {
-  const [first] = server.store.rows('HAZARDBASICINFO')
-  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
-  await app.signIn('field')
-  await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
-  await expect(rows(page).first()).toBeVisible()
+  const first = await openListWithFirstPoint(page, app, server)
   first.AUDITSTATUS = 3
   for (const name of ['编辑', '删除']) {
     await rows(page).first().getByRole('button', { name }).click()
@@ -207,11 +213,7 @@ test('if another point has the code of a listed point by now, the user reads its
   app,
   server,
 }) => {
-  const [first] = server.store.rows('HAZARDBASICINFO')
-  Object.assign(first, { AUDITSTATUS: '', MODIFYTIME: '2030-01-01 00:00:00' })
-  await app.signIn('field')
-  await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
-  await expect(rows(page).first()).toContainText(first.DISASTERNAME)
+  const first = await openListWithFirstPoint(page, app, server)
   first.DISASTERNAME = '乙的滑坡'
   await rows(page).first().getByRole('button', { name: '删除' }).click()
   await expect(page.getByRole('alertdialog')).toContainText('乙的滑坡')
