@@ -1,21 +1,33 @@
 import { expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 
-const server = vi.hoisted(() => ({ record: {} as Row }))
+const server = vi.hoisted(() => ({ record: {} as Row, isListed: true, declaredCodes: 1 as number | undefined }))
 const successWith = (Result: unknown) => ({ Success: true, Result })
 vi.mock('@/common/script/session', () => ({
   session: { userId: () => '12', hazardCredentials: () => ({ token: 't' }) },
 }))
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
-  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => successWith({ resultdata: { SJLY: '3', SJLYID: 'k' } }) },
+  hazardBasicInfoApi: {
+    GetEntityByUNIFIEDCODE: async () =>
+      successWith({ resultdata: server.isListed ? { SJLY: '3', SJLYID: 'k' } : null }),
+  },
+}))
+vi.mock('@/common/script/regionCodeApi', () => ({
+  regionCodeApi: {
+    IsRepeatedUNIFIEDCODE: async () =>
+      server.declaredCodes === undefined ? undefined : successWith(server.declaredCodes),
+  },
 }))
 vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
   ...(await original<object>()),
-  hazardFormApi: { GetDZJson: async () => successWith(server.record) },
+  hazardFormApi: {
+    GetDZJson: async () => successWith(server.record),
+    SaveDCXMDataFormDC: async () => successWith({ type: 1, resultdata: 'k' }),
+  },
 }))
 
 const { kindByName } = await import('./kinds')
-const { findOwnSurveyOnServer: findSaved } = await import('./records')
+const { findOwnSurveyOnServer: findSaved, saveSurveyOnServer } = await import('./records')
 
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
@@ -56,4 +68,19 @@ it.each<[string, Row, boolean]>([
   expect(await findSaved(kindByName('滑坡')!, sent)).toEqual(
     isSame ? { key: 'k', record: serverVersion } : { key: '', taken: true },
   )
+})
+
+it.each([
+  [
+    'is not saved with a code that a colleague has declared',
+    1,
+    false,
+    { message: expect.stringContaining('已被其他') },
+  ],
+  ['can be saved again after a save that the server has stored and refused', 1, true, { ok: true, keys: ['k'] }],
+  ['is saved with a free code', 0, false, { ok: true, keys: ['k'] }],
+  ['is not saved if nobody knows whether its code is free', undefined, false, { ok: false, noResponse: 'unsent' }],
+])('a new point %s', async (_, declaredCodes, isListed, outcome) => {
+  Object.assign(server, { declaredCodes, isListed })
+  expect(await saveSurveyOnServer(kindByName('滑坡')!, 'project', '', sent, '')).toMatchObject(outcome)
 })
