@@ -202,7 +202,7 @@ export function createDeclarationStore(
       const key = opened.isNew ? declarationKeyOfPatrol() || existingKey : text(opened.key || opened.record?.GUID)
       const code = text(record.UNIFIEDCODE)
       const hasThisCode = async () => {
-        const reply = await screenApi.GetFormData(hazardToken(), key || text(record.GUID))
+        const reply = await screenApi.GetFormData(hazardToken(), key)
         return reply && text(reply.Result?.UNIFIEDCODE) === code
       }
       // After a lost response, a new declaration can't be found under its own key on every server.

@@ -19,6 +19,7 @@ import {
   findDraftsByPrefix,
   findDraftsOfRecord,
   moveDrafts,
+  type PageDraft,
   type StoredDraft,
 } from '@/record/form/storedDrafts'
 import { bgScreen, hxScreen } from './declarationForms'
@@ -64,22 +65,24 @@ export async function offerToRestoreUnsavedPoint(
   prefixWithoutProject: string,
   declined: string[] = [],
 ): Promise<true | undefined> {
+  const isOfThisProject = ({ draftKey: key }: PageDraft) => key.startsWith(newPointPrefix)
+  // If the save of a point without a project has begun, the server may already have the point.
   const begunSaves = await kept.keys(patrolProgressKey(prefixWithoutProject))
+  const isUnsentWithoutProject = ({ draftKey: key }: PageDraft) =>
+    key.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(key))
   const drafts = (await findDraftsByPrefix(NEW_POINT_DRAFT_KEY_PREFIX)).filter(
-    ({ draftKey: key }) =>
-      !isSavedElsewhere(page.ref, [key]) &&
-      !declined.includes(key) &&
-      (key.startsWith(newPointPrefix) ||
-        // If a save has begun, the server may already have the point, without a project.
-        (key.startsWith(prefixWithoutProject) && !begunSaves.includes(patrolProgressKey(key)))),
+    (stored) =>
+      (isOfThisProject(stored) || isUnsentWithoutProject(stored)) &&
+      !declined.includes(stored.draftKey) &&
+      !isSavedElsewhere(page.ref, [stored.draftKey]),
   )
-  const firstDraft = drafts.find(({ draftKey: key }) => key.startsWith(newPointPrefix)) ?? drafts[0]
+  const firstDraft = drafts.find(isOfThisProject) ?? drafts[0]
   if (!firstDraft) return true
   const draftsOfPoint = drafts.filter((draft) => draft.draftKey === firstDraft.draftKey)
   // Forget the user's answer about another point, so that this point gets its own question. The forms of the page reuse
   // the latest answer.
   forgetRestoreAnswers(page)
-  const stays = !firstDraft.draftKey.startsWith(newPointPrefix)
+  const stays = !isOfThisProject(firstDraft)
   const restores = await askOnceToRestore(page, 0, { ...summarizeDrafts(draftsOfPoint), stays })
   if (restores === undefined) return undefined
   if (restores || !stays) {
